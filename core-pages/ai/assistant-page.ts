@@ -117,7 +117,7 @@ export class AssistantPage {
     this.data = createVaultAssistantData(vault, () => this.sharedFolders);
     this.pluginDevelopment = createPluginDevelopment(vault);
     this.conversations = new ConversationStore(localStorage, activeVaultKey());
-    this.rendering = new AnswerRendering(pageViewOptions(ctx));
+    this.rendering = new AnswerRendering(vault, pageViewOptions(ctx));
     this.elements = createPageElements({
       send: () => void this.turns.send(),
       stop: () => this.turns.stop(),
@@ -145,7 +145,7 @@ export class AssistantPage {
     this.endings = [
       onApiKeysChange(() => this.refresh()),
       onModelSelectionChange(() => this.refresh()),
-      installPreviewInteractions(column),
+      installPreviewInteractions(column, { vault }),
       this.followAnswers(column),
       askBeforeLeaving(this.transcript.element, "The assistant"),
       this.followPrivacy(),
@@ -385,6 +385,7 @@ export class AssistantPage {
     if (this.isRunning || this.picker) return;
     const { scope, webOnly, id } = this.conversation;
     this.picker = openContextPicker({
+      vault: this.vault,
       anchor: this.elements.chip,
       name: `ai-scope-${id}`,
       scope,
@@ -555,6 +556,6 @@ export class AssistantPage {
   /** Opens what an answer links to beside the conversation, not in its place. */
   private followAnswers(column: HTMLElement): () => void {
     const open = (id: string) => void openFromPage(this.ctx, { kind: "meta", id }, { newPane: true });
-    return followLinks(column, { openNote: open, openCanvas: open, openDrawing: open });
+    return followLinks(column, { vault: this.vault, openNote: open, openCanvas: open, openDrawing: open });
   }
 }

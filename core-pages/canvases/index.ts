@@ -16,12 +16,13 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   });
   // The board stays in view.
   const open = (id: string, place: NotePlace = {}) => ctx.openItemToRight?.({ kind: "meta", id, ...place });
-  const stopFollowing = followLinks(container, {
-    openNote: open,
-    openCanvas: (id) => open(id),
-    openDrawing: (id) => open(id),
-  });
   const mounted = mountVaultPage(container, "Canvas", (data) => {
+    const stopFollowing = followLinks(container, {
+      vault: data,
+      openNote: open,
+      openCanvas: (id) => open(id),
+      openDrawing: (id) => open(id),
+    });
     const host = document.createElement("div");
     host.className = "canvases-page";
     // It holds the keys until the board is there to take them.
@@ -33,14 +34,16 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     root.render(createElement(CanvasesPage, { ctx, data, ...initial }));
     return {
       focus: () => (host.querySelector<HTMLElement>(".react-flow__node.selected, .canvas-board") ?? host).focus(),
-      destroy: () => root.unmount(),
+      destroy() {
+        stopFollowing();
+        root.unmount();
+      },
     };
   });
   return {
     ...mounted,
     destroy() {
       stopNavigating();
-      stopFollowing();
       mounted.destroy();
     },
   };

@@ -27,6 +27,7 @@ import "./file-preview.css";
 /** What the page needs of the open vault. */
 export interface FilePreviewVault {
   readonly kind: string;
+  readonly workspaceKey: string;
   stat(path: string): Promise<{ readonly kind: "file" | "dir"; readonly size: number } | null>;
   read(path: string, options?: { readonly maxBytes: number; readonly signal?: AbortSignal }): Promise<Uint8Array>;
   listFolder: FolderAccess["listChildren"];
@@ -322,6 +323,7 @@ export class FilePreviewPage implements PageInstance {
       navigate: (pageId, params) => ctx.navigate(pageId, params),
       ...(openNewFileDialog && { openNewFileDialog: (options) => openNewFileDialog.call(ctx, options) }),
       workspaceKind: vault.kind,
+      workspaceKey: vault.workspaceKey,
       folderAccess: { listChildren: vault.listFolder, readBytes: (path) => vault.read(path) },
       reload: () => void this.render(),
     };

@@ -16,6 +16,7 @@ function openPage(initialParams: PageParams, files: Readonly<Record<string, Uint
   let change = () => {};
   const vault: FilePreviewVault = {
     kind: "personal",
+    workspaceKey: "personal:",
     stat: async (path) => {
       const file = files[path];
       return file === undefined ? null : { kind: "file", size: typeof file === "number" ? file : file.length };

@@ -1,5 +1,5 @@
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
+import { requireVaultData, workspaceKeyOf } from "../../ui/vault/data-layer/workspace-scope";
 import { FilePreviewPage, type FilePreviewVault } from "./file-preview-page";
 
 /** Shows a file of the vault that is no note. */
@@ -13,6 +13,7 @@ function openVault(): FilePreviewVault {
   const data = requireVaultData();
   return {
     kind: data.workspacePolicy.kind,
+    workspaceKey: workspaceKeyOf(data),
     stat: data.statFile,
     read: data.readFile,
     listFolder: data.listFolderChildren,

@@ -342,6 +342,7 @@ class FlashcardsPage {
       await openWikilinkTarget(
         { raw: link, target: link.split("|")[0]!, sourceNoteId },
         {
+          vault: this.data,
           openNote: (noteId, place) =>
             open("notes", { noteId, ...place, ...(moment !== null && { watchAtSeconds: moment }) }),
           openMissing: ({ title, subdir }) =>

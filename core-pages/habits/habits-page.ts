@@ -561,6 +561,7 @@ export class HabitsPage {
     if (chosen.length === 0 || this.isBusy) return;
     const { showBulkPropertyDialog } = await import("../../ui/editor/pane/property-selection-bar");
     await showBulkPropertyDialog({
+      vault: this.data,
       rows: chosen.map(({ row }) => row as unknown as BulkItem),
       properties: habitBulkProperties(chosen, currentPropertyDefinitions()),
       heading: "Bulk edit habit properties",

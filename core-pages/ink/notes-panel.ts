@@ -98,6 +98,7 @@ function createNotesSurface(
     createEditor: ({ container, content, ytext, propertyPort, readOnly, onChange }) =>
       createEditor({
         el: container,
+        vault: data,
         noteId,
         ...(ytext ? { ytext } : { content }),
         frontmatter,

@@ -143,6 +143,7 @@ export class DayView {
       previewOptions: { sourceNoteId: id, onHoverWikilink },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({
+          vault,
           noteId: id,
           session: source as unknown as NoteSessionLease,
           propertyPort,
@@ -151,6 +152,7 @@ export class DayView {
       createEditor: ({ container, content: text, ytext, propertyPort, columnsController, readOnly, onChange }) => {
         const editor = createEditor({
           el: container,
+          vault,
           noteId: id,
           ...(ytext ? { ytext } : { content: text }),
           frontmatter,

@@ -17,7 +17,7 @@ it.each([
 });
 
 it("leaves the headings of a note alone that is only read", () => {
-  const editor = createEditor({ el: document.body, content: "# One\n## Two\n" });
+  const editor = createEditor({ el: document.body, vault: null, content: "# One\n## Two\n" });
   onTestFinished(() => editor.destroy());
   const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
   const [, two] = parseHeadingOutline("## One\n## Two\n");
@@ -32,7 +32,7 @@ it("leaves the headings of a note alone that is only read", () => {
 
 it("moves no other heading when lines were written above since they were listed", () => {
   const text = "# One\n## Two\n## Three\n";
-  const editor = createEditor({ el: document.body, content: text });
+  const editor = createEditor({ el: document.body, vault: null, content: text });
   onTestFinished(() => editor.destroy());
   const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
   const [one] = parseHeadingOutline(text);

@@ -9,6 +9,7 @@ import { getSettings, onChange } from "../../ui/vault/settings/settings";
 export function createJournalFooterSource(data: VaultDataLayer): JournalFooterSource {
   const templates = createTemplates(data);
   return {
+    vault: data,
     getTemplateId: () => getSettings().templates.todayJournalFooter,
     async get(noteId) {
       const note = await data.get(noteId);

@@ -64,6 +64,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   const pane = createEditorPane({
     el,
     noteId,
+    vault: data,
     data: {
       ...createPaneData(data),
       async editHabitSchedule(id) {

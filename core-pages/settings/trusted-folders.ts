@@ -4,14 +4,14 @@ import { createButton } from "../../ui/kit/controls";
 import { createSettingsRow, createSettingsSection } from "../../ui/kit/settings/controls";
 
 /** The folders whose web pages may run scripts. Trust is given where such a page is shown, and taken back here. */
-export function createTrustedFoldersSection(): HTMLElement {
+export function createTrustedFoldersSection(workspaceKey: string): HTMLElement {
   const section = createSettingsSection("Trusted folders");
   const body = section.lastElementChild!;
   show();
   return section;
 
   function show(): void {
-    const folders = listTrustedFolders();
+    const folders = listTrustedFolders(workspaceKey);
     const note = buildElement("span", {
       class: "settings-hint",
       text: folders.length === 0 ? "None" : `${folders.length}`,
@@ -35,7 +35,7 @@ export function createTrustedFoldersSection(): HTMLElement {
       kind: "quiet",
       small: true,
       onClick: () => {
-        forgetFolderTrust(folder);
+        forgetFolderTrust(workspaceKey, folder);
         show();
       },
       attributes: { "aria-label": `Stop trusting ${folder}` },

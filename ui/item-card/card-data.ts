@@ -2,7 +2,6 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { fileNameOf } from "../../shared/fs/paths";
 import type { ItemCardLook } from "../records/item-card/item-card";
 import { canvasTargetKey, type ItemTarget } from "../records/item-card/targets";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import { checkAssetAdmission } from "../vault/fs/admission";
 import type { NoteMeta } from "../vault/index/records";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
@@ -84,7 +83,7 @@ export async function loadAssetCardData(
   const bytes = await api.readFileBytes?.(path, { signal });
   if (signal.aborted) return LOADED;
   if (!bytes) throw new Error("Attachment is unavailable");
-  if (getWorkspaceScope().context.kind === "shared-workspace" && !checkAssetAdmission(path, bytes).ok) {
+  if (api.vault?.workspaceContext.kind === "shared-workspace" && !checkAssetAdmission(path, bytes).ok) {
     throw new Error("Shared PDF attachment is unavailable");
   }
   const pdfUrl = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: "application/pdf" }));

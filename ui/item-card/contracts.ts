@@ -1,8 +1,8 @@
-import type { PreviewVault } from "../editor/surfaces/preview/markdown-preview-surface";
 import type { PreviewAssets } from "../editor/surfaces/preview/preview-images";
 import type { DrawingScene } from "../records/drawing/scene";
 import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../vault/index/records";
 
 interface Cancellable {
@@ -12,7 +12,7 @@ interface Cancellable {
 /** What cards read of the vault. Every operation may be absent. */
 export interface ItemCardDataApi extends Pick<PreviewAssets, "getAssetUrl"> {
   /** For the texts of notes. */
-  readonly vault?: PreviewVault;
+  readonly vault?: VaultDataLayer;
   getMetaById?(id: string): NoteMeta | null;
   /** The same once the index has caught up. */
   ensureMetaById?(id: string, options?: Cancellable): Promise<NoteMeta | null>;

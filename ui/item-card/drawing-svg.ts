@@ -8,5 +8,5 @@ export async function renderDrawingCardSvg(
   api: ItemCardDataApi,
   signal: AbortSignal,
 ): Promise<SVGSVGElement | null> {
-  return drawingSceneSvg(await api.getDrawing?.(noteId, { signal }), title, signal);
+  return drawingSceneSvg(api.vault ?? null, await api.getDrawing?.(noteId, { signal }), title, signal);
 }

@@ -173,7 +173,7 @@ export async function performExtraction(
     title: destination.targetTitle,
     subdir: "",
   };
-  const replacement = destination.replaceWithLink === false ? "" : `[[${linkInnerForNote(meta)}]]`;
+  const replacement = destination.replaceWithLink === false ? "" : `[[${linkInnerForNote(meta, data)}]]`;
   const after = body;
   const withoutText = (current: string) => {
     const left = withoutInserted(liveBodyText(current), liveBodyText(before), liveBodyText(after));

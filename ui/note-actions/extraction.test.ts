@@ -5,7 +5,6 @@ import { carryBlocks } from "../vault/data-layer/links/carry-text";
 import type { TextCarriage } from "../vault/data-layer/operations/links";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -174,16 +173,14 @@ it("makes a private note of private words, and lets undo bring a live block back
     "a.md": `---\nid: a\ntitle: a\nprivate: true\n---\n${selectedText}`,
     "a.blocks.json": '{"version":1,"blocks":{"s1":{"id":"s1","type":"search-widget","props":{"query":"mine"}}}}',
   });
-  installActiveDataLayer(data);
-  await readStoredBlock("a", "s1", true);
+  await readStoredBlock(data, "a", "s1", true);
   const destination = { kind: "new", targetTitle: "New", replaceWithLink: true } as const;
   const request = { sourceNoteId: "a", selectedText, destination, removeFromSource: () => true, sourceText: () => "" };
   const ports = { data, templates: createTemplates(data), newNoteOptions: () => ({}) };
   const { targetId } = await performExtraction(ports, request);
   expect(data.getFile(targetId)?.private).toBe(true);
   expect(await text("a.blocks.json")).not.toContain("mine");
-  expect(await readStoredBlock("a", "s1", true)).toMatchObject({ props: { query: "mine" } });
-  installActiveDataLayer(null);
+  expect(await readStoredBlock(data, "a", "s1", true)).toMatchObject({ props: { query: "mine" } });
   await data.shutdown();
 });
 

@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { yUndoManagerKeymap } from "y-codemirror.next";
 import { Doc } from "yjs";
 import { installEditorServices } from "../editor/kit/services";
-import { editorSourceNoteId } from "../editor/kit/state-values";
+import { editorSourceNoteId, editorVault } from "../editor/kit/state-values";
 import { openMarkedEditor } from "../editor/kit/test-editor";
 import { editSharedText } from "../editor/note-editor/shared-text";
 import type { DerivePasswordKey } from "../records/locked-notes/password-derivation";
@@ -52,7 +52,7 @@ async function openDiary(kind: "locked" | "private" | "local") {
   installActiveDataLayer(data);
   const shared = new Doc().getText();
   shared.insert(0, SECRET);
-  const view = openMarkedEditor(SECRET, editorSourceNoteId.of("d"), editSharedText(shared));
+  const view = openMarkedEditor(SECRET, editorSourceNoteId.of("d"), editorVault.of(data), editSharedText(shared));
   const undo = () => {
     view.contentDOM.blur();
     yUndoManagerKeymap.find(({ key }) => key === "Mod-z")!.run!(view);

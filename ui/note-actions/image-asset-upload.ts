@@ -44,7 +44,7 @@ export async function uploadImageAsset(
     : `${base}.${extension}`;
   if (!chosen) return null;
 
-  const { path } = await saveNewFile(chosen, file, options.noteId ?? null);
+  const { path } = await saveNewFile(data, chosen, file, options.noteId ?? null);
   const assets = (await data.listAssets()).map(candidateOf);
   return { path, value: assetLinkText(assets.find(({ id }) => id === path) ?? candidateOf({ path }), assets) };
 }

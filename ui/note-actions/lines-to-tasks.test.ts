@@ -1,24 +1,22 @@
 // @vitest-environment happy-dom
 
-import { afterEach, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { yUndoManagerKeymap } from "y-codemirror.next";
 import { Doc } from "yjs";
-import { editorSourceNoteId } from "../editor/kit/state-values";
+import { editorSourceNoteId, editorVault } from "../editor/kit/state-values";
 import { openMarkedEditor } from "../editor/kit/test-editor";
 import { editSharedText } from "../editor/note-editor/shared-text";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { performSelectionExtraction } from "./extract-selection";
 import { convertLinesToTasks } from "./lines-to-tasks";
 import { createTemplates } from "./templates";
 
-afterEach(() => installActiveDataLayer(null));
-
 /** An editor of a note "d" whose steps can be undone. */
-function openNote(text: string) {
+function openNote(data: VaultDataLayer, text: string) {
   const shared = new Doc().getText();
   shared.insert(0, text);
-  const view = openMarkedEditor(text, editorSourceNoteId.of("d"), editSharedText(shared));
+  const view = openMarkedEditor(text, editorSourceNoteId.of("d"), editorVault.of(data), editSharedText(shared));
   const undo = () => {
     view.contentDOM.blur();
     yUndoManagerKeymap.find(({ key }) => key === "Mod-z")!.run!(view);
@@ -31,8 +29,7 @@ it.each([
   ["", false],
 ])("makes private tasks of the lines of a private note, and of no other", async (header, isPrivate) => {
   const { data } = await openTestVault({ "Diary.md": `---\nid: d\ntitle: Diary\n${header}---\n- Call Ann` });
-  installActiveDataLayer(data);
-  const view = openMarkedEditor("- Call Ann", editorSourceNoteId.of("d"));
+  const view = openMarkedEditor("- Call Ann", editorSourceNoteId.of("d"), editorVault.of(data));
   await convertLinesToTasks(data, { view, range: { from: 0, to: 10 } });
   expect(view.state.doc.toString()).toBe("- [[Call Ann]]");
   expect(data.listFilesOfType("task").map((task) => [task.title, task.private === true])).toEqual([
@@ -44,8 +41,7 @@ it.each([
 it("takes the tasks along when undo brings their lines back, but none that was changed or linked since", async () => {
   const text = "Call Ann\nWrite Bob\nSee Cleo";
   const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text), "Plan.md": noteText("p", "Plan") });
-  installActiveDataLayer(data);
-  const { view, undo } = openNote(text);
+  const { view, undo } = openNote(data, text);
   const { ids } = (await convertLinesToTasks(data, { view, range: { from: 0, to: text.length } })) as {
     ids: readonly string[];
   };
@@ -71,8 +67,7 @@ it.each([
     "Diary.md": noteText("d", "Diary", "One two"),
     "Plan.md": noteText("p", "Plan", "Ours"),
   });
-  installActiveDataLayer(data);
-  const { view, undo } = openNote("One two");
+  const { view, undo } = openNote(data, "One two");
   const ports = { data, templates: createTemplates(data), newNoteOptions: () => ({}) };
   const destination = { heading: null, placement: "top", replaceWithLink: true, ...where } as const;
   const request = { view, sourceNoteId: "d", range: { from: 0, to: 7 }, selectedText: "One two", destination };

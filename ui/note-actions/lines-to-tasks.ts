@@ -132,7 +132,7 @@ export async function convertLinesToTasks(
     const lines = text.split("\n");
     const links = tasks.map(({ title }, index) => {
       const id = ids[index]!;
-      return linkInnerForNote(data.getFile(id) ?? { id, title, subdir: "" });
+      return linkInnerForNote(data.getFile(id) ?? { id, title, subdir: "" }, data);
     });
     for (const [at, { index, prefix, anchor = "" }] of tasks.entries()) {
       lines[index] = `${prefix}[[${links[at]}]]${anchor}`;

@@ -2,6 +2,7 @@ import type { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink, wikilinkInsertion } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
+import { editorVault } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
 import { readLineStart } from "../note/text/line-start";
 import type { NoteMeta } from "../vault/index/records";
@@ -35,7 +36,7 @@ export function findLinkPlace(element: Element | null): LinkPlace | null {
     insert(note) {
       const range = place.read();
       if (!range || !view.dom.isConnected || view.state.readOnly) return false;
-      const inner = linkInnerForNote(note);
+      const inner = linkInnerForNote(note, view.state.facet(editorVault));
       const marker = note.type === "task" ? taskMarkerAt(view.state, range.from) : "";
       view.dispatch(wikilinkInsertion(view, range.from, range.to, inner, marker));
       bindInsertedWikilink(view, inner, note.id);

@@ -2,6 +2,7 @@ import { fileNameOf } from "../../shared/fs/paths";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../vault/index/records";
 import { encodeForWikilink } from "../vault/references/repair-plan";
 import {
@@ -34,6 +35,7 @@ export function linkedNoteDialogOptions(
 
 /** The same for a link to another note. Whoever makes several of one type is asked for it once. */
 export function noteLinkedToNote(
+  vault: VaultDataLayer,
   note: NoteMeta,
   { store = localStorage }: { readonly store?: DeviceStore } = {},
 ): NewFileDialogOptions {
@@ -43,7 +45,7 @@ export function noteLinkedToNote(
   return {
     defaultType: isOffered ? remembered : "note",
     onTypeChosen: (type) => writeDeviceKey(store, key, type),
-    ...beginningWith(linkInnerForNote(note), note.title || "Untitled"),
+    ...beginningWith(linkInnerForNote(note, vault), note.title || "Untitled"),
   };
 }
 

@@ -10,7 +10,7 @@ import type { NoteTemplates } from "./templates";
 
 /** What the new-note dialog knows of the open vault: its folders, its types and its templates. */
 export function newNoteDialogOptions(
-  data: Pick<VaultDataLayer, "getSubdirForType" | "listFolderTree" | "workspacePolicy">,
+  data: VaultDataLayer,
   templates: NoteTemplates,
   hasPage: (pageId: PageId) => boolean,
 ): QuickNoteOptions {
@@ -18,6 +18,7 @@ export function newNoteDialogOptions(
   const folderOf = (type: string) => data.getSubdirForType(type, overrides[type]?.folder);
   const { recipeTemplate } = getSettings().mealPlanning;
   return {
+    vault: data,
     ...(recipeTemplate && { defaultTemplates: { recipe: recipeTemplate } }),
     subdirDefaults: Object.fromEntries(CREATABLE_NOTE_TYPES.map((type) => [type, folderOf(type)])),
     generalNoteFolder: data.getSubdirForType("note"),

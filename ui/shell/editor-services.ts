@@ -75,7 +75,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       void tags.dispose();
     },
     installInkViews(),
-    followLinks(document.body),
+    followLinks(document.body, { vault }),
     installPreviewServices({
       locker: () => ({
         getLockerStatus: () => vault.getLockerStatus(),

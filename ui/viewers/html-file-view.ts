@@ -6,6 +6,7 @@ export const renderHtmlFileView: PreviewRenderer = (element, { path, page, readB
   renderHtmlView(element, {
     path,
     workspaceKind: page.workspaceKind,
+    workspaceKey: page.workspaceKey,
     readBytes: () => readBytes(),
     folderAccess: page.folderAccess,
     onReload: page.reload,

@@ -37,6 +37,8 @@ export interface PreviewPagePorts {
   readonly openNewFileDialog?: (options: NewFileDialogOptions) => void;
   /** "personal", "shared-workspace", or empty without a workspace. */
   readonly workspaceKind: string;
+  /** Names it among all of this device. */
+  readonly workspaceKey: string;
   /** Other files of the vault, for pages made of several. */
   readonly folderAccess: FolderAccess;
   /** Shows the file again from the start. */

@@ -1,3 +1,4 @@
+import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { askBeforeLeaving } from "../../../ui/editor/kit/ask-before-leaving";
 import { renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
 import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
@@ -35,9 +36,9 @@ export function previewSource(text: string): HTMLElement {
 }
 
 /** Nothing of the web is loaded before the person has agreed. */
-export function previewMarkdown(text: string): HTMLElement {
+export function previewMarkdown(text: string, { links }: Pick<AssistantData, "links">): HTMLElement {
   const element = buildElement("div", { class: "ai-preview-markdown" });
   askBeforeLeaving(element, "The assistant");
-  void renderMarkdown(element, text.trim() === "" ? "_(empty)_" : text, { remoteImages: false });
+  void renderMarkdown(element, text.trim() === "" ? "_(empty)_" : text, { dataModule: links, remoteImages: false });
   return element;
 }

@@ -86,7 +86,7 @@ function newNotePreview(input: ToolInput, data: AssistantData): ToolPreview {
       previewRow("Title", title),
       previewRow("Folder", folder || "(vault root)"),
       previewSection("Body"),
-      previewMarkdown(textOf(input, "body")),
+      previewMarkdown(textOf(input, "body"), data),
       textOf(input, "body") !== "" && previewSource(textOf(input, "body")),
     ),
   };
@@ -116,7 +116,7 @@ async function noteUpdatePreview(
         previewSection("Changes"),
         createChangedLines(body, newBody),
         previewSection("New body"),
-        previewMarkdown(newBody),
+        previewMarkdown(newBody, data),
       ],
     ),
   };

@@ -2,8 +2,10 @@ import type { ContextScope } from "../../../ui/ai/assistant/contracts";
 import { ReferencePicker } from "../../../ui/editor/properties/reference-picker";
 import { buildElement } from "../../../ui/kit/build-element";
 import { openPopover, type PopoverHandle } from "../../../ui/kit/popover";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 
 export interface ContextPickerOptions {
+  readonly vault: VaultDataLayer;
   readonly anchor: HTMLElement;
   readonly name: string;
   readonly scope: ContextScope;
@@ -20,6 +22,7 @@ export function openContextPicker(options: ContextPickerOptions): PopoverHandle 
   const { scope, webOnly, chatOnly } = options;
   const none: ContextScope = { type: "none" };
   const files = new ReferencePicker({
+    vault: options.vault,
     value: scope.type === "file" ? scope.fileId : "",
     ariaLabel: "Assistant context file",
     showPaths: true,

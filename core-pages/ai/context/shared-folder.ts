@@ -31,6 +31,7 @@ export function createSharedFolderDataProxy(data: AssistantData, scope: ContextS
   };
   const assertInside = (id: string) => isInside(id) || refuse();
   return {
+    links: data.links,
     workspaceContext: data.workspaceContext,
     get: async (id) => (isInside(id) ? data.get(id) : null),
     getCanvas: async (id) => (isInside(id) ? data.getCanvas(id) : null),

@@ -6,7 +6,6 @@ import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { refusalOfChange } from "../../../ui/vault/data-layer/workspace/workspace-policies";
-import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { carryChange } from "./carry-change";
 
@@ -58,7 +57,8 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     }
   };
   return {
-    workspaceContext: getWorkspaceContext(),
+    links: vault,
+    workspaceContext: vault.workspaceContext,
     async get(noteId) {
       if (!readable(noteId)) return null;
       const note = await vault.get(noteId);
@@ -194,6 +194,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     throw new Error("Existing files can't be reached in web-only mode.");
   };
   return {
+    links: data.links,
     workspaceContext: data.workspaceContext,
     defaultFolder: (type) => data.defaultFolder(type),
     create: (...args) => data.create(...args),

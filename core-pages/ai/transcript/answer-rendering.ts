@@ -2,19 +2,26 @@ import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/rende
 import { buildElement } from "../../../ui/kit/build-element";
 import { parseSearchConfig } from "../../../ui/records/search/search-config";
 import type { SearchViewHandle, SearchViewOptions } from "../../../ui/results/contract/options";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 
 /** How answers are drawn. No picture of the web is loaded: its address could carry off what the model has read. */
 export class AnswerRendering {
   /** For answers that know nothing of the vault. */
-  readonly plain: RenderMarkdownOptions = { remoteImages: false };
+  readonly plain: RenderMarkdownOptions;
   /** These may hold live searches. */
-  readonly vault: RenderMarkdownOptions = {
-    remoteImages: false,
-    customCodeBlockRenderers: { "quimbel-search": (element, text) => this.showSearch(element, text) },
-  };
+  readonly vault: RenderMarkdownOptions;
   private readonly searches = new Map<HTMLElement, SearchViewHandle>();
 
-  constructor(private readonly viewOptions: SearchViewOptions) {}
+  constructor(
+    vault: VaultDataLayer,
+    private readonly viewOptions: SearchViewOptions,
+  ) {
+    this.plain = { dataModule: vault, remoteImages: false };
+    this.vault = {
+      ...this.plain,
+      customCodeBlockRenderers: { "quimbel-search": (element, text) => this.showSearch(element, text) },
+    };
+  }
 
   destroy(): void {
     for (const view of this.searches.values()) view.destroy();

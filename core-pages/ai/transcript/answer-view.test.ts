@@ -3,7 +3,7 @@ import { expect, it, vi } from "vitest";
 import { AnswerView } from "./answer-view";
 
 it("lets pictures of the web be dragged into a note only once somebody has seen their addresses", async () => {
-  const answer = new AnswerView({});
+  const answer = new AnswerView({ dataModule: null });
   document.body.append(answer.element);
   answer.finish("Plain words\n\n![](https://a.example/?secret)");
   const [plain, picture] = [...document.querySelectorAll(".ai-block-handle")];

@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
+import { useCanvasEditor } from "../board/editor-context";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
@@ -17,6 +18,7 @@ export interface CanvasBlockCardEditorProps {
 /** Edits a copy of a block's text inside its card. What becomes of the changes is the card's. */
 export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
   const { noteId, content } = props;
+  const { data: vault } = useCanvasEditor();
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorView | null>(null);
   const newest = useRef(props);
@@ -28,6 +30,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
     if (!host.current) return;
     const created = createEditor({
       el: host.current,
+      vault,
       content: first.current.text,
       noteId,
       frontmatter: { title: "", type: "note" },
@@ -41,7 +44,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
       editor.current = null;
       created.destroy();
     };
-  }, [noteId]);
+  }, [vault, noteId]);
 
   useEffect(() => {
     const current = editor.current;

@@ -11,7 +11,6 @@ import { createSessionColumnsController } from "../../../ui/note-actions/columns
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import type { NoteSessionLease } from "../../../ui/note-session/lease";
 import { acquireNoteSession } from "../../../ui/note-session/note-sessions";
-import { openVaultData } from "../../../ui/shell/workspace-vault";
 import { useCanvasEditor } from "../board/editor-context";
 import { useSealed } from "../board/use-sealed";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
@@ -29,6 +28,7 @@ export interface CanvasNoteCardEditorProps {
 /** Edits a note inside its card: the same open text that the note's own pane shows, saved once. */
 export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
   const { noteId } = props;
+  const { data: vault } = useCanvasEditor();
   const host = useRef<HTMLDivElement>(null);
   const newest = useRef(props);
   newest.current = props;
@@ -49,10 +49,11 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       target: noteId,
       acquire: (id, { signal }) => acquireNoteSession(id, { signal }),
       createPreviewElement: () => buildElement("div", { class: "canvas-card-editor-preview", "aria-hidden": "true" }),
-      data: openVaultData(),
+      data: vault,
       previewOptions: { sourceNoteId: noteId },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({
+          vault,
           noteId,
           session: source as unknown as NoteSessionLease,
           propertyPort,
@@ -67,6 +68,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
         editor = createEditor({
           onOpenBlockBacklink,
           el: request.container,
+          vault,
           noteId,
           ...(ytext ? { ytext } : { content }),
           frontmatter: frontmatter(),
@@ -103,9 +105,9 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       handOverTyping(false);
       void surface.destroy();
     };
-  }, [noteId]);
+  }, [vault, noteId]);
 
-  const isSealed = useSealed(useCanvasEditor().data, noteId);
+  const isSealed = useSealed(vault, noteId);
   const wasOpen = useRef(!isSealed);
   useEffect(() => {
     if (isSealed && wasOpen.current) newest.current.onLeave();

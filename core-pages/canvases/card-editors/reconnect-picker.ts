@@ -107,6 +107,7 @@ export function openReconnectBlockPicker(options: ReconnectPickerOptions): Pick<
   function open(scope: "note" | "vault"): BlockPickerHandle {
     const isInNote = scope === "note";
     const handle = picker({
+      dataModule: data,
       noteId: isInNote ? targetNoteId : null,
       scope,
       heading,

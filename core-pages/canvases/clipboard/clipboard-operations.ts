@@ -91,5 +91,5 @@ function textOf({ data }: CanvasEditorInternals, node: CanvasNode): string {
   const target = normalizeItemCardTarget(node.props["target"]);
   if (target?.kind === "asset") return `[[${linkInnerForFile(target.path)}]]`;
   const meta = target?.kind === "meta" ? data.getFile(target.id) : null;
-  return meta ? `[[${linkInnerForNote(meta)}]]` : canvasCardLabel(node);
+  return meta ? `[[${linkInnerForNote(meta, data)}]]` : canvasCardLabel(node);
 }

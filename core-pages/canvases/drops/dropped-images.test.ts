@@ -1,7 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { cleanMarkdownLine } from "./clean-markdown-line";
 import { addFileCards } from "./dropped-cards";
@@ -28,7 +27,6 @@ it("takes no page for a picture", async () => {
 
 it("gives the files that are dropped together with a folder their cards", async () => {
   const { data } = await openTestVault();
-  installActiveDataLayer(data);
   const addNodes = vi.fn();
   const editor = { data, addNodes, flushSaves: async () => {} } as unknown as CanvasEditorInternals;
   const arrayBuffer = async () => Promise.reject(new Error("It can't be read."));
@@ -40,7 +38,6 @@ it("gives the files that are dropped together with a folder their cards", async 
     { kind: "asset", path: "assets/a.pdf" },
     { kind: "asset", path: "assets/b.pdf" },
   ]);
-  installActiveDataLayer(null);
   await data.shutdown();
 });
 

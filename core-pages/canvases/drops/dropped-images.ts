@@ -1,5 +1,5 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
+import { type FileStore, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
@@ -19,7 +19,7 @@ export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
  */
 export function saveDroppedFiles(
   files: readonly File[],
-  data: Pick<VaultDataLayer, "resolveAssetPath" | "ensureId" | "openBoardFile">,
+  data: FileStore & Pick<VaultDataLayer, "ensureId" | "openBoardFile">,
   canvasId: string,
   onStored: (target: ItemTarget) => void,
 ): Promise<void> {
@@ -27,7 +27,7 @@ export function saveDroppedFiles(
     const isImage = file.type.startsWith("image/");
     const base = baseNameOf(file.name) || `${isImage ? "image" : "file"}-${Date.now()}`;
     const ending = isImage ? `.${getExtensionFromMime(file.type)}` : (/\.[\p{L}\p{N}]+$/u.exec(file.name)?.[0] ?? "");
-    const { name, path: meant } = await saveNewFile(base + ending, file, canvasId);
+    const { name, path: meant } = await saveNewFile(data, base + ending, file, canvasId);
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
     const path = (await data.resolveAssetPath(name)) ?? meant;

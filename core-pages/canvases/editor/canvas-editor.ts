@@ -20,7 +20,6 @@ import { createItemCardChangeHub } from "../../../ui/records/item-card/change-hu
 import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
-import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { notePath } from "../../../ui/vault/index/path-rules";
@@ -500,7 +499,7 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   saveViewState(patch: CanvasViewStatePatch): void {
-    if (getWorkspaceContext().kind !== "personal") return;
+    if (this.data.workspaceContext.kind !== "personal") return;
     this.data
       .updateViewState(this.canvasId, (state) => mergeCanvasViewState(state, patch))
       .catch((error) => console.warn("[canvases] the view wasn't kept:", error));

@@ -7,7 +7,7 @@ import { LINK_CARD_NODE } from "../../../ui/records/canvas/constants";
 import { providerForUrl } from "../../../ui/records/canvas/link-card";
 import type { CanvasProps } from "../../../ui/records/canvas/types";
 import { VIDEO_EMBED_ORIGIN } from "../../../ui/results/media/origins";
-import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
+import { useCanvasEditor } from "../board/editor-context";
 import { canvasCardPresentationForViewport } from "../board/presentation";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { Icon } from "../palettes/icon";
@@ -20,7 +20,7 @@ import "./nodes.css";
  * only when somebody wants to see the video.
  */
 export function LinkCardNode({ data, width = 0, height = 0 }: CanvasNodeComponentProps) {
-  const isShared = getWorkspaceScope().context.kind === "shared-workspace";
+  const isShared = useCanvasEditor().data.workspaceContext.kind === "shared-workspace";
   const { address, title, isVideo } = readLinkCard(data.props, isShared);
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const open = () => void openExternalLink(address);

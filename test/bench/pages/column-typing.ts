@@ -25,6 +25,7 @@ globalThis.openLongNote = (place) => {
     body = ytext.toString();
   });
   const columnsController = createSessionColumnsController({
+    vault: null,
     noteId: "bench",
     session: {
       ytext,
@@ -41,7 +42,7 @@ globalThis.openLongNote = (place) => {
   const el = document.createElement("div");
   el.style.height = "100vh";
   document.body.replaceChildren(el);
-  const editor = createEditor({ el, noteId: "bench", ytext, columnsController });
+  const editor = createEditor({ el, vault: null, noteId: "bench", ytext, columnsController });
   const column = el.querySelector<HTMLElement>(".columns-column .cm-editor");
   typed = column ? EditorView.findFromDOM(column) : editor.getView();
   typed!.focus();

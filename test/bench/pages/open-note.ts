@@ -36,6 +36,7 @@ async function openPane(noteId: string, showsProperties: boolean): Promise<numbe
     const pane = createEditorPane({
       el,
       noteId,
+      vault: data,
       data: createPaneData(data),
       renameNote: createNoteRename(data),
       blockBacklinks: createBlockBacklinks(data),

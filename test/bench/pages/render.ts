@@ -44,7 +44,7 @@ async function measureRender() {
     if (running) channel.port2.postMessage(null);
   };
   const started = performance.now();
-  const done = renderMarkdown(element, note, { resolveWikilinks: false });
+  const done = renderMarkdown(element, note, { dataModule: null, resolveWikilinks: false });
   element.getBoundingClientRect();
   const first = performance.now() - started;
   last = performance.now();

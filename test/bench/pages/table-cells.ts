@@ -11,7 +11,7 @@ declare global {
 
 /** What the main thread does when a changed cell is left for the next one, its layout included. */
 globalThis.editCells = async (text, count) => {
-  const editor = createEditor({ el: emptyPage(), content: text, noteId: "bench", onChange: () => {} });
+  const editor = createEditor({ el: emptyPage(), vault: null, content: text, noteId: "bench", onChange: () => {} });
   await settled();
   document.querySelector<HTMLElement>(".cm-table tbody td")!.click();
   const times: number[] = [];

@@ -22,7 +22,7 @@ globalThis.openNote = (kind, text) => {
   document.body.append(el);
   view =
     kind === "ours"
-      ? createEditor({ el, ytext: sharedText(text), noteId: "bench", onChange: () => {} }).getView()
+      ? createEditor({ el, vault: null, ytext: sharedText(text), noteId: "bench", onChange: () => {} }).getView()
       : new EditorView({
           parent: el,
           state: EditorState.create({

@@ -1,3 +1,4 @@
+import type { LinkData } from "../../editor/kit/preview/ports";
 import type { StoredAiAction } from "../../records/ai/actions";
 import type { ToolDefinition } from "../../records/ai/chat";
 import type { SearchOptions, SearchReply } from "../../search/engine/options";
@@ -65,6 +66,8 @@ export type AssistantNote = Pick<
  * under `source`, also when History holds the same text already, so that undo finds it.
  */
 export interface AssistantData {
+  /** For texts that are shown to the person, who may read everything. */
+  readonly links: LinkData;
   readonly workspaceContext: WorkspaceContext;
   get(noteId: string): Promise<AssistantNote | null>;
   getMetaById(noteId: string): NoteMeta | null;

@@ -1,25 +1,20 @@
-import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { expect, it, vi } from "vitest";
 import { watchDerivedValues } from "./derived-watch";
+import { vaultWith } from "./test-editor";
 
 const dependencies = { active: true, ready: true, ids: new Set(["used"]), rollupProperties: new Set(["book"]) };
 vi.mock("../../note/properties/derived-values", () => ({ derivedDependencies: () => dependencies }));
-afterEach(() => installActiveDataLayer(null));
 
 function watch() {
   let tell = (_: object) => {};
-  const data = {
-    setWorkspaceContext: () => {},
-    getPersonalPluginVaultIdentity: () => null,
-    onVaultChange(listener: typeof tell) {
-      tell = listener;
+  const vault = vaultWith({
+    onVaultChange(listener) {
+      tell = listener as typeof tell;
       return () => {};
     },
-  };
-  installActiveDataLayer(data as unknown as VaultDataLayer);
+  });
   const listener = vi.fn();
-  const stop = watchDerivedValues("note", () => "book", listener);
+  const stop = watchDerivedValues(vault, "note", () => "book", listener);
   return { tell: (change: object) => tell({ changes: [change], files: [] }), listener, stop };
 }
 

@@ -2,14 +2,17 @@ import { whenDayChanges } from "../../kit/day-change";
 import { type DerivedDependencies, derivedDependencies } from "../../note/properties/derived-values";
 import { readReference } from "../../note/properties/services";
 import { whenDerivedReady } from "../../search/engine/derived";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { VaultChange } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 
 /** Calls whenever a note's lookups, rollups and formulas may have other values. */
-export function watchDerivedValues(noteId: string, getType: () => string, listener: () => void): () => void {
-  const data = getWorkspaceScope().dataLayer;
-  if (!data) return () => {};
+export function watchDerivedValues(
+  vault: Pick<VaultDataLayer, "onVaultChange">,
+  noteId: string,
+  getType: () => string,
+  listener: () => void,
+): () => void {
   let isStopped = false;
   let known = derivedDependencies(noteId, getType());
   if (known.active && !known.ready) {
@@ -21,7 +24,7 @@ export function watchDerivedValues(noteId: string, getType: () => string, listen
     // A vault whose relations can't be loaded has no such values to show.
     whenDerivedReady().then(tell, () => {});
   }
-  const stop = data.onVaultChange((event) => {
+  const stop = vault.onVaultChange((event) => {
     const before = known;
     known = derivedDependencies(noteId, getType());
     // What a value came from until now may be what has gone.

@@ -4,9 +4,8 @@ import { messageOf } from "../../../shared/error-message";
 import { copyTextAction } from "../../kit/copy-text-action";
 import { showToast } from "../../kit/toast";
 import { mergeBodies } from "../../note-session/merge-bodies";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { editorNotePart, editorSourceNoteId } from "./state-values";
+import { editorNotePart, editorSourceNoteId, editorVault } from "./state-values";
 import { documentText } from "./structure/document-text";
 
 /**
@@ -25,12 +24,12 @@ export async function insertLate(
   }
   try {
     const noteId = state.facet(editorSourceNoteId);
-    const { dataLayer } = getWorkspaceScope();
-    if (!dataLayer || !noteId || state.facet(editorNotePart)) throw new Error("The text was closed meanwhile.");
+    const vault = state.facet(editorVault);
+    if (!vault || !noteId || state.facet(editorNotePart)) throw new Error("The text was closed meanwhile.");
     const before = documentText(state.doc);
     const after = documentText(state.changes(spec.changes).apply(state.doc));
     const insert = (body: string) => mergeBodies(before, liveBodyText(body), after);
-    await dataLayer.applyStructuralBody(noteId, insert, { source: "late-insertion" });
+    await vault.applyStructuralBody(noteId, insert, { source: "late-insertion" });
   } catch (error) {
     const message = `What you added could not be written into its note. ${messageOf(error)}`;
     showToast({ message, action: copyTextAction(() => text), duration: 0 });

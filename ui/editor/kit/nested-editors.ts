@@ -1,11 +1,13 @@
 import type { Extension } from "@codemirror/state";
 import type { Text as SharedText } from "yjs";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { LinkPolicy } from "./contracts/link-policy";
 import type { NotePart } from "./contracts/note-part";
 import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
 
 /** Where an embedded note stands, and what it is shown with. */
 export interface NestedEditorOptions {
+  readonly vault: VaultDataLayer | null;
   readonly sourceId: string;
   readonly notePart?: NotePart | null;
   /** The depth and the notes of the editor around it. */
@@ -38,6 +40,7 @@ export function nestedEditorExtensions(options: NestedEditorOptions): Extension 
 
 /** A small piece of Markdown on its own, such as the cell of a table or a property. */
 export interface InlineEditorOptions {
+  readonly vault: VaultDataLayer | null;
   readonly linkPolicy?: LinkPolicy | null;
   /** The text may hold blocks, such as lists. */
   readonly blockMarkdown?: boolean;

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { PropertyPortEvent } from "./contracts/property-port";
 import { createNotePropertyPort, type PropertyWriteRequest } from "./property-port";
+import { vaultWith } from "./test-editor";
 
 /** An open note whose writes end when the test says so. */
 function openNote(values: NoteFrontmatter) {
@@ -20,6 +21,7 @@ function openNote(values: NoteFrontmatter) {
       subscribeAuthority: () => () => {},
     },
     {
+      vault: vaultWith({}),
       definitions: { getRevision: () => 1, subscribe: () => () => {} },
       writeProperty: (_id, key, _value, request) =>
         new Promise((resolve) => requests.push({ key, request, finish: () => resolve({ status: "written" }) })),

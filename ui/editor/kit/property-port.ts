@@ -5,6 +5,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { declaredNoteType } from "../../note/types/type-names";
 import type { NoteSessionLease } from "../../note-session/lease";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type {
   PropertyAuthority,
   PropertyPort,
@@ -46,6 +47,7 @@ export interface PropertyWriteRequest {
 }
 
 export interface NotePropertyPortOptions {
+  readonly vault: VaultDataLayer;
   readonly writeProperty: (
     noteId: string,
     key: string,
@@ -104,6 +106,7 @@ class NotePropertyPort implements PropertyPort {
       }, later),
       this.definitions.subscribe(() => this.publish({ kind: "schema" })),
       watchDerivedValues(
+        options.vault,
         lease.identity.noteId,
         () => declaredNoteType(this.current.values),
         () => this.publish({ kind: "schema", derived: true }),

@@ -1,6 +1,7 @@
 import { type EditorState, Facet } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { BlockBacklinks } from "./contracts/block-backlinks";
 import type { ColumnsController } from "./contracts/columns-controller";
 import type { AskAi } from "./contracts/kit-options";
@@ -17,6 +18,14 @@ import { documentText } from "./structure/document-text";
 /** A value that the last one to set it decides. */
 function stateValue<T>(initial: T) {
   return Facet.define<T, T>({ combine: (values) => (values.length > 0 ? (values[values.length - 1] as T) : initial) });
+}
+
+/** The vault that the text belongs to; null where none is open yet. */
+export const editorVault = stateValue<VaultDataLayer | null>(null);
+
+/** Whether the text lies in somebody else's shared folders, and may be theirs. */
+export function isInSharedWorkspace(state: EditorState): boolean {
+  return state.facet(editorVault)?.workspaceContext.kind === "shared-workspace";
 }
 
 /** The note whose text stands in the editor; null for text that is no note's. */

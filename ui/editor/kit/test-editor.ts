@@ -3,8 +3,7 @@ import { EditorSelection, EditorState, type Extension } from "@codemirror/state"
 import { EditorView } from "@codemirror/view";
 import { afterEach } from "vitest";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import type { EditorVaultData } from "./contracts/vault-data";
+import { PERSONAL_WORKSPACE } from "../../vault/data-layer/workspace/workspace-context";
 import { noteMarkdown } from "./markdown/language";
 import { keepReadOnlyText } from "./read-only";
 import { structureIndexField } from "./structure/structure-index";
@@ -14,13 +13,28 @@ const opened: EditorView[] = [];
 // An editor goes on parsing its text, and would still do so when the page of the tests is gone.
 afterEach(() => {
   for (const view of opened.splice(0)) view.destroy();
-  installActiveDataLayer(null);
 });
 
-/** Opens a vault for one test, with what the editor needs of it there. */
-export function openEditorVault(data: EditorVaultData): void {
-  const vault = { getPersonalPluginVaultIdentity: () => "", setWorkspaceContext() {}, ...data };
-  installActiveDataLayer(vault as unknown as VaultDataLayer);
+/** Answers may be shorter than those of a real vault. */
+type VaultParts = {
+  readonly [Name in keyof VaultDataLayer]?: VaultDataLayer[Name] extends (...args: infer Args) => unknown
+    ? (...args: Args) => unknown
+    : object;
+};
+
+/** A vault that can do what one test needs of it: `editorVault.of(vaultWith({ … }))`. */
+export function vaultWith(parts: VaultParts): VaultDataLayer {
+  const vault = {
+    workspaceContext: PERSONAL_WORKSPACE,
+    workspacePolicy: { roots: [] },
+    setWorkspaceContext() {},
+    getPersonalPluginVaultIdentity: () => "",
+    getFile: () => null,
+    statFile: async () => null,
+    onVaultChange: () => () => {},
+    ...parts,
+  };
+  return vault as unknown as VaultDataLayer;
 }
 
 /** An editor for one test. "|" in the text marks the caret, two of them the selection. */

@@ -8,12 +8,9 @@ import { MAX_EMBED_HTML_BYTES } from "../../../shared/html-embed/policies";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { createIcon } from "../../kit/icons";
-import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import { selectionTouches, showSourceAt } from "../kit/caret";
 import { openAssetTarget } from "../kit/open-asset";
-import { openLinkData } from "../kit/preview/asset-links";
-import { findNoteMeta } from "../kit/preview/task-links";
-import { editorSourceNoteId } from "../kit/state-values";
+import { editorSourceNoteId, editorVault, isInSharedWorkspace } from "../kit/state-values";
 import { sharedWorkspaceHtmlNotice } from "../surfaces/shared-html-notice";
 import { blockReplacements } from "./block-replacements";
 import { lineEntries } from "./line-entries";
@@ -39,7 +36,7 @@ export class HtmlEmbedWidget extends WidgetType {
     readonly path: string,
     readonly explicitHeight: number | null,
     readonly readOnly: boolean,
-    readonly workspaceKind: string,
+    readonly isShared: boolean,
   ) {
     super();
   }
@@ -49,12 +46,12 @@ export class HtmlEmbedWidget extends WidgetType {
       this.path === other.path &&
       this.explicitHeight === other.explicitHeight &&
       this.readOnly === other.readOnly &&
-      this.workspaceKind === other.workspaceKind
+      this.isShared === other.isShared
     );
   }
 
   override get estimatedHeight(): number {
-    if (this.workspaceKind === "shared-workspace") return SHARED_NOTICE_HEIGHT;
+    if (this.isShared) return SHARED_NOTICE_HEIGHT;
     const { path, explicitHeight } = this;
     return (heights.get(`${path}|${explicitHeight}`) ?? resolveEmbedHeight(explicitHeight)) + TOOLBAR_HEIGHT;
   }
@@ -73,9 +70,9 @@ export class HtmlEmbedWidget extends WidgetType {
 }
 
 function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement {
-  const { path, explicitHeight, readOnly, workspaceKind } = widget;
+  const { path, explicitHeight, readOnly, isShared } = widget;
+  const vault = view.state.facet(editorVault);
   const fileName = fileNameOf(path);
-  const isShared = workspaceKind === "shared-workspace";
   let load = 0;
   let shown: { readonly path?: string; readonly text?: string } = {};
   let endFrame = () => {};
@@ -83,7 +80,7 @@ function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement
 
   const reload = createHtmlEmbedButton("reload", `Reload ${fileName}`, RefreshCw, () => void start());
   const open = createHtmlEmbedButton("open", `Open ${fileName} full size`, Maximize2, () => {
-    if (shown.path) void openAssetTarget(shown.path);
+    if (shown.path) void openAssetTarget(vault, shown.path);
   });
   const source = createHtmlEmbedButton("source", `Show source of ${fileName}`, Code, () => {
     if (shown.path && shown.text !== undefined) void showHtmlEmbedSource(fileName, shown.path, shown.text);
@@ -133,8 +130,8 @@ function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement
     body.replaceChildren(buildElement("div", { class: "cm-html-embed-placeholder", text: fileName }));
     body.style.height = `${heights.get(`${path}|${explicitHeight}`) ?? resolveEmbedHeight(explicitHeight)}px`;
     const noteId = view.state.facet(editorSourceNoteId) ?? "";
-    const meta = findNoteMeta(openLinkData(), noteId) as { readonly subdir?: string } | null;
-    const result = await loadHtmlEmbed(path, { noteDirectory: meta?.subdir ?? "" });
+    const noteDirectory = vault?.getFile(noteId)?.subdir ?? "";
+    const result = await loadHtmlEmbed(path, { noteDirectory, data: vault });
     if (mine !== load) return;
     shown = "path" in result ? result : {};
     if (result.status === "missing") tell("missing", `Embedded file not found: ${path}`);
@@ -232,8 +229,8 @@ export const htmlEmbedField = blockReplacements({
   ...embedLines,
   isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
   createWidget: (state, { path, height }) =>
-    new HtmlEmbedWidget(path, height, state.readOnly, getWorkspaceContext().kind),
-  version: () => getWorkspaceContext().kind,
+    new HtmlEmbedWidget(path, height, state.readOnly, isInSharedWorkspace(state)),
+  version: isInSharedWorkspace,
 });
 
 /** Runs HTML files where a note embeds them. */

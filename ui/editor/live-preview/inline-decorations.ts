@@ -8,6 +8,7 @@ import { normalizeLinkAddress } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import { findWebAddresses } from "../../note/locale/web-addresses";
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
@@ -19,11 +20,11 @@ import {
   isImageTarget,
   linkStateTitle,
   lostLinkPath,
-  openLinkData,
   relativeAssetLinkPath,
 } from "../kit/preview/asset-links";
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
+import { editorVault } from "../kit/state-values";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import { linkAddress } from "../kit/structure/link-definitions";
 import type { TextInView } from "../kit/visible-lines";
@@ -71,7 +72,7 @@ export const inlineDecorations = ViewPlugin.fromClass(
 
     constructor(view: EditorView) {
       this.lines = new DrawnLines(view, buildInlineDecorations, isHighlight);
-      this.stopWatching = whenVaultChanges(() => {
+      this.stopWatching = whenVaultChanges(view.state.facet(editorVault), () => {
         this.stopWaiting();
         this.stopWaiting = whenShown(view.dom, () => view.dispatch({ effects: refreshDecorations.of(null) }));
       });
@@ -95,8 +96,8 @@ function isHighlight({ spec }: Decoration): boolean {
 }
 
 /** Whether an embed names a file that only a page of its own can show. */
-function isLinkedFile(raw: string): boolean {
-  const { target } = parseWikilinkParts(raw);
+function isLinkedFile(raw: string, vault: VaultDataLayer | null): boolean {
+  const { target } = parseWikilinkParts(raw, vault);
   return isAssetLinkTarget(target) && !isImageTarget(target);
 }
 
@@ -261,14 +262,16 @@ class InlineDrawing {
         if (this.isVerbatim(from, from + 1) || this.isVerbatim(to - 1, to)) continue;
         this.taken.push({ from, to });
         // Embeds are drawn by those who know what they show. Of other files, a link leads to what shows them.
-        if (!link.isTransclusion || isLinkedFile(link.raw)) this.drawWikilink(link.raw, from, to);
+        if (!link.isTransclusion || isLinkedFile(link.raw, this.state.facet(editorVault)))
+          this.drawWikilink(link.raw, from, to);
       }
       at += line.length + 1;
     }
   }
 
   private drawWikilink(raw: string, from: number, to: number): void {
-    const parts = parseWikilinkParts(raw);
+    const vault = this.state.facet(editorVault);
+    const parts = parseWikilinkParts(raw, vault);
     const behavior = resolveWikilinkBehavior(this.state, parts);
     const isEdited = this.isEdited(from, to);
     if (behavior?.state === "unavailable") {
@@ -286,8 +289,8 @@ class InlineDrawing {
     const target = bar < 0 ? raw : raw.slice(0, parts.escapedAlias ? bar - 1 : bar);
     const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
     const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
-    const task = noteId ? linkedTaskState(noteId) : null;
-    const noteName = linkedNoteName(parts.target, noteId, openLinkData());
+    const task = noteId ? linkedTaskState(noteId, vault) : null;
+    const noteName = linkedNoteName(parts.target, noteId, vault);
     const name = linkDisplayText(parts, noteName);
     const labelAt = raw.lastIndexOf(name);
     if (task || kind === "block" || labelAt < 0 || name === "") {
@@ -295,7 +298,10 @@ class InlineDrawing {
       const unresolved = behavior?.state === "unresolved";
       const label = kind === "block" && !parts.alias ? noteName : name;
       const isRead = this.state.readOnly;
-      const widget = new WikilinkLabelWidget({ target, label, kind, block, heading, noteId, unresolved, task, isRead });
+      const widget = new WikilinkLabelWidget(
+        { target, name: parts.target, label, kind, block, heading, noteId, unresolved, task, isRead },
+        vault,
+      );
       this.drawPressable({ from, to }, from, to, Decoration.replace({ widget }));
       return;
     }
@@ -307,6 +313,7 @@ class InlineDrawing {
       attributes: {
         "data-wikilink-target": target,
         "data-wikilink-raw": raw,
+        "data-wikilink-note-target": parts.target,
         "data-wikilink-kind": kind,
         "data-wikilink-heading": parts.heading ?? "",
         ...(noteId && { "data-wikilink-note-id": noteId }),

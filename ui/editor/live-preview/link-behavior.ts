@@ -3,16 +3,10 @@ import { Decoration } from "@codemirror/view";
 import type { WikilinkTarget } from "../../note/links/records";
 import type { TagRegistry } from "../../note/tags/records";
 import type { LinkBehavior } from "../kit/contracts/link-policy";
-import {
-  isAssetLinkTarget,
-  linkStateTitle,
-  lookupAssetLink,
-  openLinkData,
-  resolveLinkTitle,
-} from "../kit/preview/asset-links";
+import { isAssetLinkTarget, linkStateTitle, lookupAssetLink, resolveLinkTitle } from "../kit/preview/asset-links";
 import { previewServices } from "../kit/preview/services";
 import { askLinkPolicy } from "../kit/preview/wikilinks";
-import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
+import { editorLinkPolicy, editorSourceNoteId, editorVault } from "../kit/state-values";
 
 /** What becomes of a link in an editor, which also knows the vault's other files. */
 export type EditorLinkBehavior =
@@ -36,8 +30,8 @@ export function linkBehaviorFromPolicy(
 export function resolveWikilinkBehavior(state: EditorState, target: WikilinkTarget): EditorLinkBehavior | null {
   const decided = linkBehaviorFromPolicy(state, target);
   if (decided) return decided;
-  const data = openLinkData();
-  if (!data?.resolveTitle) return null;
+  const data = state.facet(editorVault);
+  if (!data) return null;
   try {
     const noteId = resolveLinkTitle(data, target, state.facet(editorSourceNoteId) ?? "");
     if (noteId) return { state: "target", target: { kind: "note", noteId } };
@@ -101,5 +95,5 @@ const NO_TAGS: TagRegistry = {};
 /** The wikilink that leads where a Markdown link does: to a Markdown file, or to a heading of its own note. */
 export function markdownLinkTarget(state: EditorState, destination: string): string | null {
   const sourceNoteId = state.facet(editorSourceNoteId) ?? "";
-  return openLinkData()?.markdownLinkTarget?.(destination, { sourceNoteId }) ?? null;
+  return state.facet(editorVault)?.markdownLinkTarget(destination, { sourceNoteId }) ?? null;
 }

@@ -1,6 +1,5 @@
 import { buildEmbedDocument } from "../../../shared/html-embed/embed-document";
 import { MAX_EMBED_HTML_BYTES } from "../../../shared/html-embed/policies";
-import { openLinkData } from "../kit/preview/asset-links";
 import type { LinkData } from "../kit/preview/ports";
 
 export type HtmlEmbedLoad =
@@ -14,8 +13,8 @@ export async function loadHtmlEmbed(
   path: string,
   {
     noteDirectory = "",
-    data = openLinkData(),
-  }: { readonly noteDirectory?: string; readonly data?: LinkData | null } = {},
+    data,
+  }: { readonly noteDirectory?: string; readonly data: Pick<LinkData, "resolveAssetPath" | "readFile"> | null },
 ): Promise<HtmlEmbedLoad> {
   let found: string | null = null;
   try {

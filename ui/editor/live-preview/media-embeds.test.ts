@@ -2,8 +2,8 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { editorVault } from "../kit/state-values";
+import { vaultWith } from "../kit/test-editor";
 import { mediaEmbeds } from "./media-embeds";
 import { playerEmbeds } from "./player-embeds";
 
@@ -28,10 +28,9 @@ it("draws a video or post only for an address alone on its line, and loads nothi
 
 it("reads a recording only when somebody plays it, and once, however often they press meanwhile", async () => {
   const readFile = vi.fn(() => new Promise(() => {}));
-  const vault = { setWorkspaceContext() {}, getPersonalPluginVaultIdentity: () => "" };
-  const data = { ...vault, readFile, resolveAssetPath: async (path: string) => path };
-  installActiveDataLayer(data as unknown as VaultDataLayer);
-  const state = EditorState.create({ doc: "![[talk.mp3]]\nEnd", selection: { anchor: 15 }, extensions: playerEmbeds });
+  const vault = vaultWith({ readFile, resolveAssetPath: async (path) => path });
+  const extensions = [editorVault.of(vault), playerEmbeds];
+  const state = EditorState.create({ doc: "![[talk.mp3]]\nEnd", selection: { anchor: 15 }, extensions });
   const view = new EditorView({ parent: document.body, state });
   await new Promise((resolve) => setTimeout(resolve));
   expect(readFile).not.toHaveBeenCalled();
@@ -41,5 +40,4 @@ it("reads a recording only when somebody plays it, and once, however often they 
   await new Promise((resolve) => setTimeout(resolve));
   expect(readFile).toHaveBeenCalledOnce();
   view.destroy();
-  installActiveDataLayer(null);
 });

@@ -5,8 +5,8 @@ import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
 import { classifyMediaUrl } from "../../note/links/media-url";
-import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import { selectionTouches, showSourceAt } from "../kit/caret";
+import { isInSharedWorkspace } from "../kit/state-values";
 import { blockReplacements } from "./block-replacements";
 import { lineEntries } from "./line-entries";
 import "./media-embeds.css";
@@ -180,9 +180,9 @@ export function createEmbedEditButton(view: EditorView, label: string): HTMLElem
 
 /** Shows videos and posts in place of their addresses. */
 export const mediaEmbeds: Extension = blockReplacements({
-  find: (state) => (getWorkspaceContext().kind === "shared-workspace" ? [] : mediaLines.find(state)),
+  find: (state) => (isInSharedWorkspace(state) ? [] : mediaLines.find(state)),
   follow: (entries, transaction) =>
-    getWorkspaceContext().kind === "shared-workspace" ? [] : mediaLines.follow(entries, transaction),
+    isInSharedWorkspace(transaction.startState) ? [] : mediaLines.follow(entries, transaction),
   isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
   createWidget: (_, media) => new MediaEmbedWidget(media),
 });

@@ -1,11 +1,10 @@
-import type { Extension } from "@codemirror/state";
+import type { EditorState, Extension } from "@codemirror/state";
 import { type EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
 import { lookupAssetViewers } from "../../../shared/asset-viewer-registry/built-in";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { selectionTouches } from "../kit/caret";
-import { openLinkData } from "../kit/preview/asset-links";
-import { editorSourceNoteId } from "../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../kit/state-values";
 import { blockReplacements } from "./block-replacements";
 import { lineEntries } from "./line-entries";
 import { createEmbedEditButton } from "./media-embeds";
@@ -125,7 +124,7 @@ class PlayerWidget extends WidgetType {
       frame.replaceChildren(buildElement("p", { class: "cm-media-embed-fallback", role: "status", text }));
       view.requestMeasure();
     };
-    const recording = await readRecording(file, view.state.facet(editorSourceNoteId) ?? "");
+    const recording = await readRecording(view.state, file);
     if (!element.isConnected) return;
     if (typeof recording === "string") return tell(recording);
     const player = buildElement(isVideo ? "video" : "audio", {
@@ -145,13 +144,14 @@ class PlayerWidget extends WidgetType {
 }
 
 /** What a file holds, or why it can't be played. */
-async function readRecording(file: string, sourceNoteId: string): Promise<Blob | string> {
-  const data = openLinkData();
+async function readRecording(state: EditorState, file: string): Promise<Blob | string> {
+  const vault = state.facet(editorVault);
+  const sourceNoteId = state.facet(editorSourceNoteId) ?? "";
   const viewer = viewerOf(file);
   try {
-    const path = await data?.resolveAssetPath?.(file, { sourceNoteId });
-    if (!path || !data?.readFile || !viewer?.maxBytes) return `Embedded file not found: ${file}`;
-    const bytes = await data.readFile(path, { maxBytes: viewer.maxBytes });
+    const path = await vault?.resolveAssetPath(file, { sourceNoteId });
+    if (!path || !vault || !viewer?.maxBytes) return `Embedded file not found: ${file}`;
+    const bytes = await vault.readFile(path, { maxBytes: viewer.maxBytes });
     return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: viewer.mimeTypes[0] ?? "" });
   } catch (error) {
     const isTooLarge = (error as { code?: unknown } | null)?.code === "size-limit";

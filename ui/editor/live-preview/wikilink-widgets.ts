@@ -1,9 +1,12 @@
-import { type EditorView, WidgetType } from "@codemirror/view";
+import { WidgetType } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
+import type { LinkData } from "../kit/preview/ports";
 import { createTaskLinkToggle, type LinkedTask } from "../kit/preview/task-links";
 
 export interface WikilinkLabel {
   readonly target: string;
+  /** The target without its heading or block. */
+  readonly name: string;
   readonly label: string;
   readonly kind: "note" | "heading" | "block";
   readonly block?: string;
@@ -18,6 +21,7 @@ export interface WikilinkLabel {
 /** A link shown by its label. The editor's click routing reads its data attributes. */
 export class WikilinkLabelWidget extends WidgetType {
   readonly target: string;
+  readonly name: string;
   readonly label: string;
   readonly kind: WikilinkLabel["kind"];
   readonly block: string;
@@ -27,9 +31,13 @@ export class WikilinkLabelWidget extends WidgetType {
   readonly task: LinkedTask | null;
   readonly isRead: boolean;
 
-  constructor(link: WikilinkLabel) {
+  constructor(
+    link: WikilinkLabel,
+    private readonly vault: LinkData | null,
+  ) {
     super();
     this.target = link.target;
+    this.name = link.name;
     this.label = link.label;
     this.kind = link.kind;
     this.block = link.block ?? "";
@@ -55,7 +63,7 @@ export class WikilinkLabelWidget extends WidgetType {
     );
   }
 
-  override toDOM(_view?: EditorView): HTMLElement {
+  override toDOM(): HTMLElement {
     const { task } = this;
     const link = buildElement("span", {
       class: [
@@ -69,6 +77,7 @@ export class WikilinkLabelWidget extends WidgetType {
       role: "link",
       tabindex: this.isRead ? "0" : undefined,
       "data-wikilink-target": this.target,
+      "data-wikilink-note-target": this.name,
       "data-wikilink-kind": this.kind,
       "data-wikilink-heading": this.heading,
       "data-wikilink-block": this.block || undefined,
@@ -80,7 +89,7 @@ export class WikilinkLabelWidget extends WidgetType {
     if (task) {
       link.dataset.wikilinkTask = "true";
       link.dataset.wikilinkTaskComplete = String(task.complete);
-      link.append(createTaskLinkToggle(task));
+      link.append(createTaskLinkToggle(task, { dataModule: this.vault }));
     }
     link.append(buildElement("span", { class: "cm-wikilink-label", text: this.label || "Untitled" }));
     if (this.kind === "block") {

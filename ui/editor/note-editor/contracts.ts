@@ -2,6 +2,7 @@ import type { Extension } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { BacklinkTarget, BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { ColumnsController } from "../kit/contracts/columns-controller";
 import type { AskAi } from "../kit/contracts/kit-options";
@@ -27,6 +28,8 @@ export interface PluginExtensionContext {
 export interface CreateEditorOptions {
   /** Where the editor is put. */
   readonly el: HTMLElement;
+  /** The vault that the text belongs to; null where none is open yet. */
+  readonly vault: VaultDataLayer | null;
   /** The first text, unless there is a `ytext`. */
   readonly content?: string;
   /** The shared text of the note, edited directly. */

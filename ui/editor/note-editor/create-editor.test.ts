@@ -23,7 +23,7 @@ let editor: NoteEditorView;
 function open(options: Partial<CreateEditorOptions>): NoteEditorView {
   const el = document.createElement("div");
   document.body.append(el);
-  editor = createEditor({ el, ...options });
+  editor = createEditor({ el, vault: null, ...options });
   return editor;
 }
 

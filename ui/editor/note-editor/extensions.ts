@@ -27,6 +27,7 @@ import {
   editorPropertyControls,
   editorSourceNoteId,
   editorSurfaceKind,
+  editorVault,
   isPresentationEditor,
   propertyFieldsReadOnly,
 } from "../kit/state-values";
@@ -76,6 +77,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
     ),
     ytext ? sharedText(ytext, { continuesUndo: !options.presentationMode }) : [],
     noteText,
+    editorVault.of(options.vault),
     editorSourceNoteId.of(options.noteId ?? null),
     editorNotePart.of(options.notePart ?? null),
     editorNoteContext.of(options.frontmatter ?? {}),
@@ -106,6 +108,7 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
     ),
     ytext ? sharedText(ytext) : [],
     noteText,
+    editorVault.of(options.vault),
     propertiesOf(propertyPort),
     editorPropertyControls.of(propertyControlContext),
     propertyFieldsReadOnly.of(false),
@@ -126,6 +129,7 @@ function inlineExtensions(given: InlineEditorOptions): Extension {
   const options = { highlight: markdownHighlight, blockMarkdown, linkPolicy, selectionMenu: "formatting" } as const;
   const afterMenus = KIT_POSITIONS.indexOf("menuKeys") + 1;
   return [
+    editorVault.of(given.vault),
     buildEditorKitExtensions(options, KIT_POSITIONS.slice(afterMenus)),
     keys,
     buildEditorKitExtensions(options, [

@@ -7,7 +7,7 @@ import { editorAncestorNotes, editorNestingDepth, editorSourceNoteId } from "../
 import "./create-editor";
 
 it("tells an embedded note's editor where it stands, so that no note is shown inside itself", () => {
-  const extensions = nestedEditorExtensions({ sourceId: "c", depth: 1, ancestors: ["a", "b"] });
+  const extensions = nestedEditorExtensions({ vault: null, sourceId: "c", depth: 1, ancestors: ["a", "b"] });
   const view = new EditorView({ state: EditorState.create({ doc: "# Inside", extensions }) });
   expect(view.state.facet(editorSourceNoteId)).toBe("c");
   expect(view.state.facet(editorNestingDepth)).toBe(2);

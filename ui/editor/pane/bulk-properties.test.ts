@@ -70,7 +70,7 @@ describe("values of several items", () => {
 
   it("applies what was ticked, and mixed values only once one was given", async () => {
     const onApply = vi.fn();
-    const answer = showBulkPropertyDialog({ rows, properties, heading: "Edit 2 files", onApply });
+    const answer = showBulkPropertyDialog({ vault: null, rows, properties, heading: "Edit 2 files", onApply });
     expect(document.querySelectorAll(".quimbel-property-dialog__mixed:not([hidden])")).toHaveLength(2);
     tick("custom:rating");
     expect(button("Apply").disabled).toBe(true);
@@ -92,7 +92,7 @@ describe("values of several items", () => {
   ])("%s", async (_, isCleared, added) => {
     const onApply = vi.fn();
     const different = [{ tags: ["x"] }, { tags: ["y"] }];
-    void showBulkPropertyDialog({ rows: different, properties, heading: "Edit 2 files", onApply });
+    void showBulkPropertyDialog({ vault: null, rows: different, properties, heading: "Edit 2 files", onApply });
     if (isCleared) document.querySelector<HTMLElement>('[aria-label="Clear Tags"]')?.click();
     const input = document.querySelector<HTMLInputElement>('[data-property-key="tags"] input:not([type="checkbox"])')!;
     input.value = "new ";
@@ -106,7 +106,7 @@ describe("values of several items", () => {
   it("can be cancelled once something is done", async () => {
     const goesOn: boolean[] = [];
     const answer = showBulkPropertyDialog({
-      ...{ rows, properties, heading: "Edit 2 files" },
+      ...{ vault: null, rows, properties, heading: "Edit 2 files" },
       async onApply(_values, _added, onProgress) {
         expect(button("Cancel").disabled).toBe(true);
         goesOn.push(onProgress(1));
@@ -122,7 +122,7 @@ describe("values of several items", () => {
 
   it("stays open with what went wrong", async () => {
     const onApply = vi.fn(async () => Promise.reject(new Error("2 habits could not be updated.")));
-    const answer = showBulkPropertyDialog({ rows, properties, heading: "Edit 2 files", onApply });
+    const answer = showBulkPropertyDialog({ vault: null, rows, properties, heading: "Edit 2 files", onApply });
     tick("tags");
     button("Apply").click();
     await vi.waitFor(() => expect(document.body.textContent).toContain("2 habits could not be updated."));

@@ -3,6 +3,7 @@ import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import { foldText } from "../../search/fold-text";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import {
   BULK_PROPERTY_SECTIONS,
@@ -15,6 +16,7 @@ import "./property-selection-bar.css";
 import "../note-editor/create-editor";
 
 export interface BulkPropertyOptions {
+  readonly vault: VaultDataLayer | null;
   /** The selected items. */
   readonly rows: readonly BulkItem[];
   readonly properties: readonly BulkPropertyDescriptor[];
@@ -38,7 +40,7 @@ const BETWEEN_WORDS_MS = 100;
 /** Gives selected items the same values. Resolves when the dialog closes: true once the values were applied. */
 export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<boolean> {
   return new Promise((resolve) => {
-    const host = createPropertyEditorHost();
+    const host = createPropertyEditorHost({ vault: options.vault });
     const shell = openModalFrame({
       testIdPrefix: "bulk-properties",
       dismissOnPress: false,

@@ -113,7 +113,7 @@ export function createBulkPropertyRow(
     (_, next) => {
       if (!isSame(next, value)) take(next);
     },
-    { host, ariaLabel: label },
+    { host, vault: host.vault, ariaLabel: label },
   );
   if (isSwitch) {
     const box = editor.querySelector<HTMLInputElement>('input[type="checkbox"]');

@@ -1,6 +1,7 @@
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { NoteSessionLease } from "../../note-session/lease";
 import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { ColumnsController } from "../kit/contracts/columns-controller";
 import type { AskAi } from "../kit/contracts/kit-options";
@@ -106,6 +107,7 @@ export interface EditorPaneOptions {
   readonly noteId: string;
   /** What the caller has read already. */
   readonly initialNote?: NoteRecord;
+  readonly vault: VaultDataLayer;
   readonly data: PaneData;
   /** Renames the note and lets links follow. */
   readonly renameNote: (noteId: string, title: string) => Promise<void>;
@@ -122,6 +124,7 @@ export interface EditorPaneOptions {
   ) => BacklinksWidget;
   /** Shows the column regions of the note. */
   readonly createColumnsController?: (parts: {
+    readonly vault: VaultDataLayer;
     readonly noteId: string;
     readonly session: NoteSessionLease;
     readonly propertyPort: PropertyPort;

@@ -119,6 +119,7 @@ class NotePane implements EditorPane {
     const { root, main, head } = this.frame;
     this.messages = new PaneMessages(main);
     this.host = createPropertyEditorHost({
+      vault: options.vault,
       onHoverWikilink: options.onHoverWikilink,
       linkPolicy: options.linkPolicy ?? null,
     });
@@ -139,8 +140,9 @@ class NotePane implements EditorPane {
       },
     });
     this.controlContext = {
+      vault: options.vault,
       onHoverWikilink: options.onHoverWikilink,
-      onUploadImage: (file) => uploadImageAsset(file, noteId),
+      onUploadImage: (file) => uploadImageAsset(options.vault, file, noteId),
       onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
       onEditHabitSchedule: (request) => this.actions.editHabitSchedule(request as Partial<PropertyDialogRequest>),
     };
@@ -439,6 +441,7 @@ class NotePane implements EditorPane {
     this.session = session;
     this.authority = session.getAuthority();
     const port = createNotePropertyPort(session, {
+      vault: this.options.vault,
       writeProperty: (id, key, value, request) =>
         this.writeProperty(id, key, inKindOf(request.currentValue, value) as FrontmatterValue, request),
       isLocked: () => this.options.data.getMeta?.(this.options.noteId)?.locked === true,
@@ -471,6 +474,7 @@ class NotePane implements EditorPane {
     const { noteId, onContentFilterChange } = options;
     this.columns =
       options.createColumnsController?.({
+        vault: options.vault,
         noteId,
         session,
         propertyPort: port,
@@ -491,6 +495,7 @@ class NotePane implements EditorPane {
     const { ytext } = session;
     const editor = createEditor({
       el: this.frame.text,
+      vault: options.vault,
       ...(ytext ? { ytext, textAhead } : { content: session.getCurrent().body }),
       noteId,
       frontmatter: this.properties.values,

@@ -14,8 +14,9 @@ function showHeader(
   const header = createNoteHeader({
     getPort: () => port,
     resolveType: () => ({ headerProperties: [{ create: true, ...property }] }),
-    host: createPropertyEditorHost({}),
+    host: createPropertyEditorHost({ vault: null }),
     noteId: "a",
+    controls: { vault: null },
     onError: vi.fn(),
     onUnwritten: vi.fn(),
     ...options,
@@ -61,7 +62,7 @@ it.each<[string, PropertyWriteResult]>([
     pending: () => false,
     write,
   } as unknown as PropertyPort;
-  const host = createPropertyEditorHost({});
+  const host = createPropertyEditorHost({ vault: null });
   const onUnwritten = vi.fn();
   const property = { key: "summary", from: "book", headerDisplay: "block" } as const;
   const header = showHeader(port, property, { host, onUnwritten });

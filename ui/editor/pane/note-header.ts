@@ -35,9 +35,9 @@ export interface NoteHeaderOptions {
   /** Whether nobody may change the note here. */
   readonly isReadOnly?: () => boolean;
   readonly getDomain?: (type: string) => HeaderDomain | null;
-  readonly controls?: Pick<
+  readonly controls: Pick<
     PropertyControlOptions,
-    "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink"
+    "vault" | "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink"
   >;
   readonly onError: (message: string) => void;
   /** Goes on with a value that isn't in the note, since somebody else has changed that or its file can't be written. */

@@ -29,7 +29,7 @@ function tagInputInPlaceOf(input: HTMLInputElement, initial: readonly string[]):
     (_, next) => {
       tags = Array.isArray(next) ? next.map(String) : [];
     },
-    { ariaLabel: "Tags" },
+    { vault: null, ariaLabel: "Tags" },
   );
   return {
     getValue() {

@@ -17,7 +17,7 @@ it.each([
 
 it("draws its rows anew only once the menu of one has closed", async () => {
   const editProperty = vi.fn();
-  const host = createPropertyEditorHost();
+  const host = createPropertyEditorHost({ vault: null });
   const properties = new PaneProperties({
     noteId: "a",
     data: {},
@@ -71,7 +71,7 @@ it("counts a property that comes from elsewhere also while they are folded away"
 });
 
 it("says that an order of properties wasn't saved, since it is gone when the note is opened again", async () => {
-  const host = createPropertyEditorHost();
+  const host = createPropertyEditorHost({ vault: null });
   const properties = new PaneProperties({
     noteId: "a",
     data: { putPropertyOrder: () => Promise.reject(new Error("The disk is full.")) },
@@ -146,7 +146,7 @@ it.each([
   "keeps what somebody else writes into a property that is being edited: %s",
   (key, before, theirs, own, expected, onRequest) => {
     const container = document.body.appendChild(document.createElement("div"));
-    const host = createPropertyEditorHost();
+    const host = createPropertyEditorHost({ vault: null });
     const written: unknown[] = [];
     const asked: (() => void)[] = [];
     let tell: (event: unknown) => void = () => {};

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { VaultChange } from "../../vault/index/changes";
+import { vaultWith } from "../kit/test-editor";
 import { createTodayJournalFooter } from "./today-journal-footer";
 
 beforeEach(() => vi.useFakeTimers({ now: new Date(2026, 4, 1, 23, 59, 59) }));
@@ -17,6 +18,7 @@ function openFooter() {
     journalDate: "2026-05-01",
     journalTitle: "Friday",
     source: {
+      vault: vaultWith({}),
       getTemplateId: () => "template",
       get: async (id) => (id === "today" ? { type: "journal", date: "2026-05-01", customProperties: {} } : template),
       applyTemplate,

@@ -1,6 +1,7 @@
 import { clamp } from "../../../shared/clamp";
 import { buildElement } from "../../kit/build-element";
 import { localDay } from "../../note/properties/conditional-formatting";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { VaultChange } from "../../vault/index/changes";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { NoteEditorView } from "../note-editor/contracts";
@@ -16,6 +17,7 @@ interface FooterNote {
 
 /** What the footer takes from the application. Each subscription answers with what ends it. */
 export interface JournalFooterSource {
+  readonly vault: VaultDataLayer;
   getTemplateId(): string | null;
   get(noteId: string): Promise<FooterNote | null>;
   /** The template's text for this moment; null when there is none. */
@@ -118,6 +120,7 @@ export function createTodayJournalFooter(
       const isReadOnly = source.isWorkspaceReadOnly();
       const next = createEditor({
         el,
+        vault: source.vault,
         content: text,
         noteId: wanted,
         frontmatter: { title, type: "journal", date: journalDate },

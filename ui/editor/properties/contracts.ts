@@ -1,6 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 
@@ -18,6 +19,8 @@ export interface PropertyDialogRequest {
 }
 
 export interface PropertyControlOptions extends PropertyControlContext {
+  /** The vault that values may refer to. */
+  readonly vault: VaultDataLayer | null;
   /** "panel" when left out. */
   readonly renderer?: PropertyRenderer;
   /** Gives the small editor for values that are text. Panel controls of text and tags need it. */
@@ -59,10 +62,11 @@ export type CreatePropertyControlAdapter = (
   field: PropertyFieldSpec,
   value: unknown,
   onChange: ((key: string, value: unknown) => void) | null,
-  options?: PropertyControlOptions,
+  options: PropertyControlOptions,
 ) => PropertyControlAdapter;
 
 export interface PropertyEditorHostOptions {
+  readonly vault: VaultDataLayer | null;
   readonly onHoverWikilink?: HoverWikilink;
   readonly linkPolicy?: LinkPolicy | null;
   readonly propertyPort?: PropertyPort | null;
@@ -70,6 +74,7 @@ export interface PropertyEditorHostOptions {
 
 /** One small editor for all text values of a surface, which stands in whichever is being edited. */
 export interface PropertyEditorHost {
+  readonly vault: VaultDataLayer | null;
   /** Ends an earlier edit with a commit. Throws once the host is destroyed. */
   attach(target: HTMLElement, options: PropertyEditOptions): PropertyEdit;
   /** Commits unless told otherwise. */

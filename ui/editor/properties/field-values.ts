@@ -11,7 +11,7 @@ import { formatTagListText } from "../kit/tag-list";
 import { textOf } from "./controls/control";
 import { formatDateTime } from "./date-times";
 import { optionLabel } from "./option-label";
-import { imageValuePath } from "./reference-candidates";
+import { imageFileOf } from "./reference-candidates";
 import { imageDisplayName } from "./reference-display";
 import { summarizeRepeatRule } from "./repeat-rule";
 
@@ -82,7 +82,7 @@ const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
     ...TEXT,
     describe(value) {
       const text = textOf(value);
-      return text && imageDisplayName(imageValuePath(text));
+      return text && imageDisplayName(imageFileOf(text));
     },
   },
   calculated: { ...MADE, describe: (_, { calculatedResult }) => calculatedResult?.display ?? "" },

@@ -12,7 +12,7 @@ export interface InlinePropertyOptions {
   readonly field: PropertyFieldSpec;
   readonly port: PropertyPort;
   readonly readOnly?: boolean;
-  readonly context?: PropertyControlOptions;
+  readonly context: PropertyControlOptions;
 }
 
 export interface InlinePropertyControl {
@@ -29,7 +29,7 @@ type Expected = PropertyWriteOptions["expected"];
  * else has changed that meanwhile: then the person decides.
  */
 export function createInlinePropertyControl(options: InlinePropertyOptions): InlinePropertyControl {
-  const { root, key, field, port, readOnly = false, context = {} } = options;
+  const { root, key, field, port, readOnly = false, context } = options;
   const isReadOnly = readOnly || field.readOnly === true || port.authority() !== "writable";
   const feedback = buildElement("span", { class: "cm-property-field-feedback", role: "status", hidden: true });
   let latest = port.snapshot();

@@ -9,6 +9,7 @@ import type { PropertyControlContext, PropertyPort } from "../kit/contracts/prop
 import {
   editorPropertyControls,
   editorPropertyPort,
+  editorVault,
   propertyFieldsReadOnly,
   propertySchemaRevision,
 } from "../kit/state-values";
@@ -161,6 +162,7 @@ export class InlinePropertyFieldWidget extends WidgetType {
       port: this.port,
       readOnly: this.readOnly,
       context: {
+        vault: view.state.facet(editorVault),
         ...this.controlContext,
         onFocusPanelRow: () => this.focusPanelRow?.(this.key),
         onCommit: leave,

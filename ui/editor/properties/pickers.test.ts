@@ -62,7 +62,7 @@ it("names a picture by as much of its folder as it needs", () => {
 it.each(["2", "elsewhere"])("offers the present note first, so that Enter alone changes nothing: %s", async (value) => {
   const onChange = vi.fn();
   const loadCandidates = async () => [note("1", "A"), note("2", "B")];
-  const picker = new ReferencePicker({ value, loadCandidates, onChange });
+  const picker = new ReferencePicker({ vault: null, value, loadCandidates, onChange });
   document.body.append(picker.el);
   press(picker.el, "Enter");
   await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).not.toBeNull());
@@ -83,7 +83,7 @@ it("offers a present value that is none of the options, so that Enter alone chan
 it("chooses among 20,000 notes by keyboard, and draws only those in view", async () => {
   const notes = Array.from({ length: 20_000 }, (_, index) => note(String(index), `Note ${index}`));
   const onChange = vi.fn();
-  const picker = new ReferencePicker({ loadCandidates: async () => notes, onChange });
+  const picker = new ReferencePicker({ vault: null, loadCandidates: async () => notes, onChange });
   document.body.append(picker.el);
   press(picker.el, "Enter");
   const filter = document.querySelector<HTMLInputElement>(".reference-picker__filter")!;
@@ -104,7 +104,11 @@ it.each([
   ["forgets that Enter when the filter is changed after it", "pl", []],
 ])("%s", async (_, later, chosen) => {
   const onChange = vi.fn();
-  const picker = new ReferencePicker({ loadCandidates: async () => [note("a", "Plan"), note("b", "Road")], onChange });
+  const picker = new ReferencePicker({
+    vault: null,
+    loadCandidates: async () => [note("a", "Plan"), note("b", "Road")],
+    onChange,
+  });
   document.body.append(picker.el);
   // The first letter opens the list, and arrives in its filter.
   press(picker.el, "r");
@@ -119,7 +123,10 @@ it.each([
 });
 
 it("goes down by an arrow that came before the notes", async () => {
-  const picker = new ReferencePicker({ loadCandidates: async () => [note("a", "Plan"), note("b", "Road")] });
+  const picker = new ReferencePicker({
+    vault: null,
+    loadCandidates: async () => [note("a", "Plan"), note("b", "Road")],
+  });
   document.body.append(picker.el);
   picker.open();
   press(document.querySelector(".reference-picker__filter")!, "ArrowDown");
@@ -128,7 +135,7 @@ it("goes down by an arrow that came before the notes", async () => {
 });
 
 it("doesn't claim that nothing matches while it has no notes to look through", async () => {
-  const picker = new ReferencePicker({ loadCandidates: () => Promise.reject(new Error("No search")) });
+  const picker = new ReferencePicker({ vault: null, loadCandidates: () => Promise.reject(new Error("No search")) });
   document.body.append(picker.el);
   picker.open();
   const status = document.querySelector(".reference-picker__status")!;
@@ -142,7 +149,7 @@ it("says that a picture isn't set whose field closed while it was stored", async
   const onChange = vi.fn();
   let store = (_name: string) => {};
   const onUpload = () => new Promise<string>((resolve) => (store = resolve));
-  const picker = new ReferencePicker({ kind: "image", onUpload, onChange });
+  const picker = new ReferencePicker({ vault: null, kind: "image", onUpload, onChange });
   document.body.append(picker.el);
   picker.open();
   const input = document.querySelector<HTMLInputElement>('input[type="file"]')!;

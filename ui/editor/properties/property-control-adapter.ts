@@ -48,7 +48,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   field,
   value,
   onChange,
-  given = {},
+  given,
 ) => {
   const isInline = given.renderer === "inline";
   const isReadOnly = Boolean(field.readOnly || given.readOnly);

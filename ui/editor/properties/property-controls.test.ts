@@ -20,15 +20,15 @@ afterEach(() => {
 });
 
 function openHost() {
-  const host = createPropertyEditorHost();
+  const host = createPropertyEditorHost({ vault: null });
   hosts.push(host);
   return host;
 }
 
-function openControl(field: Partial<PropertyFieldSpec>, value: unknown, options: PropertyControlOptions = {}) {
+function openControl(field: Partial<PropertyFieldSpec>, value: unknown, options: Partial<PropertyControlOptions> = {}) {
   const onChange = vi.fn();
   const spec = { key: "p", label: "P", type: "text", ...field } as PropertyFieldSpec;
-  const adapter = createPropertyControlAdapter(document.body, spec, value, onChange, options);
+  const adapter = createPropertyControlAdapter(document.body, spec, value, onChange, { vault: null, ...options });
   const query = <T extends HTMLElement = HTMLInputElement>(selector: string) => adapter.el.querySelector<T>(selector)!;
   return { adapter, onChange, query };
 }

@@ -1,6 +1,7 @@
 import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { routeKeyToMenus } from "../kit/autocomplete/menu-host";
 import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
 import { inlineEditorExtensions } from "../kit/nested-editors";
@@ -20,7 +21,7 @@ const OWN_SURFACES = ".kit-popover, .quimbel-color-picker, .cm-tooltip";
  * The one small editor of a surface. It stands in whichever value is being edited, so that hundreds of values cost
  * no editor. The note editor must have been loaded.
  */
-export function createPropertyEditorHost(options: PropertyEditorHostOptions = {}): PropertyEditorHost {
+export function createPropertyEditorHost(options: PropertyEditorHostOptions): PropertyEditorHost {
   return new EditorHost(options);
 }
 
@@ -47,6 +48,10 @@ class EditorHost implements PropertyEditorHost {
     document.addEventListener("visibilitychange", keep, { signal });
     // Before the sessions of notes save, and before the vault ends.
     window.addEventListener("pagehide", () => this.flush(), { capture: true, signal });
+  }
+
+  get vault(): VaultDataLayer | null {
+    return this.options.vault;
   }
 
   attach(target: HTMLElement, options: PropertyEditOptions): PropertyEdit {
@@ -143,6 +148,7 @@ class EditorHost implements PropertyEditorHost {
     const editOf = (view: EditorView) => (this.active?.view === view ? this.active : null);
     return [
       inlineEditorExtensions({
+        vault: this.vault,
         linkPolicy,
         blockMarkdown,
         hasOwnHistory: Boolean(ytext),

@@ -91,7 +91,11 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
     display,
     openLink,
   );
-  const leaveLinks = installValueInteractions(display, { sourceNoteId, onHoverWikilink: options.onHoverWikilink });
+  const leaveLinks = installValueInteractions(display, {
+    vault: host.vault,
+    sourceNoteId,
+    onHoverWikilink: options.onHoverWikilink,
+  });
   display.addEventListener("mousedown", (event) => {
     if (event.button !== 0 || event.defaultPrevented || readOnly || isControl(event.target as Element)) return;
     event.preventDefault();
@@ -104,7 +108,7 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
     if (place) return;
     display.classList.toggle("prop-field-display--empty", value === "");
     if (value === "") display.replaceChildren(placeholder);
-    else renderInlineMarkdown(display, value, { sourceNoteId });
+    else renderInlineMarkdown(display, value, { dataModule: host.vault, sourceNoteId });
     setAddress(value);
   }
 

@@ -56,7 +56,7 @@ function setUp() {
   } as unknown as PropertyPort;
   const root = document.createElement("span");
   document.body.append(root);
-  const binding = createInlinePropertyControl({ root, key: "room", field, port });
+  const binding = createInlinePropertyControl({ root, key: "room", field, port, context: { vault: null } });
   const input = root.querySelector("input")!;
   return {
     root,

@@ -4,8 +4,8 @@ import { linkedFileOf, shortestFolderQualifier } from "../../note/links/wikilink
 import { readReference, referenceTo } from "../../note/properties/services";
 import { foldText } from "../../search/fold-text";
 import { listReferenceCandidates } from "../../search/inputs/candidates";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
-import { isImageTarget, openLinkData } from "../kit/preview/asset-links";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { isImageTarget } from "../kit/preview/asset-links";
 
 /** A note or picture to choose. */
 export interface ReferenceCandidate {
@@ -29,8 +29,8 @@ export async function loadReferenceCandidates(
 }
 
 /** The vault's pictures, by name. */
-export async function loadImageCandidates(): Promise<readonly ReferenceCandidate[]> {
-  const assets = (await getWorkspaceScope().dataLayer?.listAssets()) ?? [];
+export async function loadImageCandidates(vault: VaultDataLayer | null): Promise<readonly ReferenceCandidate[]> {
+  const assets = (await vault?.listAssets()) ?? [];
   return assets
     .filter(({ filename }) => isImageTarget(filename))
     .map(({ path, subdir, filename }) => ({ id: path, title: filename, subdir, filename, path }))
@@ -63,29 +63,37 @@ function nameOf({ filename, path = "" }: ImageFile): string {
   return filename || fileNameOf(path);
 }
 
+/** The name by which an image property names its file. Wherever the note lies, it tells which one is meant. */
+export function imageFileOf(value: string): string {
+  return linkedFileOf(value).replace(/^(?:\.{1,2}\/)+/, "");
+}
+
 /** Where the picture that an image property names lies. A name that fits no file is given back. */
-export function imageValuePath(value: string): string {
-  // Wherever its note lies, the name tells which one is meant.
-  const file = linkedFileOf(value).replace(/^(?:\.{1,2}\/)+/, "");
-  const found = openLinkData()?.resolveAssetSync?.(file);
+export function imageValuePath(vault: Pick<VaultDataLayer, "resolveAssetSync"> | null, value: string): string {
+  const file = imageFileOf(value);
+  const found = vault?.resolveAssetSync(file);
   return found?.state === "found" ? found.path : file;
 }
 
 /** The note or picture that a property holds, whether or not it is there. */
-export function presentCandidate(value: string, isImage: boolean): ReferenceCandidate {
+export function presentCandidate(vault: VaultDataLayer | null, value: string, isImage: boolean): ReferenceCandidate {
   if (isImage) {
-    const path = imageValuePath(value);
+    const path = imageValuePath(vault, value);
     const { subdir, filename } = splitPath(path);
     return { id: path, title: filename, subdir, filename, path };
   }
   const [{ key, title } = { key: null, title: value }] = readReference(value);
-  const { subdir = "", filename = "" } = getWorkspaceScope().dataLayer?.getFile(key ?? "") ?? {};
+  const { subdir = "", filename = "" } = vault?.getFile(key ?? "") ?? {};
   return { id: key ?? value, title, subdir, filename };
 }
 
 /** What a reference property stores: the note's id, or a link where it holds links, as other programs write them. */
-export function referenceValue({ id }: Pick<ReferenceCandidate, "id">, held: readonly string[]): string {
-  const link = held.some((value) => value.startsWith("[[")) ? getWorkspaceScope().dataLayer?.getLinkText(id) : null;
+export function referenceValue(
+  vault: Pick<VaultDataLayer, "getLinkText"> | null,
+  { id }: Pick<ReferenceCandidate, "id">,
+  held: readonly string[],
+): string {
+  const link = held.some((value) => value.startsWith("[[")) ? vault?.getLinkText(id) : null;
   return link ? `[[${link}]]` : (referenceTo(id) ?? id);
 }
 

@@ -3,10 +3,10 @@ import { buildElement } from "../../kit/build-element";
 import type { Reference } from "../../note/properties/references";
 import { readReference } from "../../note/properties/services";
 import { linkedText } from "../../note/text/plain-links";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { linkTargetForNote } from "../kit/block-links/link-text";
-import { openLinkData } from "../kit/preview/asset-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";
-import { createTaskLinkToggle, findNoteMeta, setWikilinkTaskState, taskStateOfMeta } from "../kit/preview/task-links";
+import { createTaskLinkToggle, setWikilinkTaskState, taskStateOfMeta } from "../kit/preview/task-links";
 import type { HoverWikilink } from "./contracts";
 import { imageValuePath } from "./reference-candidates";
 import { installValueInteractions } from "./value-interactions";
@@ -18,24 +18,31 @@ export interface ReferenceDisplay {
 
 /** The notes that a reference names, as links. */
 export function createReferenceDisplay(options: {
+  readonly vault: VaultDataLayer | null;
   readonly value: unknown;
   /** The note that holds the value. */
   readonly sourceNoteId?: string;
   readonly onHoverWikilink?: HoverWikilink;
 }): ReferenceDisplay {
-  const { value, sourceNoteId, onHoverWikilink } = options;
+  const { vault, value, sourceNoteId, onHoverWikilink } = options;
   const el = buildElement("span", { class: "reference-display md" });
   const named = readReference(value, sourceNoteId);
-  el.append(...named.flatMap((one, index) => [index > 0 ? ", " : "", createNoteLink(one, sourceNoteId)]));
-  return { el, destroy: installValueInteractions(el, { onHoverWikilink }) };
+  el.append(...named.flatMap((one, index) => [index > 0 ? ", " : "", createNoteLink(vault, one, sourceNoteId)]));
+  return { el, destroy: installValueInteractions(el, { vault, onHoverWikilink }) };
 }
 
-function createNoteLink({ key, written, title }: Reference, sourceNoteId?: string): HTMLElement {
-  const data = openLinkData();
-  const meta = key === null ? null : findNoteMeta(data, key);
+function createNoteLink(
+  vault: VaultDataLayer | null,
+  { key, written, title }: Reference,
+  sourceNoteId?: string,
+): HTMLElement {
+  const meta = key === null ? null : vault?.getFile(key);
   const kind = { "data-wikilink-kind": "note", "data-wikilink-resolvable": "true" };
   if (!meta && linkedText(written) !== null) {
-    return renderInlineMarkdown(buildElement("span"), written, sourceNoteId ? { sourceNoteId } : {});
+    return renderInlineMarkdown(buildElement("span"), written, {
+      dataModule: vault,
+      ...(sourceNoteId && { sourceNoteId }),
+    });
   }
   if (!meta) {
     return buildElement("span", {
@@ -48,7 +55,7 @@ function createNoteLink({ key, written, title }: Reference, sourceNoteId?: strin
       text: title,
     });
   }
-  const target = linkTargetForNote(meta);
+  const target = linkTargetForNote(meta, vault);
   const link = buildElement("span", {
     class: "md-wikilink",
     ...kind,
@@ -62,16 +69,22 @@ function createNoteLink({ key, written, title }: Reference, sourceNoteId?: strin
   const task = taskStateOfMeta(meta);
   if (task) {
     setWikilinkTaskState(link, task);
-    link.prepend(createTaskLinkToggle(task, { dataModule: data }));
+    link.prepend(createTaskLinkToggle(task, { dataModule: vault }));
   }
   return link;
 }
 
 /** The file that an image property names, as a link. */
-export function createImageReferenceDisplay({ value }: { readonly value: unknown }): ReferenceDisplay {
+export function createImageReferenceDisplay({
+  vault,
+  value,
+}: {
+  readonly vault: Pick<VaultDataLayer, "getAssetUrl" | "resolveAssetPath" | "resolveAssetSync"> | null;
+  readonly value: unknown;
+}): ReferenceDisplay {
   const el = buildElement("span", { class: "reference-display image-reference-display md" });
   if (typeof value === "string" && value !== "") {
-    const path = imageValuePath(value);
+    const path = imageValuePath(vault, value);
     el.append(
       buildElement("span", {
         class: "md-wikilink",
@@ -84,7 +97,7 @@ export function createImageReferenceDisplay({ value }: { readonly value: unknown
       }),
     );
   }
-  return { el, destroy: installValueInteractions(el) };
+  return { el, destroy: installValueInteractions(el, { vault }) };
 }
 
 export function imageDisplayName(path: string): string {

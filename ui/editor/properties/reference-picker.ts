@@ -5,6 +5,7 @@ import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
 import { writtenReferences } from "../../note/properties/references";
 import { foldText } from "../../search/fold-text";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
 import {
@@ -22,6 +23,7 @@ import { followFirstLink, isFollowKey, isLetterKey } from "./value-interactions"
 import "./reference-picker.css";
 
 export interface ReferencePickerOptions {
+  readonly vault: VaultDataLayer | null;
   /** Of a list, several can be chosen. */
   readonly value?: unknown;
   /** Finds the notes to choose from. */
@@ -65,7 +67,7 @@ export class ReferencePicker {
   private readonly isList: boolean;
   private readonly label: string;
 
-  constructor(private readonly options: ReferencePickerOptions = {}) {
+  constructor(private readonly options: ReferencePickerOptions) {
     const { value } = options;
     this.isImage = options.kind === "image";
     this.isList = Array.isArray(value) && options.onChangeList !== undefined;
@@ -99,7 +101,7 @@ export class ReferencePicker {
     if (this.popup || this.isDestroyed) return;
     const { options, isImage } = this;
     const load = isImage
-      ? loadImageCandidates
+      ? () => loadImageCandidates(options.vault)
       : (options.loadCandidates ?? (({ signal }) => loadReferenceCandidates(options.query ?? "", { signal })));
     this.popup = new PickerPopup({
       field: this.el,
@@ -111,7 +113,10 @@ export class ReferencePicker {
       load,
       onChoose: (candidate, all) => {
         if (this.isList) this.toggle(candidate);
-        else this.choose(isImage ? imageReferenceValue(candidate, all) : referenceValue(candidate, this.held));
+        else
+          this.choose(
+            isImage ? imageReferenceValue(candidate, all) : referenceValue(options.vault, candidate, this.held),
+          );
       },
       onKeep: () => this.choose(this.getValue()),
       onClear: () => (this.isList ? this.chooseList([]) : this.choose("")),
@@ -143,6 +148,7 @@ export class ReferencePicker {
 
   private show(): void {
     const { held, isImage } = this;
+    const { vault, onHoverWikilink } = this.options;
     this.display?.destroy();
     this.display = null;
     if (held.length === 0) {
@@ -151,19 +157,19 @@ export class ReferencePicker {
       return;
     }
     this.display = isImage
-      ? createImageReferenceDisplay({ value: held[0] })
-      : createReferenceDisplay({ value: held, onHoverWikilink: this.options.onHoverWikilink });
+      ? createImageReferenceDisplay({ vault, value: held[0] })
+      : createReferenceDisplay({ vault, value: held, onHoverWikilink });
     this.valueArea.replaceChildren(this.display.el);
   }
 
   private present(): readonly ReferenceCandidate[] {
-    return this.held.map((value) => presentCandidate(value, this.isImage));
+    return this.held.map((value) => presentCandidate(this.options.vault, value, this.isImage));
   }
 
   private toggle(candidate: ReferenceCandidate): void {
     const at = this.present().findIndex(({ id }) => id === candidate.id);
     const { held } = this;
-    this.chooseList(at < 0 ? [...held, referenceValue(candidate, held)] : held.toSpliced(at, 1));
+    this.chooseList(at < 0 ? [...held, referenceValue(this.options.vault, candidate, held)] : held.toSpliced(at, 1));
   }
 
   /** The list of notes stays open for the next one. */

@@ -1,6 +1,7 @@
 import { requestHoverDismiss, requestHoverFloat } from "../../kit/note-open-button";
 import { createHoverWikilinkCallback, installLinkHover } from "../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../kit/interactions/preview-interactions";
+import type { AssetVault } from "../kit/open-asset";
 import type { HoverWikilink } from "./contracts";
 
 const showInWorkspace = createHoverWikilinkCallback(requestHoverFloat, requestHoverDismiss);
@@ -8,10 +9,14 @@ const showInWorkspace = createHoverWikilinkCallback(requestHoverFloat, requestHo
 /** Lets the links and tags of a shown value be pressed, and shows what links lead to. The answer takes that back. */
 export function installValueInteractions(
   root: HTMLElement,
-  options: { readonly sourceNoteId?: string; readonly onHoverWikilink?: HoverWikilink } = {},
+  options: {
+    readonly vault: AssetVault | null;
+    readonly sourceNoteId?: string;
+    readonly onHoverWikilink?: HoverWikilink;
+  },
 ): () => void {
-  const { sourceNoteId = "", onHoverWikilink } = options;
-  const leavePresses = installPreviewInteractions(root, { sourceNoteId });
+  const { vault, sourceNoteId = "", onHoverWikilink } = options;
+  const leavePresses = installPreviewInteractions(root, { vault, sourceNoteId });
   if (!onHoverWikilink) {
     const leaveHover = installLinkHover(root, showInWorkspace);
     return () => {

@@ -12,11 +12,12 @@ vi.mock("../../../shared/html-embed/embed-document", async (original) => ({
   createEmbedFrame: () => document.createElement("div"),
 }));
 
+const workspaceKey = "personal:vault";
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = (data: string) => new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
 
 afterEach(() => {
-  for (const folder of listTrustedFolders()) forgetFolderTrust(folder);
+  for (const folder of listTrustedFolders(workspaceKey)) forgetFolderTrust(workspaceKey, folder);
   document.body.replaceChildren();
 });
 
@@ -82,7 +83,8 @@ it("runs a page with its folder's files only as long as none of them changes", a
     document.body.append(container);
     const onReload = vi.fn();
     const readBytes = vi.fn(async () => bytes(files["site/index.html"]!));
-    await renderHtmlView(container, { path: "site/index.html", workspaceKind, readBytes, onReload, folderAccess });
+    const vault = { workspaceKind, workspaceKey, folderAccess };
+    await renderHtmlView(container, { path: "site/index.html", ...vault, readBytes, onReload });
     return { container, onReload, readBytes };
   };
 

@@ -27,6 +27,7 @@ const NOTES = {
 export interface HtmlViewOptions {
   readonly path: string;
   readonly workspaceKind: string;
+  readonly workspaceKey: string;
   readBytes(): Promise<Uint8Array>;
   /** Shows the file again from the start. */
   onReload(): void;
@@ -46,11 +47,11 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     container.append(createMessage(sharedWorkspaceHtmlNotice));
     return nothing;
   }
-  const { path, folderAccess, onReload } = options;
+  const { path, folderAccess, onReload, workspaceKey } = options;
   const folder = folderOf(path);
   const fileName = fileNameOf(path);
   const access = options.workspaceKind === "personal" && folder !== "" ? (folderAccess ?? null) : null;
-  const trustedFolder = access && findTrustedFolder(folder);
+  const trustedFolder = access && findTrustedFolder(workspaceKey, folder);
   const trustRoot = trustedFolder ?? folder;
 
   const note = buildElement("span", { class: "file-preview-html-note", text: NOTES.single });
@@ -86,7 +87,7 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     note.textContent = NOTES.checking;
     try {
       snapshot = await fingerprintFolder({ ...access, folder: trustRoot });
-      state = checkFolderTrust(trustRoot, snapshot.fingerprint);
+      state = checkFolderTrust(workspaceKey, trustRoot, snapshot.fingerprint);
     } catch {
       state = "changed";
     }
@@ -114,7 +115,7 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     ].join(". ");
     setAction(trust, ShieldOff, "Stop trusting");
     trust.addEventListener("click", () => {
-      forgetFolderTrust(trustRoot);
+      forgetFolderTrust(workspaceKey, trustRoot);
       onReload();
     });
     return mount(built.srcdoc, true);
@@ -127,7 +128,7 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     trust.classList.toggle("file-preview-html-action--emphasis", changed);
     trust.addEventListener("click", async () => {
       trust.disabled = true;
-      const outcome = await reviewAndTrustFolder(trustRoot, access).finally(() => {
+      const outcome = await reviewAndTrustFolder(workspaceKey, trustRoot, access).finally(() => {
         trust.disabled = false;
       });
       if (outcome === "trusted") onReload();

@@ -2,11 +2,12 @@ import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { describeLockedNoteError } from "../../records/locked-notes/locked-note-error";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { previewServices } from "../kit/preview/services";
 import { mountMarkdownPreviewSurface } from "./preview/markdown-preview-surface";
 
 export interface LockedTransclusionOptions {
+  readonly vault: VaultDataLayer | null;
   readonly noteId: string;
   readonly title: string;
   /** The embed asks for a part, which is never opened for that alone. */
@@ -18,10 +19,8 @@ export interface LockedTransclusionOptions {
 }
 
 /** Fills an embed with a locked note: what it says while the locker is open, and a way to open it. */
-export function mountLockedTransclusion(
-  element: HTMLElement,
-  { noteId, title, partial = false, embeddedIn = [], readOnly = false, onOpen = () => {} }: LockedTransclusionOptions,
-): { destroy(): void } {
+export function mountLockedTransclusion(element: HTMLElement, options: LockedTransclusionOptions): { destroy(): void } {
+  const { vault, noteId, title, partial = false, embeddedIn = [], readOnly = false, onOpen = () => {} } = options;
   const locker = previewServices().locker?.() ?? null;
   let generation = 0;
   let preview: { destroy(): void } | null = null;
@@ -53,7 +52,7 @@ export function mountLockedTransclusion(
       const text = buildElement("div", { class: "cm-transclusion-locked-content" });
       element.replaceChildren(text);
       preview = mountMarkdownPreviewSurface(text, {
-        data: getWorkspaceScope().dataLayer,
+        data: vault,
         content,
         sourceNoteId: noteId,
         embeddedIn,

@@ -11,6 +11,7 @@ const LISTED_FILES = 30;
 
 /** Shows a person what is in a folder, and lets its pages use it if they agree. */
 export async function reviewAndTrustFolder(
+  workspaceKey: string,
   folder: string,
   access: FolderAccess & { readonly signal?: AbortSignal },
 ): Promise<"trusted" | "cancelled" | "failed"> {
@@ -33,7 +34,7 @@ export async function reviewAndTrustFolder(
     width: 520,
   });
   if (!confirmed) return "cancelled";
-  if (saveFolderTrust(folder, { fingerprint, fileCount: files.size, totalBytes })) return "trusted";
+  if (saveFolderTrust(workspaceKey, folder, { fingerprint, fileCount: files.size, totalBytes })) return "trusted";
   showToast({ message: "Could not save the trust choice on this device." });
   return "failed";
 }

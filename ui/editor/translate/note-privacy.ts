@@ -2,15 +2,13 @@ import type { EditorState } from "@codemirror/state";
 import type { FrontmatterValue } from "../../note/text/records";
 import { isWithheld } from "../../vault/index/withheld";
 import { getSettings } from "../../vault/settings/settings";
-import { openEditorData } from "../kit/open-vault-data";
-import { findNoteMeta } from "../kit/preview/task-links";
 import { editorServices } from "../kit/services";
-import { editorNoteContext, editorPropertyPort, editorSourceNoteId } from "../kit/state-values";
+import { editorNoteContext, editorPropertyPort, editorSourceNoteId, editorVault } from "../kit/state-values";
 
 /** The note's properties as they are now, or as they were when the editor opened where nobody knows more. */
 export function noteFields(state: EditorState): Readonly<Record<string, FrontmatterValue | undefined>> {
   const noteId = state.facet(editorSourceNoteId);
-  const custom = noteId === null ? null : findNoteMeta(openEditorData(), noteId)?.custom;
+  const custom = noteId === null ? null : state.facet(editorVault)?.getFile(noteId)?.custom;
   const live = state.facet(editorPropertyPort)?.snapshot().values;
   return { ...state.facet(editorNoteContext), ...custom, ...live };
 }
@@ -18,7 +16,7 @@ export function noteFields(state: EditorState): Readonly<Record<string, Frontmat
 /** Whether nobody outside may see the note's text. Ask again before each request: a note can become private. */
 export function isPrivateNote(state: EditorState): boolean {
   const noteId = state.facet(editorSourceNoteId);
-  const meta = noteId === null ? null : findNoteMeta(openEditorData(), noteId);
+  const meta = noteId === null ? null : state.facet(editorVault)?.getFile(noteId);
   const live = state.facet(editorPropertyPort)?.get("private");
   if (meta) return isWithheld(meta) || live === true;
   return (live ?? state.facet(editorNoteContext)["private"]) === true;

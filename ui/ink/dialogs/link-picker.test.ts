@@ -13,8 +13,9 @@ const notes: readonly LinkCandidate[] = [
   { id: "photo.png", title: "photo.png", kind: "asset" },
 ];
 
-const open = (options: InkLinkPickerOptions = {}) =>
+const open = (options: Partial<InkLinkPickerOptions> = {}) =>
   showInkLinkPicker({
+    vault: null,
     sourceNoteId: "here",
     bookmarks: Array.from({ length: 8 }, (_, at) => ({ id: `m${at}`, name: `Mark ${at}` })),
     bookmarksOf: async () => [{ id: "top", name: "Top" }],

@@ -8,6 +8,7 @@ import { createButton } from "../../kit/controls";
 import { keepTyping } from "../../kit/keep-typing";
 import { buildElement, createModalShell } from "../../kit/modal-shell";
 import type { InkLinkTarget } from "../../records/ink/types";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isNoteId } from "../../vault/index/path-rules";
 import {
   addressTitle,
@@ -21,12 +22,17 @@ import "./dialogs.css";
 
 /** What the editor's link menu knows of notes, so that both list the same. */
 export interface WikilinkMenuKit {
-  getWikilinkCandidates(request: { readonly sourceNoteId?: string | null }): Promise<readonly LinkCandidate[]>;
+  getWikilinkCandidates(request: {
+    readonly vault: VaultDataLayer | null;
+    readonly sourceNoteId?: string | null;
+  }): Promise<readonly LinkCandidate[]>;
   filterWikilinkItems(candidates: readonly LinkCandidate[], query: string): readonly LinkCandidate[];
   renderWikilinkItem(candidate: LinkCandidate, options: { readonly detail?: string }): HTMLElement;
 }
 
 export interface InkLinkPickerOptions {
+  /** The vault whose notes are offered. */
+  readonly vault: VaultDataLayer | null;
   readonly current?: InkLinkTarget | null;
   /** Of the sheet whose handwriting is linked. */
   readonly bookmarks?: readonly NamedBookmark[];
@@ -39,7 +45,7 @@ export interface InkLinkPickerOptions {
 }
 
 /** Asks what handwriting shall lead to: a note, a bookmark or a web address. Null when the person cancels. */
-export function showInkLinkPicker(options: InkLinkPickerOptions = {}): Promise<PickedInkLink | null> {
+export function showInkLinkPicker(options: InkLinkPickerOptions): Promise<PickedInkLink | null> {
   return new Promise((resolve) => new LinkPicker(options, resolve));
 }
 
@@ -119,9 +125,9 @@ class LinkPicker {
   }
 
   private async loadNotes(): Promise<void> {
-    const { sourceNoteId = null } = this.options;
+    const { vault, sourceNoteId = null } = this.options;
     try {
-      const candidates = await this.menu.getWikilinkCandidates({ sourceNoteId });
+      const candidates = await this.menu.getWikilinkCandidates({ vault, sourceNoteId });
       const titles = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
       const listed = inkLinkCandidates(candidates, { sourceNoteId });
       this.notes = [...listed].sort((a, b) => titles.compare(a.title, b.title));
@@ -298,7 +304,7 @@ function matching(bookmarks: readonly NamedBookmark[], query: string): readonly 
   return bookmarks.filter(({ name }) => name.toLocaleLowerCase().includes(wanted));
 }
 
-/** The bookmarks of an ink note of the open vault. */
-export async function readInkBookmarks(noteId: string): Promise<readonly NamedBookmark[]> {
-  return (await inkBookmarkItems({ id: noteId })).map(({ inkBookmark }) => inkBookmark);
+/** The bookmarks of an ink note. */
+export async function readInkBookmarks(vault: VaultDataLayer, noteId: string): Promise<readonly NamedBookmark[]> {
+  return (await inkBookmarkItems({ id: noteId }, vault)).map(({ inkBookmark }) => inkBookmark);
 }

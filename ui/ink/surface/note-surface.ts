@@ -34,9 +34,10 @@ export function mountInkNoteSurface(
           assertWorkspaceScopeCurrent(scope);
           return vault.ensureId(target);
         };
-        return openWhenLoaded(import("../dialogs/link-picker"), ({ readInkBookmarks, showInkLinkPicker }) =>
-          showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, ensureId }),
-        );
+        return openWhenLoaded(import("../dialogs/link-picker"), ({ readInkBookmarks, showInkLinkPicker }) => {
+          const bookmarksOf = (target: string) => readInkBookmarks(vault, target);
+          return showInkLinkPicker({ ...request, vault, sourceNoteId: noteId, bookmarksOf, ensureId });
+        });
       },
     },
     ...options,

@@ -1,4 +1,5 @@
 import type { HoverCallback } from "../../editor/kit/contracts/link-hover";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { MindmapController, MindmapPlacement } from "./controller";
 import type { MindmapHeadingNode, MindmapLayout, MindmapLayoutNode, MindmapPoint, MindmapRootNode } from "./layout";
 import type { MindmapViewport } from "./view-state";
@@ -11,6 +12,7 @@ export interface MindmapSurfaceProps {
   /** The snapshot's. */
   readonly model: MindmapLayout;
   readonly title: string;
+  readonly vault: VaultDataLayer;
   readonly noteId: string;
   readonly controller: MindmapController;
   readonly capabilities: { readonly noteWritable: boolean; readonly layoutWritable: boolean };

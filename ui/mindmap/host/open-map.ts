@@ -223,7 +223,7 @@ class ShownMap {
   }
 
   private props(): MindmapSurfaceProps {
-    const { controller, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, onAskAi, isReading } =
+    const { controller, data, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, onAskAi, isReading } =
       this.parts;
     const { model, capabilities, viewport } = controller.getSnapshot();
     const keepViewport = (moved: MindmapViewport) => {
@@ -235,6 +235,7 @@ class ShownMap {
       model,
       capabilities: { ...capabilities, noteWritable: capabilities.noteWritable && !isReading() },
       controller,
+      vault: data,
       noteId,
       title: getTitle(),
       transforms: {
@@ -266,7 +267,7 @@ class ShownMap {
 
   private openNode(node: MindmapLayoutNode): MindmapCommandResult | null {
     const { controller, data, noteId, open, showText } = this.parts;
-    if (resolveMindmapOpenAction(node, { sourceNoteId: noteId, dataModule: data, open })) return null;
+    if (resolveMindmapOpenAction(node, { sourceNoteId: noteId, vault: data, open })) return null;
     const result = controller.openText(node);
     if (result.ok) showText(result.target ?? {});
     return result;

@@ -23,6 +23,7 @@ export function BlockEditor({ blockEdit }: { readonly blockEdit: BlockEdit }) {
       caret,
       multiline,
       name: "Text",
+      vault: session.props.vault,
       noteId: session.props.noteId,
       onText: (typed) => {
         void session.report(session.controller.setBlockText(typed));

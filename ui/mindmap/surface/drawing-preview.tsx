@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { drawingSceneSvg } from "../../editor/surfaces/drawing/drawing-svg";
 import { shellActions } from "../../records/workspace/shell-actions";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { MaximiseButton } from "./image-preview";
+import { useSurface } from "./surface-context";
 
 export interface MindmapDrawingPreviewProps {
   readonly drawing: { readonly id: string; readonly title?: string };
@@ -15,11 +15,11 @@ type DrawingState = "loading" | "ready" | "empty" | "error";
 export function MindmapDrawingPreview({ drawing, label }: MindmapDrawingPreviewProps) {
   const holder = useRef<HTMLDivElement>(null);
   const [state, setState] = useState<DrawingState>("loading");
+  const { vault } = useSurface().session.props;
   const { id } = drawing;
   const title = drawing.title || label;
 
   useEffect(() => {
-    const data = getWorkspaceScope().dataLayer;
     const ending = new AbortController();
     const { signal } = ending;
     let drawn = 0;
@@ -27,8 +27,7 @@ export function MindmapDrawingPreview({ drawing, label }: MindmapDrawingPreviewP
       drawn += 1;
       const turn = drawn;
       try {
-        if (!data) throw new Error("No vault is open.");
-        const svg = await drawingSceneSvg(await data.getDrawing(id), title, signal);
+        const svg = await drawingSceneSvg(vault, await vault.getDrawing(id), title, signal);
         if (signal.aborted || turn !== drawn) return;
         holder.current?.replaceChildren(...(svg ? [svg] : []));
         setState(svg ? "ready" : "empty");
@@ -39,12 +38,12 @@ export function MindmapDrawingPreview({ drawing, label }: MindmapDrawingPreviewP
     setState("loading");
     void draw();
     const watch = (path: string) => {
-      if (signal.aborted || !data) return;
-      signal.addEventListener("abort", data.onVaultFileChange(path, draw));
+      if (signal.aborted) return;
+      signal.addEventListener("abort", vault.onVaultFileChange(path, draw));
     };
-    data?.resolveDrawingPath(id).then(watch, () => !signal.aborted && setState("error"));
+    vault.resolveDrawingPath(id).then(watch, () => !signal.aborted && setState("error"));
     return () => ending.abort();
-  }, [id, title]);
+  }, [vault, id, title]);
 
   return (
     <div className="canvas-mindmap-image canvas-mindmap-drawing">

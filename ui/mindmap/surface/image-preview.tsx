@@ -2,8 +2,6 @@ import { type ReactNode, type SyntheticEvent, useEffect, useState } from "react"
 import { decodeReadable } from "../../../shared/decode-readable";
 import { openImageViewer } from "../../editor/kit/image-viewer";
 import { openAssetTarget } from "../../editor/kit/open-asset";
-import { openEditorData } from "../../editor/kit/open-vault-data";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { keepToItself } from "../toolbars/events";
 import { useSurface } from "./surface-context";
 
@@ -41,13 +39,13 @@ export interface MindmapImagePreviewProps {
 
 export function MindmapImagePreview({ source, label }: MindmapImagePreviewProps) {
   const { session } = useSurface();
-  const { noteId } = session.props;
+  const { vault, noteId } = session.props;
   const [address, setAddress] = useState<string | null>(null);
   const [state, setState] = useState<"loading" | "ready" | "failed">("loading");
 
   useEffect(() => {
     const image = parseImagePreviewSource(source);
-    const isShared = getWorkspaceScope().context.kind === "shared-workspace";
+    const isShared = vault.workspaceContext.kind === "shared-workspace";
     let isCurrent = true;
     const show = (found: string | null | undefined) => {
       if (!isCurrent) return;
@@ -59,14 +57,11 @@ export function MindmapImagePreview({ source, label }: MindmapImagePreviewProps)
     // A picture of the web would tell a stranger who looks at their note.
     if (!image || (image.url && isShared)) show(null);
     else if (image.url) show(image.url);
-    else {
-      const found = openEditorData()?.getAssetUrl?.(image.filename, noteId ? { sourceNoteId: noteId } : {});
-      Promise.resolve(found).then(show, () => show(null));
-    }
+    else vault.getAssetUrl(image.filename, noteId ? { sourceNoteId: noteId } : {}).then(show, () => show(null));
     return () => {
       isCurrent = false;
     };
-  }, [source, noteId]);
+  }, [vault, source, noteId]);
 
   const image = parseImagePreviewSource(source);
   if (state === "failed" || !image) return <PreviewFallback label={label} />;
@@ -91,7 +86,7 @@ export function MindmapImagePreview({ source, label }: MindmapImagePreviewProps)
           onOpen={() =>
             url
               ? openImageViewer(address, { title: filename, alt })
-              : openAssetTarget(filename, { sourceNoteId: noteId, title: filename, alt })
+              : openAssetTarget(vault, filename, { sourceNoteId: noteId, title: filename, alt })
           }
         />
       )}

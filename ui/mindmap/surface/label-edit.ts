@@ -15,7 +15,8 @@ export interface LabelEnding {
   readonly action?: LabelAction;
 }
 
-export interface LabelEditPorts extends Pick<MindmapSurfaceProps, "noteId" | "onBindLabel" | "onEnsureAnchor"> {
+export interface LabelEditPorts
+  extends Pick<MindmapSurfaceProps, "vault" | "noteId" | "onBindLabel" | "onEnsureAnchor"> {
   readonly controller: MindmapController;
   /** The edit is about to end: a heading that got no name goes with it. */
   readonly onEnding: () => void;
@@ -73,6 +74,7 @@ export class LabelEdit implements LabelEditorSurface {
       parent: element,
       text: this.label,
       name: "Heading",
+      vault: this.ports.vault,
       noteId: this.ports.noteId,
       onText: (text) => this.hearText(text),
       onKey: (event) => this.hearKey(event),

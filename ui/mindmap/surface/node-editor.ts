@@ -6,6 +6,7 @@ import { linkPreviews, pressesInText } from "../../editor/kit/interactions/inter
 import { inlineEditorExtensions } from "../../editor/kit/nested-editors";
 import { editorSourceNoteId, slashCommandConfig } from "../../editor/kit/state-values";
 import { slashMenu } from "../../editor/note-editor/slash-menu/slash-menu";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** What an editor opens beside itself. It isn't left while the focus is in one. */
 const OWN_POPUPS = ".cm-tooltip, .cm-selection-menu, .kit-popover, .quimbel-color-picker, .kit-menu";
@@ -16,6 +17,7 @@ export interface NodeEditorOptions {
   readonly caret?: "start" | "end";
   /** What a screen reader calls it. */
   readonly name: string;
+  readonly vault: VaultDataLayer;
   readonly noteId: string;
   readonly multiline?: boolean;
   /** Hears what the person types. */
@@ -79,9 +81,10 @@ export class NodeEditor {
   }
 
   private extensions(): Extension {
-    const { name, noteId, multiline = false, onKey } = this.options;
+    const { name, vault, noteId, multiline = false, onKey } = this.options;
     return [
       inlineEditorExtensions({
+        vault,
         hasOwnHistory: true,
         keys: Prec.high(
           EditorView.domEventHandlers({

@@ -254,6 +254,7 @@ export class SurfaceSession {
     let place: LabelPlace = placeOf(this, node);
     const edit: LabelEdit = new LabelEdit(node, {
       controller: this.controller,
+      vault: this.props.vault,
       noteId,
       ...(onBindLabel && { onBindLabel }),
       ...(onEnsureAnchor && { onEnsureAnchor }),

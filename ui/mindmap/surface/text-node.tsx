@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useId, useLayoutEffect, useRef } from "react";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapBlockNode, MindmapTextNode } from "../contracts/layout";
+import type { MindmapSurfaceProps } from "../contracts/surface";
 import { keepToItself } from "../toolbars/events";
 import { TextToggleButton } from "../toolbars/text-toggle";
 import { resolveEmbeddedDrawing } from "../view-state/open-action";
@@ -35,7 +35,7 @@ export const TextNode = memo(function TextNode(props: TextNodeProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these changes the room that the text takes
   useLayoutEffect(() => session.meter.request(id), [session, id, label, blockEdit]);
 
-  const picture = kind === "block" && !blockEdit ? pictureOf(node, session.props.noteId) : null;
+  const picture = kind === "block" && !blockEdit ? pictureOf(node, session.props) : null;
   const classes = [
     "canvas-mindmap-preview",
     `is-${kind === "more" ? "more" : node.previewKind}`,
@@ -124,11 +124,13 @@ function textOf(node: MindmapTextNode): string {
   return node.marker && node.label.startsWith(node.marker) ? node.label.slice(node.marker.length).trim() : node.label;
 }
 
-function pictureOf(node: MindmapBlockNode, noteId: string): ReactNode {
-  const data = getWorkspaceScope().dataLayer;
-  const drawing = data && resolveEmbeddedDrawing(node, { sourceNoteId: noteId, dataModule: data });
+function pictureOf(
+  node: MindmapBlockNode,
+  { vault, noteId }: Pick<MindmapSurfaceProps, "vault" | "noteId">,
+): ReactNode {
+  const drawing = resolveEmbeddedDrawing(node, { sourceNoteId: noteId, vault });
   if (drawing) {
-    const title = data.getFile(drawing)?.title ?? "";
+    const title = vault.getFile(drawing)?.title ?? "";
     return <MindmapDrawingPreview drawing={{ id: drawing, title }} label={node.label} />;
   }
   const source = node.previewSourceText;

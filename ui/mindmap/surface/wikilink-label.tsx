@@ -3,6 +3,7 @@ import { openExternalLink } from "../../editor/kit/external-links";
 import { installLinkHover } from "../../editor/kit/interactions/link-hover";
 import { pressWikilink } from "../../editor/kit/interactions/link-presses";
 import { renderInlineMarkdown } from "../../editor/kit/preview/render-markdown";
+import type { MindmapSurfaceProps } from "../contracts/surface";
 import { useSurface } from "./surface-context";
 
 /** A press on a link opens it unless it became a drag, or was held to look at the link. */
@@ -23,11 +24,12 @@ export function MindmapWikilinkLabel({
 }: MindmapWikilinkLabelProps) {
   const label = useRef<HTMLSpanElement>(null);
   const { session } = useSurface();
-  const { noteId, onHoverWikilink } = session.props;
+  const { vault, noteId, onHoverWikilink } = session.props;
 
   useLayoutEffect(() => {
-    if (label.current) renderInlineMarkdown(label.current, text, { sourceNoteId: noteId, hideBlockAnchors: true });
-  }, [text, noteId]);
+    const options = { dataModule: vault, sourceNoteId: noteId, hideBlockAnchors: true };
+    if (label.current) renderInlineMarkdown(label.current, text, options);
+  }, [vault, text, noteId]);
 
   useEffect(() => {
     if (label.current && onHoverWikilink) return installLinkHover(label.current, onHoverWikilink);
@@ -40,7 +42,7 @@ export function MindmapWikilinkLabel({
       className={className}
       onPointerDown={(event) => {
         const link = event.button === 0 && linkAt(event.target);
-        if (link && label.current) followNextClick(label.current, link, event.nativeEvent, noteId);
+        if (link && label.current) followNextClick(label.current, link, event.nativeEvent, { vault, noteId });
       }}
     />
   );
@@ -51,14 +53,19 @@ function linkAt(target: EventTarget): HTMLElement | null {
   return target.closest<HTMLElement>(".md-wikilink, a[href]");
 }
 
-function followNextClick(label: HTMLElement, link: HTMLElement, press: PointerEvent, noteId: string): void {
+function followNextClick(
+  label: HTMLElement,
+  link: HTMLElement,
+  press: PointerEvent,
+  { vault, noteId }: Pick<MindmapSurfaceProps, "vault" | "noteId">,
+): void {
   const follow = (click: MouseEvent) => {
     const isLate = click.timeStamp - press.timeStamp > PRESS_MS;
     const distance = Math.hypot(click.clientX - press.clientX, click.clientY - press.clientY);
     if (isLate || distance > PRESS_REACH || !label.contains(link)) return;
     const isWikilink = link.matches(".md-wikilink");
     const source = link.dataset["wikilinkSourceNoteId"] || noteId;
-    if (isWikilink && !pressWikilink(link, link, source)) return;
+    if (isWikilink && !pressWikilink(link, link, source, vault)) return;
     click.preventDefault();
     click.stopPropagation();
     const address = link.getAttribute("href");

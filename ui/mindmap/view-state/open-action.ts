@@ -17,7 +17,7 @@ export interface MindmapOpenTarget {
 
 export interface MindmapOpenOptions {
   readonly sourceNoteId?: string;
-  readonly dataModule: VaultDataLayer;
+  readonly vault: VaultDataLayer;
   readonly open?: (target: MindmapOpenTarget) => void;
   /** `open` unless given. */
   readonly openDrawing?: (target: MindmapOpenTarget) => void;
@@ -29,15 +29,15 @@ const EMBEDDING_KINDS: readonly string[] = ["excalidraw", "image", "widget", "pa
 /** The drawing that a block of text consists of, or an empty text. */
 export function resolveEmbeddedDrawing(
   node: MindmapLayoutNode,
-  { sourceNoteId, dataModule }: Pick<MindmapOpenOptions, "sourceNoteId" | "dataModule">,
+  { sourceNoteId, vault }: Pick<MindmapOpenOptions, "sourceNoteId" | "vault">,
 ): string {
   if (node.kind !== "block" || !EMBEDDING_KINDS.includes(node.previewKind)) return "";
   const inner = onlyWikilink(node.previewSourceText);
   if (!inner) return "";
   try {
-    const { target } = parseWikilinkParts(inner, dataModule);
-    const id = target && dataModule.resolveTitle(target, sourceNoteId ? { sourceNoteId } : {});
-    return id && dataModule.getFile(id)?.type === "drawing" ? id : "";
+    const { target } = parseWikilinkParts(inner, vault);
+    const id = target && vault.resolveTitle(target, sourceNoteId ? { sourceNoteId } : {});
+    return id && vault.getFile(id)?.type === "drawing" ? id : "";
   } catch {
     return "";
   }
@@ -48,7 +48,7 @@ export function resolveEmbeddedDrawing(
  * own line in the note.
  */
 export function resolveMindmapOpenAction(node: MindmapLayoutNode, options: MindmapOpenOptions): boolean {
-  const { sourceNoteId, dataModule, open, openDrawing = open } = options;
+  const { sourceNoteId, vault, open, openDrawing = open } = options;
   const drawing = resolveEmbeddedDrawing(node, options);
   if (drawing && openDrawing) {
     openDrawing({ kind: "meta", id: drawing });
@@ -58,7 +58,7 @@ export function resolveMindmapOpenAction(node: MindmapLayoutNode, options: Mindm
   if (!target || !open) return false;
   const leadsToHeading = /#[^^]+$/.test(target.split("|", 1)[0]!);
   openWikilinkTarget(target, {
-    dataModule,
+    vault,
     ...(sourceNoteId && { sourceNoteId }),
     openNote: (id, { lineNumber, highlightLine }: NotePlace) =>
       open({

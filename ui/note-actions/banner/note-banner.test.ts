@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from "vitest";
-import type { PictureVault } from "../image-asset-upload";
+import { vaultWith } from "../../editor/kit/test-editor";
 import { createNoteBanner, type NoteBanner } from "./note-banner";
 import { draggedPosition } from "./reposition";
 
@@ -20,9 +20,9 @@ function open(values: Record<string, unknown>) {
   const written: Record<string, unknown> = {};
   const looks: Record<string, (url: string | null) => void> = {};
   banner = createNoteBanner({
-    vault: {} as PictureVault,
     el: document.body,
     noteId: "n",
+    vault: vaultWith({}),
     getFrontmatter: () => values,
     onFrontmatterChange(listener) {
       change = listener;

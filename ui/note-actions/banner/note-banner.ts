@@ -6,6 +6,7 @@ import { showToast } from "../../kit/toast";
 import { linkedFileOf } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BANNER_KEY } from "../../note/types/builtins";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { BANNER_HEIGHT_DEFAULT } from "../../vault/settings/limits";
 import { type PictureVault, uploadImageAsset } from "../image-asset-upload";
 import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition";
@@ -23,6 +24,7 @@ export interface NoteBannerPorts {
   getFrontmatter(): Values;
   /** Hears of each change to the note's properties. */
   onFrontmatterChange(listener: () => void): () => void;
+  readonly vault: VaultDataLayer;
   isReadOnly(): boolean;
   onReadOnlyChange(listener: () => void): () => void;
   /** Undefined takes the property away. */
@@ -107,6 +109,7 @@ class Banner implements NoteBanner {
     if (this.isDestroyed || this.ports.isReadOnly()) return false;
     this.closePicker();
     const picker = new ReferencePicker({
+      vault: this.ports.vault,
       kind: "image",
       value: this.reference() ?? "",
       ariaLabel: "Banner image",

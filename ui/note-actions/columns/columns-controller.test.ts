@@ -31,6 +31,7 @@ function openNote(a = "left", b = "right") {
   const authorityListeners: (() => void)[] = [];
   const onError = vi.fn();
   const controller = createPaneColumnsController({
+    vault: null,
     noteId: "note",
     session: {
       ytext,
@@ -54,7 +55,7 @@ function openNote(a = "left", b = "right") {
     onError,
   });
   const el = document.body.appendChild(document.createElement("div"));
-  const editor = createEditor({ el, ytext, columnsController: controller });
+  const editor = createEditor({ el, vault: null, ytext, columnsController: controller });
   endings.push(() => {
     controller.destroy();
     editor.destroy();
@@ -209,7 +210,7 @@ it("takes back a block of another note in both notes", async () => {
   const { controller, body, columnView } = openNote("left");
   const other = new Y.Doc().getText();
   other.insert(0, "One\nTwo\n\nThree");
-  const editor = createEditor({ el: document.body, ytext: other, noteId: "other" });
+  const editor = createEditor({ el: document.body, vault: null, ytext: other, noteId: "other" });
   endings.push(() => editor.destroy());
   const element = columnView("a").dom.closest(".columns-column")!;
   element.addEventListener("quimbel:columns-content-drop", (event) =>

@@ -3,10 +3,12 @@ import type { CreateEditorOptions, WatchedFlag } from "../../editor/note-editor/
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { failureReason } from "../../editor/pane/columns-failure";
 import { showToast } from "../../kit/toast";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { createColumnsController } from "./columns-controller";
 import type { ColumnEditorOptions, ColumnsController, ColumnsControllerOptions, ColumnsSession } from "./contracts";
 
 export interface SessionColumnsOptions {
+  readonly vault: VaultDataLayer | null;
   readonly noteId: string;
   readonly session: ColumnsSession;
   readonly propertyPort?: PropertyPort | null;
@@ -16,36 +18,42 @@ export interface SessionColumnsOptions {
 
 /** The columns of a note that is shown outside of its pane. Null when its session can't write. */
 export function createSessionColumnsController(options: SessionColumnsOptions): ColumnsController | null {
-  const { noteId, session, propertyPort, childEditorOptions } = options;
+  const { vault, noteId, session, propertyPort, childEditorOptions } = options;
   if (typeof session?.getCurrent !== "function" || typeof session.transact !== "function") return null;
   return createColumnsController({
     noteId,
     session,
     propertyPort,
     onError: (result) => void showToast({ message: `The columns stay as they are: ${failureReason(result)}.` }),
-    createEditor: columnEditorFactory(noteId, childEditorOptions),
+    createEditor: columnEditorFactory(vault, noteId, childEditorOptions),
   });
 }
 
 /** The columns of a note in its own pane, which tells of failures itself and follows the reading mode. */
 export function createPaneColumnsController(
   options: Omit<ColumnsControllerOptions, "createEditor" | "followReadingMode"> & {
+    readonly vault: VaultDataLayer | null;
     readonly noteId: string;
     readonly readingMode?: WatchedFlag;
     readonly childEditorOptions?: SessionColumnsOptions["childEditorOptions"];
   },
 ): ColumnsController {
-  const { noteId, childEditorOptions } = options;
+  const { vault, noteId, childEditorOptions } = options;
   return createColumnsController({
     ...options,
     followReadingMode: true,
-    createEditor: columnEditorFactory(noteId, childEditorOptions),
+    createEditor: columnEditorFactory(vault, noteId, childEditorOptions),
   });
 }
 
-function columnEditorFactory(noteId: string, childEditorOptions: SessionColumnsOptions["childEditorOptions"]) {
+function columnEditorFactory(
+  vault: VaultDataLayer | null,
+  noteId: string,
+  childEditorOptions: SessionColumnsOptions["childEditorOptions"],
+) {
   return (column: ColumnEditorOptions) =>
     createEditor({
+      vault,
       noteId,
       notePart: column.notePart,
       autoHeight: true,

@@ -157,7 +157,7 @@ class NewNoteDialog {
         this.tags = Array.isArray(tags) ? tags.map(String) : [];
         this.replan();
       },
-      { ariaLabel: "Tags" },
+      { vault: options.vault ?? null, ariaLabel: "Tags" },
     );
 
     this.details = createTypeDetails({
@@ -373,6 +373,7 @@ class NewNoteDialog {
           this.replan();
         },
         {
+          vault: this.options.vault ?? null,
           renderer: "creation",
           ariaLabel: label,
           // Enter takes the value, and another one makes the note.

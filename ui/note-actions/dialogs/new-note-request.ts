@@ -2,6 +2,7 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import type { NoteTypeRegistrySnapshot } from "../../note/types/note-type";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
 import type { HabitSchedule, HabitTarget } from "../../records/routines/types";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NewNotePlan, QueryDefaults } from "../new-note-plan";
 import type { CreationTemplate } from "../templates";
@@ -27,6 +28,8 @@ export interface HabitPlan {
 }
 
 export interface QuickNoteOptions {
+  /** What the properties of the new note may refer to. */
+  readonly vault?: VaultDataLayer;
   /** "note" when left out. */
   readonly defaultType?: string;
   readonly defaultTitle?: string;

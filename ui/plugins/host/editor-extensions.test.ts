@@ -39,7 +39,7 @@ it("gives open editors what plug-ins add, without what fails, until it is gone",
   const problems: string[] = [];
   let records: EditorExtensionRecord[] = [];
   const editor = createEditor({
-    ...{ el: document.body, noteId: "n", content: "text" },
+    ...{ el: document.body, vault: null, noteId: "n", content: "text" },
     pluginExtensionContext: { noteType: "note" },
   });
   const host = new PluginEditorExtensions({ list: () => records as never }, (error) =>

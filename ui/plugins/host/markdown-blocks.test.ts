@@ -37,7 +37,7 @@ async function showBlock(render: Render) {
   const mountIn = async (noteId: string) => {
     const element = document.createElement("div");
     const mounted = await blocks.mount(element, {
-      ...{ rawBody: '{"id":"b"}', sourceNote: { id: noteId }, workspaceContext: null },
+      ...{ rawBody: '{"id":"b"}', sourceNote: { id: noteId } },
       ...{ readOnly: false, interactive: true },
     });
     return { element, mounted };

@@ -139,7 +139,7 @@ class ShownBlock {
     if (!vault || blockId === null) return null;
     // Pasted from another note, it takes its settings along.
     const mayAdopt = request.interactive && !request.readOnly;
-    return vault.run(() => readStoredBlock(request.sourceNote.id, blockId, mayAdopt)).catch(() => null);
+    return vault.run((data) => readStoredBlock(data, request.sourceNote.id, blockId, mayAdopt)).catch(() => null);
   }
 
   private contentOf(block: NoteBlock | null): Content {

@@ -33,6 +33,12 @@ export class ScopedVault {
     throw new PluginHostError("workspace.plugins-unavailable", "Plugins run only in your own vault.");
   }
 
+  /** For what the window itself shows the person, such as the names of links. No plug-in gets hold of it. */
+  get shown(): VaultDataLayer {
+    assertWorkspaceScopeCurrent(this.scope);
+    return this.data;
+  }
+
   /** Null for a note that plug-ins may not know of. */
   readableNote(noteId: string): NoteMeta | null {
     assertWorkspaceScopeCurrent(this.scope);

@@ -28,6 +28,7 @@ export function createBulkPart(view: SearchView): BulkPart {
     const rows = rowsOf(view, selectedIds());
     if (rows.length === 0) return;
     await showBulkPropertyDialog({
+      vault: view.data,
       rows: rows as unknown as Parameters<typeof showBulkPropertyDialog>[0]["rows"],
       properties: bulkEditableFields(view, rows),
       heading: `Edit ${countFiles(rows.length)}`,

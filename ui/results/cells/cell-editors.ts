@@ -309,6 +309,7 @@ function editReference(request: CellEditRequest, kind: "reference" | "image"): C
   const onUpload = async (file: File) =>
     (await uploadImageAsset(vault, file, { noteId: handlers.sourceNoteId }))?.value;
   const picker: ReferencePicker = new ReferencePicker({
+    vault: request.host.vault,
     kind,
     value: Array.isArray(value) && kind === "reference" ? value : textOf(value),
     query: field.referenceQuery || "type:note",
@@ -397,6 +398,7 @@ function editWithControl(request: CellEditRequest): CellEditor {
   const { cell, host, field, value, handlers } = request;
   const control = createPropertyControlAdapter(cell, field, value, (_, next) => handlers.onCommit(next), {
     host,
+    vault: host.vault,
     ariaLabel: field.label,
   });
   let isDone = false;

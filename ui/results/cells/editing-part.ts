@@ -61,6 +61,7 @@ class Editing implements EditingPart {
 
   get host(): PropertyEditorHost {
     this.editorHost ??= createPropertyEditorHost({
+      vault: this.view.data,
       ...(this.view.options.onHoverWikilink && { onHoverWikilink: this.view.options.onHoverWikilink }),
     });
     return this.editorHost;
@@ -257,6 +258,7 @@ class Editing implements EditingPart {
       void this.commitCellValue(row.id, column.key, next);
     };
     renderMarkdownCell(element, text, {
+      vault: this.view.data,
       sourceNoteId: row.id,
       ...(this.isCellEditable(row, column) && { tickTask }),
     });

@@ -1,7 +1,9 @@
 import type { TickTask } from "../../editor/kit/preview/render-blocks";
 import { renderInlineMarkdown, renderMarkdown } from "../../editor/kit/preview/render-markdown";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface MarkdownCellOptions {
+  readonly vault: VaultDataLayer;
   /** Keeps a single paragraph as one. */
   readonly block?: boolean;
   readonly sourceNoteId?: string;
@@ -12,9 +14,9 @@ export interface MarkdownCellOptions {
 const BLOCK_START = /^[^\S\n]*(?:[-*+>#|]|\d+[.)]|```|~~~|\$\$)/m;
 
 /** Shows a text as Markdown in a cell. */
-export function renderMarkdownCell(element: HTMLElement, markdown: string, options: MarkdownCellOptions = {}): void {
-  const { block = false, sourceNoteId, tickTask } = options;
-  const context = sourceNoteId ? { sourceNoteId } : {};
+export function renderMarkdownCell(element: HTMLElement, markdown: string, options: MarkdownCellOptions): void {
+  const { vault, block = false, sourceNoteId, tickTask } = options;
+  const context = { dataModule: vault, ...(sourceNoteId && { sourceNoteId }) };
   if (!block && !markdown.includes("\n") && !BLOCK_START.test(markdown)) {
     renderInlineMarkdown(element, markdown, context);
     return;

@@ -6,6 +6,7 @@ import type { PropertyDefinition, StoredPropertyType } from "../../note/properti
 import { readReference } from "../../note/properties/services";
 import { isChecked } from "../../note/yes-no";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
+import type { SearchViewData } from "../contract/options";
 import {
   type Cleanup,
   type DrawnValue,
@@ -27,7 +28,7 @@ export interface CellKind {
   readonly isDrawnInLookups?: true;
   readonly exportType: TabularValueType;
   /** A value as a spreadsheet can count with it. `shown` gives the same in words. */
-  readonly exported: (value: unknown, shown: () => string) => TabularCell;
+  readonly exported: (value: unknown, shown: () => string, data: SearchViewData) => TabularCell;
   /** What the value is on a card, which sets it apart from a line of text. */
   readonly cardKind?: "list" | "image";
 }
@@ -62,7 +63,13 @@ export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {
   image: {
     ...TEXT,
     draw: drawPictures,
-    exported: (value) => [value].flat().map(displayText).filter(Boolean).map(imageValuePath).join(", "),
+    exported: (value, _, data) =>
+      [value]
+        .flat()
+        .map(displayText)
+        .filter(Boolean)
+        .map((name) => imageValuePath(data, name))
+        .join(", "),
     cardKind: "image",
   },
 };

@@ -78,7 +78,10 @@ function drawMarkdown({ element, shown, row, column, context }: DrawnValue): Cle
   if (!/[[\]*_`~=#@<>:\\!$]/.test(shown)) return drawWords({ element, shown });
   const content = buildElement("span", { class: "quimbel-search-cell-text" });
   if (hasTasks(shown)) context.drawTasks(content, row, column, shown);
-  else renderInlineMarkdown(content, shown.replace(/\s+/g, " "), { sourceNoteId: row.id, hideBlockAnchors: true });
+  else {
+    const options = { dataModule: context.data, sourceNoteId: row.id, hideBlockAnchors: true };
+    renderInlineMarkdown(content, shown.replace(/\s+/g, " "), options);
+  }
   element.append(content);
   for (const link of content.querySelectorAll<HTMLElement>(".md-wikilink")) {
     link.dataset["wikilinkSourceNoteId"] = row.id;
@@ -86,14 +89,19 @@ function drawMarkdown({ element, shown, row, column, context }: DrawnValue): Cle
   return answerPresses(content, context);
 }
 
-export function answerPresses(element: HTMLElement, { isInteractive, onHoverWikilink }: ContentContext): Cleanup {
-  return isInteractive ? null : installValueInteractions(element, { ...(onHoverWikilink && { onHoverWikilink }) });
+export function answerPresses(
+  element: HTMLElement,
+  { data: vault, isInteractive, onHoverWikilink }: ContentContext,
+): Cleanup {
+  return isInteractive
+    ? null
+    : installValueInteractions(element, { vault, ...(onHoverWikilink && { onHoverWikilink }) });
 }
 
 export function drawReference({ element, value, row, context }: DrawnValue): Cleanup {
   if (!value) return null;
   const { isInteractive, onHoverWikilink } = context;
-  const display = { value, sourceNoteId: row.id, ...(onHoverWikilink && { onHoverWikilink }) };
+  const display = { vault: context.data, value, sourceNoteId: row.id, ...(onHoverWikilink && { onHoverWikilink }) };
   const { el, destroy } = createReferenceDisplay(display);
   element.append(el);
   if (!isInteractive) return destroy;

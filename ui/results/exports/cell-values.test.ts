@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from "node:fs";
 import { expect, it } from "vitest";
+import { vaultWith } from "../../editor/kit/test-editor";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import { exportCellValue, exportListOptions, exportValueType } from "./cell-values";
 
@@ -9,7 +10,7 @@ it.each([
   ["next summer", "next summer"],
 ])("exports the date %j as %j", (when, exported) => {
   const column = { key: "custom:when", source: "custom", definition: { type: "date" } } as unknown as SearchColumnDef;
-  expect(exportCellValue({ custom: { when } } as unknown as ViewRow, column, {})).toBe(exported);
+  expect(exportCellValue(vaultWith({}), { custom: { when } } as unknown as ViewRow, column, {})).toBe(exported);
 });
 
 it("gives the choices of the application their colours on white", () => {
@@ -28,6 +29,8 @@ it.each([
   const derivedSpec = { kind: "rollup", via: { property: "Project" }, sourceTypes: [], filter: "", calc, field: null };
   const column = { key: "derived:a", source: "derived", derivedId: "a", derivedSpec, get: () => "shown" };
   const row = { derived: { a: { status: "ok", ids: [], ...result } } };
-  expect(exportCellValue(row as unknown as ViewRow, column as unknown as SearchColumnDef, {})).toBe(cell);
+  expect(exportCellValue(vaultWith({}), row as unknown as ViewRow, column as unknown as SearchColumnDef, {})).toBe(
+    cell,
+  );
   expect(exportValueType(column as unknown as SearchColumnDef)).toBe(type);
 });

@@ -16,6 +16,7 @@ import { columnValueType } from "../columns/presentation";
 import { plainText } from "../columns/value-text";
 import { readRowValue } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
+import type { SearchViewData } from "../contract/options";
 import { printedColor } from "./printed-color";
 
 export function exportValueType(column: SearchColumnDef): TabularValueType {
@@ -51,9 +52,14 @@ export function exportListOptions({ key, source, definition }: SearchColumnDef):
 }
 
 /** A value as a spreadsheet can count with it. */
-export function exportCellValue(row: ViewRow, column: SearchColumnDef, defs: PropertyDefinitions): TabularCell {
+export function exportCellValue(
+  data: SearchViewData,
+  row: ViewRow,
+  column: SearchColumnDef,
+  defs: PropertyDefinitions,
+): TabularCell {
   const { key, source, dataKey, get } = column;
-  if (source === "derived") return derivedCell(row, column);
+  if (source === "derived") return derivedCell(data, row, column);
   if (source === "calculated" && dataKey !== undefined) {
     const { ok, value, error } = computeCalculatedValue(row, ownValue(defs, dataKey) ?? {}, dataKey, defs);
     return ok ? scalar(value) : `#ERR:${error ?? ""}`;
@@ -67,15 +73,19 @@ export function exportCellValue(row: ViewRow, column: SearchColumnDef, defs: Pro
     if (key === "icon") return row.type;
     return get(row);
   }
-  return CELL_KINDS[columnValueType(column)].exported(value, () => get(row));
+  return CELL_KINDS[columnValueType(column)].exported(value, () => get(row), data);
 }
 
 /** A value that isn't whole, or is several, says so in words. */
-function derivedCell(row: ViewRow, { get, derivedId = "", derivedSpec }: SearchColumnDef): TabularCell {
+function derivedCell(
+  data: SearchViewData,
+  row: ViewRow,
+  { get, derivedId = "", derivedSpec }: SearchColumnDef,
+): TabularCell {
   const { status, value, completeness } = ownValue(row.derived, derivedId) ?? {};
   const isWhole = status === "ok" && !completeness && !Array.isArray(value);
   if (!derivedSpec || !isWhole || !isCountable(derivedSpec)) return get(row);
-  return CELL_KINDS[terminalValueType(derivedSpec)].exported(value, () => get(row));
+  return CELL_KINDS[terminalValueType(derivedSpec)].exported(value, () => get(row), data);
 }
 
 function scalar(value: unknown): TabularCell {

@@ -96,7 +96,7 @@ async function buildExportSnapshot(view: SearchView): Promise<TabularExportSnaps
       : orderRows(active, found, null);
     const lines: TabularCell[][] = [];
     for (const [index, row] of rows.entries()) {
-      lines.push(columns.map((column) => exportCellValue(row, column, defs)));
+      lines.push(columns.map((column) => exportCellValue(view.data, row, column, defs)));
       // The window stays free while thousands of rows are put into words.
       if (index % PAGE_SIZE === PAGE_SIZE - 1) await nextTask(signal);
     }

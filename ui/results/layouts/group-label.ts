@@ -16,7 +16,7 @@ export interface GroupLabelOptions {
   readonly fallback: string;
   /** The class of an option's badge. Without it, choices of lists are plain text. */
   readonly optionClass?: string;
-  readonly context: Pick<LayoutContext, "onHoverWikilink">;
+  readonly context: Pick<LayoutContext, "dataApi" | "onHoverWikilink">;
 }
 
 /**
@@ -31,8 +31,8 @@ export function renderGroupLabel(element: HTMLElement, group: ViewGroup, options
   const definition = groupBy && hasValue ? ownValue(definitions, propertyNameOf(groupBy)) : undefined;
   const { refersTo, hasOptions } = propertyKindOf(definition);
   if (refersTo === "note") {
-    const { onHoverWikilink } = context;
-    const display = createReferenceDisplay({ value: key, ...(onHoverWikilink && { onHoverWikilink }) });
+    const { dataApi: vault, onHoverWikilink } = context;
+    const display = createReferenceDisplay({ vault, value: key, ...(onHoverWikilink && { onHoverWikilink }) });
     element.append(display.el);
     return () => display.destroy();
   }

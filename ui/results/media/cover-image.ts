@@ -2,7 +2,10 @@ import { buildElement } from "../../kit/build-element";
 import type { SearchViewData } from "../contract/options";
 import { whenNearViewport } from "./near-viewport";
 
-export type MediaData = Pick<SearchViewData, "getAssetUrl" | "workspacePolicy">;
+export type MediaData = Pick<
+  SearchViewData,
+  "getAssetUrl" | "resolveAssetPath" | "resolveAssetSync" | "workspacePolicy"
+>;
 
 export interface CoverImageOptions {
   readonly dataApi: MediaData;

@@ -29,7 +29,7 @@ export function renderPropertyMedia(
 ): Cleanup | null {
   const text = typeof value === "string" ? value.trim() : "";
   if (!text) return null;
-  const path = imagePath ? imageValuePath(text) : text;
+  const path = imagePath ? imageValuePath(dataApi, text) : text;
   const isVaultImage = imagePath && isVaultImagePath(path);
   const media = isVaultImage ? null : classifyMediaUrl(path);
   if (!isVaultImage && !media) return null;
@@ -49,7 +49,7 @@ function showVaultImage(element: HTMLElement, path: string, dataApi: MediaData):
   let isWanted = true;
   const giveUp = () => {
     if (!isWanted || reference) return;
-    const display = createImageReferenceDisplay({ value: path });
+    const display = createImageReferenceDisplay({ vault: dataApi, value: path });
     reference = display;
     element.replaceChildren(display.el);
   };

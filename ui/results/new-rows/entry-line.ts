@@ -3,12 +3,14 @@ import { createPropertyControlAdapter } from "../../editor/properties/property-c
 import { buildElement } from "../../kit/build-element";
 import { PropertyFieldClass } from "../../note/properties/field-class";
 import { notePropertyField } from "../../note/properties/schema";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { cellPropertyName } from "../cells/cell-field";
 import type { TableColumn } from "../contract/columns";
 import type { FieldValues } from "./defaults";
 import "./new-rows.css";
 
 export interface EntryLinePorts {
+  readonly vault: VaultDataLayer;
   readonly type: string;
   readonly values: () => FieldValues;
   readonly onChange: (name: string, value: unknown) => void;
@@ -98,6 +100,7 @@ export class EntryLine {
       this.ports.values()[name] ?? field.default ?? "",
       (_, value) => this.ports.onChange(name, value),
       {
+        vault: this.ports.vault,
         renderer: "creation",
         ariaLabel: column.labelOverride ?? column.label,
         onError: (error) => cell.classList.toggle("quimbel-search-cell-editing--error", error !== null),

@@ -112,6 +112,7 @@ class NewRows implements NewRowPart {
     if (!this.line?.fits(columns, hasControlCell)) {
       this.line?.dispose();
       this.line = new EntryLine(columns, hasControlCell, {
+        vault: this.view.data,
         type: pending.type,
         values: () => pending.values,
         onChange: (name, value) => {

@@ -94,7 +94,7 @@ export function patchRows(
     const next =
       groupBy === "tags"
         ? [...row.tags, groupKey]
-        : (movedAmongOthers(row, held, { groupBy, groupKey, value, from }) ??
+        : (movedAmongOthers(view, row, held, { groupBy, groupKey, value, from }) ??
           onAnotherDay(held, value, view.dateContext.timeZone));
     const before = Array.isArray(held) ? [...held] : undefined;
     editing.patchLocalRow(id, groupBy, next);
@@ -110,13 +110,18 @@ interface GroupMove {
 }
 
 /** Of several values only that of the group that the row leaves goes. Null for a property that has one at a time. */
-function movedAmongOthers(row: ViewRow, held: unknown, { groupBy, groupKey, value, from }: GroupMove): unknown {
+function movedAmongOthers(
+  { data }: SearchView,
+  row: ViewRow,
+  held: unknown,
+  { groupBy, groupKey, value, from }: GroupMove,
+): unknown {
   const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy));
   const { parts } = valueKindOf(definition);
   if (!parts) return null;
   const isReference = propertyKindOf(definition).refersTo === "note";
   const references = isReference ? writtenReferences(held) : [];
-  const come = isReference && value !== "" ? referenceValue({ id: groupKey }, references) : value;
+  const come = isReference && value !== "" ? referenceValue(data, { id: groupKey }, references) : value;
   const items: readonly unknown[] = isReference ? references : [held].flat();
   if (!Array.isArray(held) && items.length < 2) return come;
   const keyOf = (item: unknown) => parts(item, row.id)[0]?.key;

@@ -68,10 +68,10 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
   return header;
 }
 
-function buildGroupLabel({ groupBy }: SearchView, group: ViewGroup): HTMLElement {
+function buildGroupLabel({ groupBy, data }: SearchView, group: ViewGroup): HTMLElement {
   const element = buildElement("span", { class: "quimbel-search-group-label" });
   // The table itself answers presses on links.
-  renderGroupLabel(element, group, { groupBy, fallback: group.key, context: {} })();
+  renderGroupLabel(element, group, { groupBy, fallback: group.key, context: { dataApi: data } })();
   return element;
 }
 

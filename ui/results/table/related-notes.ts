@@ -12,7 +12,7 @@ export function showRelatedNotesPopover(
 ): void {
   const { onHoverWikilink } = view.options;
   const displays = items.map(({ id }) =>
-    createReferenceDisplay({ value: id, ...(onHoverWikilink && { onHoverWikilink }) }),
+    createReferenceDisplay({ vault: view.data, value: id, ...(onHoverWikilink && { onHoverWikilink }) }),
   );
   const popover = view.openMenu(
     {

@@ -85,6 +85,7 @@ export class ResultsTable implements RowPainter, TableFrame {
       markMovedSideways(this.scroller),
       listenForPresses(view, this),
       installValueInteractions(this.table, {
+        vault: view.data,
         ...(view.options.onHoverWikilink && { onHoverWikilink: view.options.onHoverWikilink }),
       }),
       this.followScrolling(),

@@ -88,7 +88,7 @@ it.each([
   ahead.dispatch({ changes: { from: end, insert: ", typed" }, selection: { anchor: end + 7 } });
   ahead.focus();
 
-  const own = createEditor({ el: text, content });
+  const own = createEditor({ el: text, vault: null, content });
   startup.finish();
   await shown.whenHandedOver();
   expect(document.querySelector(".last-note")).toBeNull();
@@ -110,7 +110,7 @@ it("gives nothing to another note that was opened in the same place", async () =
   const shown = new LastNotePicture(note, source, { startup, findPage: () => leaf, kept });
   const ahead = EditorView.findFromDOM(document.querySelector<HTMLElement>(".last-note .cm-editor")!)!;
   ahead.dispatch({ changes: { from: 0, insert: "Typed. " } });
-  const other = createEditor({ el: text, content: "Other." });
+  const other = createEditor({ el: text, vault: null, content: "Other." });
   startup.finish();
   await shown.whenHandedOver();
   expect(other.getContent()).toBe("Other.");

@@ -3,7 +3,7 @@ import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
-import { forgetFolderTrust } from "../../editor/surfaces/folder-trust";
+import { forgetFolderTrust, listTrustedFolders } from "../../editor/surfaces/folder-trust";
 import { announce } from "../../kit/announce";
 import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../../kit/keep-typing";
@@ -23,6 +23,7 @@ import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { WorkspaceOperation } from "../../vault/data-layer/workspace/workspace-context";
 import { offersChange } from "../../vault/data-layer/workspace/workspace-policies";
+import { workspaceKeyOf } from "../../vault/data-layer/workspace-scope";
 import { baseNameOf } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import { showFileReferences } from "../references-panel/show-references";
@@ -98,7 +99,8 @@ export class PanelActions {
 
   async open(item: FileItem, how: OpenHow = "here"): Promise<void> {
     if (pageOf(item, this.ports.hasPage)) this.show(item, how);
-    else if (isPicture(item)) await (await import("../../editor/kit/open-asset")).openAssetTarget(item.path);
+    else if (isPicture(item))
+      await (await import("../../editor/kit/open-asset")).openAssetTarget(openVaultData(), item.path);
   }
 
   private show(shown: FileItem, how: OpenHow): void {
@@ -318,12 +320,19 @@ export class PanelActions {
     if (!data) return;
     const { reviewAndTrustFolder } = await import("../../editor/surfaces/trust-folder-flow");
     const access = { listChildren: data.listFolderChildren, readBytes: data.readFile };
-    if ((await reviewAndTrustFolder(path, access)) !== "trusted") return;
+    if ((await reviewAndTrustFolder(workspaceKeyOf(data), path, access)) !== "trusted") return;
     showToast({ message: `HTML pages in “${path}” are now trusted. Reload an open page to apply it.` });
   }
 
+  trustsPages({ path }: FolderItem): boolean {
+    const data = openVaultData();
+    return data !== null && listTrustedFolders(workspaceKeyOf(data)).includes(path);
+  }
+
   stopTrustingPages({ path }: FolderItem): void {
-    forgetFolderTrust(path);
+    const data = openVaultData();
+    if (!data) return;
+    forgetFolderTrust(workspaceKeyOf(data), path);
     showToast({ message: `HTML pages in “${path}” are no longer trusted. Reload an open page to apply it.` });
   }
 
@@ -340,7 +349,8 @@ export class PanelActions {
   }
 
   newLinkedNote({ meta }: NoteItem): void {
-    this.ports.shell.newNoteFromShell?.(noteLinkedToNote(meta));
+    const data = openVaultData();
+    if (data) this.ports.shell.newNoteFromShell?.(noteLinkedToNote(data, meta));
   }
 
   async merge({ meta }: NoteItem): Promise<void> {

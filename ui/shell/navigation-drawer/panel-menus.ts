@@ -1,7 +1,6 @@
 import { FolderSync, ShieldCheck, ShieldOff } from "lucide";
 import { countOf } from "../../../shared/count-of";
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
-import { listTrustedFolders } from "../../editor/surfaces/folder-trust";
 import type { MenuEntry } from "../../kit/menu";
 import { openMenu } from "../../kit/menu";
 import type { PopoverAnchor } from "../../kit/popover";
@@ -93,7 +92,7 @@ export class PanelMenus {
   private trustEntries(folder: FolderItem): Group {
     const { actions } = this.ports;
     const review = () => void actions.trustPages(folder);
-    return listTrustedFolders().includes(folder.path)
+    return actions.trustsPages(folder)
       ? [
           { label: "Review and re-trust HTML pages…", icon: FolderSync, onSelect: review },
           { label: "Stop trusting HTML pages", icon: ShieldOff, onSelect: () => actions.stopTrustingPages(folder) },

@@ -64,7 +64,7 @@ export class CanvasDetailText {
     if (!isCurrent()) return;
     this.isShown = true;
     if (detail?.state === "ready") {
-      if (detail.text) renderSnippet(text, detail.text, row.source.noteId);
+      if (detail.text) renderSnippet(host.ports.links, text, detail.text, row.source.noteId);
       else text.textContent = emptyCardText(detail.card);
       kind.textContent = kindLabel(row, host.isFlat, detail.card);
     } else {

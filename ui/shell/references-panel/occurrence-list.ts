@@ -74,7 +74,7 @@ export class OccurrenceList {
       title: `Line ${line}`,
       onClick: () => host.onOpen?.(row, line),
     });
-    renderSnippet(snippet, text, sourceKeyOf(row.source) ?? undefined);
+    renderSnippet(host.ports.links, snippet, text, sourceKeyOf(row.source) ?? undefined);
     if (!host.isFlat) return snippet;
     const kind = buildElement("span", { class: "file-reference-kind", text: kindLabel(row, true) });
     return buildElement("div", { class: "backlink-reference-item" }, kind, ": ", snippet);

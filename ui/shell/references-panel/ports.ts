@@ -1,3 +1,4 @@
+import type { LinkData } from "../../editor/kit/preview/ports";
 import type { CanvasDetailOptions } from "../../vault/references/ports";
 import type {
   CanvasCardDetail,
@@ -20,6 +21,8 @@ export interface ReferencesQueryOptions {
 
 /** What the references panel asks of the open vault. */
 export interface ReferencesPanelPorts {
+  /** What names the links in the texts that are shown. */
+  readonly links: LinkData;
   getFileReferences(
     targets: readonly ReferenceTarget[],
     options: ReferencesQueryOptions,

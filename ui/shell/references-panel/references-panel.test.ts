@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { vaultWith } from "../../editor/kit/test-editor";
 import { workspaceActions } from "../../records/workspace/page-context";
 import type {
   ReferenceOccurrence,
@@ -51,6 +52,7 @@ function openPanel(
   };
   const listeners = { references: () => {}, details: () => {} };
   const ports: ReferencesPanelPorts = {
+    links: vaultWith({}),
     getFileReferences: vi.fn(async () => result),
     occurrences: vi.fn(async () => []),
     diagnostics: () => [],

@@ -5,6 +5,7 @@ import type { ReferencesPanelPorts } from "./ports";
 export function createVaultReferencePorts(data: VaultDataLayer): ReferencesPanelPorts {
   const details = data.fileReferenceDetails;
   return {
+    links: data,
     getFileReferences: (targets, options) => data.getFileReferences(targets, options),
     occurrences: (path, target, options) => details.occurrences(path, target, options),
     diagnostics: () => details.diagnostics(),

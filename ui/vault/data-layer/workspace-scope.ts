@@ -86,7 +86,7 @@ function tellContext(): void {
 }
 
 export function getWorkspaceScope(): WorkspaceScope {
-  return { context, dataLayer: active, workspaceKey: workspaceKeyOf(context, active), epoch };
+  return { context, dataLayer: active, workspaceKey: keyOf(context, active), epoch };
 }
 
 /** The data of the open vault, for what can do nothing without one. */
@@ -101,7 +101,14 @@ export function assertWorkspaceScopeCurrent(held: HeldVault): void {
   if (isLeft || (held.epoch !== undefined && held.epoch !== epoch)) throw new WorkspaceScopeError();
 }
 
-function workspaceKeyOf(current: WorkspaceContext, dataLayer: VaultDataLayer | null): string {
+type NamedVault = Pick<VaultDataLayer, "workspaceContext" | "getPersonalPluginVaultIdentity">;
+
+/** Names the workspace of a vault, as a scope does. */
+export function workspaceKeyOf(vault: NamedVault): string {
+  return keyOf(vault.workspaceContext, vault);
+}
+
+function keyOf(current: WorkspaceContext, dataLayer: NamedVault | null): string {
   if (current.kind === "personal") return `personal:${dataLayer?.getPersonalPluginVaultIdentity() ?? ""}`;
   return current.kind === "unavailable" ? "unavailable" : `shared:${current.originVaultId}:${current.shareSpaceId}`;
 }

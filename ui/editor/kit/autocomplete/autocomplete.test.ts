@@ -2,11 +2,9 @@
 import type { Extension } from "@codemirror/state";
 import { EditorView, tooltips } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { kitEntries } from "../entries/menus";
-import { editorSourceNoteId, editorTagInputMode } from "../state-values";
-import { openMarkedEditor, readMarked } from "../test-editor";
+import { editorSourceNoteId, editorTagInputMode, editorVault } from "../state-values";
+import { openMarkedEditor, readMarked, vaultWith } from "../test-editor";
 import { parseDatePhrase } from "./date-phrases";
 import { parseFragmentQuery } from "./fragment-items";
 import { routeKeyToMenus } from "./menu-host";
@@ -31,8 +29,11 @@ const notes = [
   ...note,
 }));
 
+/** What the next editor works on. */
+let vault = editorVault.of(null);
+
 function openVault() {
-  const vault = {
+  const parts = {
     listFiles: () => notes,
     listAssets: async () => [
       { path: "in/p.png", subdir: "in", filename: "p.png", extension: "png", lastModified: 0 },
@@ -43,23 +44,23 @@ function openVault() {
     get: async (id: string) => notes.find((note) => note.id === id) ?? null,
     ensureBlockAnchor: vi.fn(async () => "newanchor"),
     getSourceGeneration: () => 1,
-    getPersonalPluginVaultIdentity: () => "",
-    setWorkspaceContext: () => {},
+    getLinkText: () => null,
+    setLinkBindingNoteTarget: async () => {},
   };
-  installActiveDataLayer(vault as unknown as VaultDataLayer);
-  return vault;
+  vault = editorVault.of(vaultWith(parts));
+  return parts;
 }
 
 afterEach(() => {
   vi.useRealTimers();
-  installActiveDataLayer(null);
+  vault = editorVault.of(null);
   document.body.replaceChildren();
 });
 
 type View = ReturnType<typeof openMarkedEditor>;
 
 function openEditor(marked: string, ...extensions: Extension[]): View {
-  const view = openMarkedEditor(marked, menus, tooltips(), extensions);
+  const view = openMarkedEditor(marked, menus, tooltips(), vault, extensions);
   // This document reports a new selection while the editor still makes it.
   view.focus = () => {};
   return view;
@@ -112,13 +113,13 @@ it("stays away after Escape until another link begins", async () => {
 });
 
 it("links to a heading by its words and to a paragraph by an anchor", async () => {
-  const vault = openVault();
+  const { ensureBlockAnchor } = openVault();
   const view = openEditor("|", editorSourceNoteId.of("c"));
   type(view, "[[home/Plan#more");
   await vi.waitFor(() => expect(rows(TITLES)).toEqual(["More aims"]));
   press(view, "Enter");
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[home/Plan#More aims]] |"));
-  expect(vault.ensureBlockAnchor).not.toHaveBeenCalled();
+  expect(ensureBlockAnchor).not.toHaveBeenCalled();
   type(view, "[[home/Plan^words");
   await vi.waitFor(() => expect(rows(TITLES)).toEqual(["Some words"]));
   press(view, "Enter");

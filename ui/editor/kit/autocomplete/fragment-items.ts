@@ -1,6 +1,6 @@
 import { compareText } from "../../../../shared/json/values";
 import { type BlockPickerItem, normalizeSearchText } from "../block-links/block-picker-items";
-import { openLinkVault, type ReadInkBookmarks } from "../block-links/link-vault";
+import type { LinkVault } from "../block-links/link-vault";
 import type { LinkCandidate } from "../contracts/link-policy";
 
 /** The name of a note with the beginning of a heading or a block of it. */
@@ -54,10 +54,10 @@ function searchTextOf({ noteTitle, label, context, kindLabel, block }: FragmentI
 /** The bookmarks in the handwriting of a note. */
 export async function inkBookmarkItems(
   note: Pick<LinkCandidate, "id">,
-  { readInk = openLinkVault()?.readInk?.bind(openLinkVault()) }: { readonly readInk?: ReadInk | undefined } = {},
+  vault: Pick<LinkVault, "readInk"> | null,
 ): Promise<InkBookmarkItem[]> {
   const noteId = note.id;
-  const ink = noteId ? await readInk?.(noteId) : null;
+  const ink = noteId ? await vault?.readInk?.(noteId) : null;
   if (!noteId || ink?.status !== "ready") return [];
   const bookmarks = Object.values(ink.sheet?.bookmarks ?? {});
   bookmarks.sort((a, b) => compareText(a.orderKey, b.orderKey) || compareText(a.id, b.id));
@@ -69,5 +69,3 @@ export async function inkBookmarkItems(
     inkBookmark: { id, name },
   }));
 }
-
-type ReadInk = (noteId: string) => Promise<ReadInkBookmarks>;

@@ -1,38 +1,40 @@
 import { Slices } from "../../../../shared/slices";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
+import { workspaceKeyOf } from "../../../vault/data-layer/workspace-scope";
 import type { AssetMeta } from "../../../vault/index/records";
 import { findTrustedFolder, listTrustedFolders } from "../../surfaces/folder-trust";
-import { type LinkVault, openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate, LinkPolicy } from "../contracts/link-policy";
 
 /** How long a list of all targets serves while the vault changes. A menu keeps the one that it began with. */
 const CACHE_LIFETIME_MS = 3000;
 
 interface CachedCandidates {
-  readonly vault: LinkVault;
+  readonly vault: VaultDataLayer;
   readonly loadedAt: number;
   readonly generation: number | undefined;
   readonly candidates: readonly LinkCandidate[];
 }
 
 let cached: CachedCandidates | null = null;
-let loading: { readonly vault: LinkVault; readonly candidates: Promise<readonly LinkCandidate[]> } | null = null;
+let loading: { readonly vault: VaultDataLayer; readonly candidates: Promise<readonly LinkCandidate[]> } | null = null;
 
 /** Everything that a link can lead to: notes, drawings, other Markdown files and assets. Nothing private. */
 export async function getWikilinkCandidates({
+  vault,
   linkPolicy = null,
   sourceNoteId = null,
 }: {
+  readonly vault: VaultDataLayer | null;
   readonly linkPolicy?: LinkPolicy | null;
   readonly sourceNoteId?: string | null;
-} = {}): Promise<readonly LinkCandidate[]> {
+}): Promise<readonly LinkCandidate[]> {
   if (linkPolicy) {
     const listed = await linkPolicy.getWikilinkCandidates(sourceNoteId ?? "");
     return listed.filter((candidate) => Boolean(candidate.id) && !candidate.private);
   }
-  const vault = openLinkVault();
   if (!vault) return [];
-  const generation = vault.getSourceGeneration?.();
+  const generation = vault.getSourceGeneration();
   if (cached?.vault === vault) {
     const isCurrent = generation !== undefined && cached.generation === generation;
     if (isCurrent || Date.now() - cached.loadedAt < CACHE_LIFETIME_MS) return cached.candidates;
@@ -49,10 +51,10 @@ export async function getWikilinkCandidates({
   }
 }
 
-async function loadCandidates(vault: LinkVault): Promise<readonly LinkCandidate[]> {
+async function loadCandidates(vault: VaultDataLayer): Promise<readonly LinkCandidate[]> {
   const candidates: LinkCandidate[] = [];
   const slices = new Slices();
-  for (const meta of vault.listFiles?.() ?? []) {
+  for (const meta of vault.listFiles()) {
     const { id, title, type, subdir, filename, lastModified, custom } = meta;
     if (meta.private) continue;
     const ownType = typeof custom?.type === "string" ? custom.type : type;
@@ -67,12 +69,13 @@ function kindOf(type: string): LinkCandidate["kind"] {
 }
 
 /** A vault that can't tell its files still has its notes. */
-async function loadAssetCandidates(vault: LinkVault): Promise<LinkCandidate[]> {
+async function loadAssetCandidates(vault: VaultDataLayer): Promise<LinkCandidate[]> {
   try {
-    const assets = ((await vault.listAssets?.()) ?? []).map((asset) => assetCandidate(asset));
-    if (!vault.listHtmlFiles || listTrustedFolders().length === 0) return assets;
+    const assets = (await vault.listAssets()).map((asset) => assetCandidate(asset));
+    const workspaceKey = workspaceKeyOf(vault);
+    if (listTrustedFolders(workspaceKey).length === 0) return assets;
     const pages = await vault.listHtmlFiles().catch(() => []);
-    const trusted = pages.filter(({ subdir }) => findTrustedFolder(subdir) !== null);
+    const trusted = pages.filter(({ subdir }) => findTrustedFolder(workspaceKey, subdir) !== null);
     return [...assets, ...trusted.map((page) => ({ ...assetCandidate(page), _html: true }))];
   } catch {
     return [];

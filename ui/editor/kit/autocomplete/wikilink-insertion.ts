@@ -9,9 +9,8 @@ import {
   linkInnerForNote,
   linkTargetForNote,
 } from "../block-links/link-text";
-import { openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate } from "../contracts/link-policy";
-import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
+import { editorLinkPolicy, editorSourceNoteId, editorVault } from "../state-values";
 import { trackRange } from "../tracked-range";
 import type { FragmentItem } from "./fragment-items";
 import { assetLinkText } from "./wikilink-candidates";
@@ -58,7 +57,7 @@ export function insertWikilinkCandidate(
     ? linkInnerForFile(assetLinkText(candidate, candidates))
     : hasPolicy
       ? noteLinkText(view, candidate)
-      : linkInnerForNote(candidate);
+      : linkInnerForNote(candidate, view.state.facet(editorVault));
   insertTyped(view, from, inner);
   if (!isAsset) bindInsertedWikilink(view, inner, candidate.id);
 }
@@ -80,7 +79,10 @@ export async function insertFragmentWikilink(
   try {
     const inner = item.inkBookmark
       ? `${noteTarget}^${item.inkBookmark.id}`
-      : await buildBlockWikilinkInner({ noteId: item.noteId, noteTarget, block: item.block, labelled });
+      : await buildBlockWikilinkInner({
+          ...{ noteId: item.noteId, noteTarget, block: item.block, labelled },
+          dataModule: view.state.facet(editorVault),
+        });
     const range = place.read();
     // Whoever typed on meanwhile keeps what they typed.
     if (!range || view.state.readOnly || view.state.sliceDoc(range.from, range.to) !== typed) return;
@@ -101,7 +103,7 @@ export function insertTyped(view: EditorView, from: number, inner: string): void
 function noteLinkText(view: EditorView, note: LinkCandidate): string {
   const policy = view.state.facet(editorLinkPolicy);
   if (policy) return policy.getWikilinkTarget(view.state.facet(editorSourceNoteId) ?? "", note);
-  return linkTargetForNote(note);
+  return linkTargetForNote(note, view.state.facet(editorVault));
 }
 
 /** Remembers which note the link means. The link stands in the text, whatever becomes of that. */
@@ -113,7 +115,7 @@ export function bindInsertedWikilink(view: EditorView, inner: string, noteId: st
   const bind = async () =>
     policy
       ? policy.bindTarget(sourceNoteId, target, noteId)
-      : openLinkVault()?.setLinkBindingNoteTarget?.(sourceNoteId, target, noteId);
+      : view.state.facet(editorVault)?.setLinkBindingNoteTarget(sourceNoteId, target, noteId);
   bind().catch((error: unknown) => {
     if (!policy) console.warn("Could not preserve the selected wikilink target binding", error);
   });

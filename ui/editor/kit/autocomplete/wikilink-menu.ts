@@ -4,11 +4,11 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../kit/build-element";
 import { showToast } from "../../../kit/toast";
 import { noteTitleKey } from "../../../note/title-key";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { blockItemsOfNote, loadBlockPickerItems } from "../block-links/block-picker-items";
-import { openLinkVault } from "../block-links/link-vault";
 import type { AutocompleteMenu, WikilinkTrigger } from "../contracts/autocomplete-menu";
 import type { LinkCandidate } from "../contracts/link-policy";
-import { editorLinkPolicy, editorSourceNoteId, noteAround } from "../state-values";
+import { editorLinkPolicy, editorSourceNoteId, editorVault, noteAround } from "../state-values";
 import {
   type FragmentItem,
   type FragmentQuery,
@@ -38,6 +38,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   const { embed } = trigger;
   const list = new ListMenu(view, "cm-wikilink-menu", "Link to");
   const sourceNoteId = view.state.facet(editorSourceNoteId);
+  const vault = view.state.facet(editorVault);
   let candidates: readonly LinkCandidate[] | null = null;
   let fragments: FragmentList | null = null;
   /** The note before the "#", looked up once. */
@@ -67,7 +68,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   function showTargets(all: readonly LinkCandidate[]): void {
     const wanted = query.trim();
     const found = wanted === "" ? all : filterWikilinkItems(all, wanted, embed ? all.length : CONSIDERED);
-    const rows = firstOffered(found, embed ? sourceNoteId : null, embed).map(
+    const rows = firstOffered(vault, found, embed ? sourceNoteId : null, embed).map(
       (candidate): ListMenuRow => ({
         element: renderWikilinkItem(candidate),
         choose: () => insertWikilinkCandidate(view, candidate, start(), all),
@@ -124,7 +125,8 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
       if (id === null) return [];
       // What was just typed is in no file yet.
       if (id === sourceNoteId) return blockItemsOfNote({ id, title, subdir, content: noteAround(view.state).text });
-      return type === "ink" ? inkBookmarkItems(target.note) : loadBlockPickerItems({ noteId: id });
+      if (type === "ink") return inkBookmarkItems(target.note, vault);
+      return loadBlockPickerItems({ noteId: id, dataModule: vault });
     };
     try {
       target.items = await load();
@@ -136,7 +138,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 
   async function load(): Promise<void> {
     const linkPolicy = view.state.facet(editorLinkPolicy);
-    const loaded = await prepareWikilinkItems(await getWikilinkCandidates({ linkPolicy, sourceNoteId }));
+    const loaded = await prepareWikilinkItems(await getWikilinkCandidates({ vault, linkPolicy, sourceNoteId }));
     if (isClosed) return;
     candidates = loaded;
     show();
@@ -162,15 +164,19 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 }
 
 /** A note may have become private since the list was made. An embed is for pictures and files first. */
-function firstOffered(found: readonly LinkCandidate[], without: string | null, embed: boolean): LinkCandidate[] {
-  const vault = openLinkVault();
+function firstOffered(
+  vault: VaultDataLayer | null,
+  found: readonly LinkCandidate[],
+  without: string | null,
+  embed: boolean,
+): LinkCandidate[] {
   const offered: LinkCandidate[] = [];
   const later: LinkCandidate[] = [];
   for (const candidate of found) {
     if (offered.length >= SHOWN_ROWS) break;
     // No note can be shown inside itself.
     if (without !== null && candidate.id === without) continue;
-    if (candidate.kind !== "asset" && candidate.id && vault?.getFile?.(candidate.id)?.private) continue;
+    if (candidate.kind !== "asset" && candidate.id && vault?.getFile(candidate.id)?.private) continue;
     if (embed && candidate.kind !== "asset" && later.length < SHOWN_ROWS) later.push(candidate);
     else if (!embed || candidate.kind === "asset") offered.push(candidate);
   }

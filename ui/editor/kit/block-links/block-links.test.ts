@@ -2,8 +2,8 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { editUrlAlias } from "../formatting/selection-actions";
 import { urlRangeAt } from "../formatting/text-ranges";
-import { editorNotePart, editorSourceNoteId } from "../state-values";
-import { openMarkedEditor, readMarked } from "../test-editor";
+import { editorNotePart, editorSourceNoteId, editorVault } from "../state-values";
+import { openMarkedEditor, readMarked, vaultWith } from "../test-editor";
 import { copyLinkToBlock, linkSelectionToBlock } from "./block-links";
 import { BlockPicker, type BlockPickerOptions } from "./block-picker";
 import { blockItemsOfNote } from "./block-picker-items";
@@ -17,46 +17,46 @@ const notes: Record<string, { title: string; subdir: string; content: string }> 
 };
 
 function fakeVault() {
-  return {
+  const parts = {
     get: async (id: string) => notes[id] ?? null,
     resolveAllForTitle: () => Object.entries(notes).map(([id, { subdir }]) => ({ id, subdir })),
+    getLinkText: () => null,
     ensureBlockAnchor: vi.fn(async () => "newanchor"),
   } satisfies LinkVault;
+  return { ...parts, inEditor: editorVault.of(vaultWith(parts)) };
 }
 
 it("copies a link that tells the note from its namesakes", async () => {
-  const dataModule = fakeVault();
+  const vault = fakeVault();
   const written: string[] = [];
   const clipboard = { writeText: async (text: string) => void written.push(text) } as Clipboard;
-  const view = openMarkedEditor(`${notes["a"]!.content}|`, editorSourceNoteId.of("a"));
-  const copy = (text: string) =>
-    copyLinkToBlock(view, view.state.doc.toString().indexOf(text), { dataModule, clipboard });
+  const view = openMarkedEditor(`${notes["a"]!.content}|`, editorSourceNoteId.of("a"), vault.inEditor);
+  const copy = (text: string) => copyLinkToBlock(view, view.state.doc.toString().indexOf(text), { clipboard });
   await copy("## A");
   await copy("item");
-  expect(dataModule.ensureBlockAnchor).not.toHaveBeenCalled();
+  expect(vault.ensureBlockAnchor).not.toHaveBeenCalled();
   await copy("words");
   expect(written).toEqual(["[[home/Plan#A]]", "[[home/Plan#^anchored]]", "[[home/Plan#^newanchor]]"]);
-  await expect(copyLinkToBlock(view, 4, { dataModule, clipboard })).rejects.toThrow("No addressable block");
+  await expect(copyLinkToBlock(view, 4, { clipboard })).rejects.toThrow("No addressable block");
   await expect(copyLinkToBlock(openMarkedEditor("a|"), 0)).rejects.toThrow("saved note context");
 });
 
 it("finds the block in the note when the editor shows a part of it", async () => {
-  const dataModule = fakeVault();
+  const vault = fakeVault();
   const clipboard = { writeText: async () => {} } as unknown as Clipboard;
   const text = notes["a"]!.content;
   const part = { text: () => text, from: () => text.indexOf("words") };
-  const view = openMarkedEditor("wo|rds", [editorSourceNoteId.of("a"), editorNotePart.of(part)]);
-  await copyLinkToBlock(view, 0, { dataModule, clipboard });
-  expect(dataModule.ensureBlockAnchor.mock.calls[0]).toMatchObject(["a", { lineStart: 4 }]);
+  const view = openMarkedEditor("wo|rds", [editorSourceNoteId.of("a"), editorNotePart.of(part), vault.inEditor]);
+  await copyLinkToBlock(view, 0, { clipboard });
+  expect(vault.ensureBlockAnchor.mock.calls[0]).toMatchObject(["a", { lineStart: 4 }]);
 });
 
 it("makes the selected words a link, wherever they stand by then", async () => {
-  const dataModule = fakeVault();
-  const view = openMarkedEditor("see |**the** [plan]|, please");
+  const vault = fakeVault();
+  const view = openMarkedEditor("see |**the** [plan]|, please", vault.inEditor);
   view.focus = () => {};
   let options: BlockPickerOptions | undefined;
   linkSelectionToBlock(view, {
-    dataModule,
     picker: (given) => {
       options = given;
       return { element: document.body, close: () => {}, teardown: () => {} };

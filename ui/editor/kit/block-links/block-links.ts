@@ -4,20 +4,19 @@ import { showToast } from "../../../kit/toast";
 import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../contracts/view-modes";
 import { writeClipboard } from "../formatting/selection-actions";
-import { editorSourceNoteId, noteAround } from "../state-values";
+import { editorSourceNoteId, editorVault, noteAround } from "../state-values";
 import { trackRange } from "../tracked-range";
 import { BlockPicker, type BlockPickerHandle, type BlockPickerOptions } from "./block-picker";
 import type { BlockPickerItem } from "./block-picker-items";
 import { linkForLine } from "./link-placement";
 import { buildBlockWikilinkInner, cleanLinkAlias, linkTargetForNote } from "./link-text";
-import { type LinkVault, openLinkVault } from "./link-vault";
+import type { LinkVault } from "./link-vault";
 
 export interface InsertBlockLinkOptions {
   readonly noteTarget?: string | undefined;
   readonly alias?: string | undefined;
   readonly labelled?: boolean;
   readonly forceAnchor?: boolean;
-  readonly dataModule?: LinkVault | null;
   readonly range?: TextRange;
 }
 
@@ -50,7 +49,7 @@ export async function insertBlockLink(
   item: LinkItem,
   options: InsertBlockLinkOptions = {},
 ): Promise<string> {
-  const dataModule = options.dataModule ?? openLinkVault();
+  const dataModule = view.state.facet(editorVault);
   const { from, to } = options.range ?? view.state.selection.main;
   const source = view.state.sliceDoc(from, to);
   // The link's block may stand in this very note: its anchor moves the text that follows.
@@ -88,7 +87,6 @@ export async function copyLinkToBlock(
   view: EditorView,
   position: number,
   options: {
-    readonly dataModule?: LinkVault | null;
     readonly clipboard?: Clipboard;
     readonly noteTarget?: string;
   } = {},
@@ -99,7 +97,7 @@ export async function copyLinkToBlock(
   const note = noteAround(state);
   const block = addressableBlockAt(note.text, note.linesBefore + state.doc.lineAt(position).number - 1);
   if (!block) throw new Error("No addressable block found for this line.");
-  const dataModule = options.dataModule ?? openLinkVault();
+  const dataModule = state.facet(editorVault);
   const noteTarget =
     options.noteTarget ?? linkTargetForNote({ ...(await dataModule?.get?.(noteId)), id: noteId }, dataModule);
   const text = `[[${await buildBlockWikilinkInner({ noteId, noteTarget, block, dataModule })}]]`;
@@ -115,7 +113,6 @@ function addressableBlockAt(body: string, line: number): MarkdownBlock | null {
 export function linkSelectionToBlock(
   view: EditorView | null,
   options: {
-    readonly dataModule?: LinkVault | null;
     readonly picker?: (options: BlockPickerOptions) => BlockPickerHandle;
     readonly heading?: string;
   } = {},
@@ -124,14 +121,14 @@ export function linkSelectionToBlock(
   if (!view || !selection || selection.empty) return null;
   const alias = cleanLinkAlias(view.state.sliceDoc(selection.from, selection.to));
   if (alias === "") return null;
-  const { dataModule = openLinkVault(), picker = BlockPicker, heading = "Link to block" } = options;
+  const { picker = BlockPicker, heading = "Link to block" } = options;
   const selected = view.state.sliceDoc(selection.from, selection.to);
   const place = trackRange(view, selection);
   return picker({
     scope: "vault",
     heading,
     message: "Choose a destination block.",
-    dataModule,
+    dataModule: view.state.facet(editorVault),
     onClose: () => place.release(),
     async onPick(item) {
       try {
@@ -139,7 +136,7 @@ export function linkSelectionToBlock(
         if (!range || view.state.sliceDoc(range.from, range.to) !== selected) {
           throw new Error("The selected text changed meanwhile.");
         }
-        await insertBlockLink(view, item, { alias, dataModule, range });
+        await insertBlockLink(view, item, { alias, range });
       } catch (error) {
         showToast({ message: `Could not link to block: ${messageOf(error)}` });
       } finally {

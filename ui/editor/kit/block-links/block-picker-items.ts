@@ -5,7 +5,7 @@ import { searchVault } from "../../../search/engine/search-vault";
 import { foldText } from "../../../search/fold-text";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { blockLabel, headingText, plainBlockText } from "./link-text";
-import { type LinkableNote, type LinkVault, openLinkVault } from "./link-vault";
+import type { LinkableNote, LinkVault } from "./link-vault";
 
 /** A block that can be picked. */
 export interface BlockPickerItem {
@@ -33,7 +33,7 @@ export interface BlockPickerData extends LinkVault {
 }
 
 export interface BlockSearch {
-  readonly dataModule?: BlockPickerData | null | undefined;
+  readonly dataModule: BlockPickerData | null;
   /** How many notes to look into. */
   readonly limit?: number | undefined;
   readonly signal?: AbortSignal | undefined;
@@ -60,7 +60,7 @@ export async function loadBlockPickerItems({
   readonly scope?: "note" | "vault";
   readonly query?: string;
 }): Promise<BlockPickerItem[]> {
-  const data = search.dataModule ?? openLinkVault();
+  const data = search.dataModule;
   if (scope === "note") {
     const note = noteId === null ? null : await data?.get?.(noteId);
     return note ? blockItemsOfNote({ ...note, id: noteId! }) : [];
@@ -77,9 +77,8 @@ export async function loadBlockPickerItems({
 /** The notes whose blocks are offered for a query. Private ones are never among them. */
 export async function searchBlockPickerNotes(
   query: string,
-  { dataModule, limit = DEFAULT_NOTE_LIMIT, signal, dateContext }: BlockSearch = {},
+  { dataModule: data, limit = DEFAULT_NOTE_LIMIT, signal, dateContext }: BlockSearch,
 ): Promise<readonly FoundNote[]> {
-  const data: BlockPickerData | null = dataModule ?? openLinkVault();
   const isOffered = ({ id, private: isPrivate }: FoundNote) => Boolean(id) && !isPrivate;
   const wanted = query.trim();
   if (wanted === "") return (data?.listFiles?.() ?? []).filter(isOffered).slice(0, limit);

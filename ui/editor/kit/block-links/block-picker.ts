@@ -18,7 +18,7 @@ export interface BlockPickerOptions {
   readonly heading: string;
   readonly message?: string;
   readonly initialQuery?: string;
-  readonly dataModule?: BlockPickerData | null;
+  readonly dataModule: BlockPickerData | null;
   readonly dateContext?: BlockSearch["dateContext"];
   readonly onPick: (item: BlockPickerItem) => void;
   /** Hears of every end that isn't a choice. */

@@ -9,7 +9,7 @@ import { withPlainLinks } from "../../../note/text/plain-links";
 import { fileKeyOf } from "../../../vault/index/path-rules";
 import { encodeForWikilink } from "../../../vault/references/repair-plan";
 import { stripInlineMarkup } from "../formatting/strip-markup";
-import { type LinkVault, openLinkVault } from "./link-vault";
+import type { LinkVault } from "./link-vault";
 
 /** A note, or an item that stands for one. */
 export interface LinkTargetRecord {
@@ -32,11 +32,11 @@ export interface BlockLinkRequest {
   readonly labelled?: boolean | undefined;
   /** Names a heading by an anchor that outlives its words. */
   readonly forceAnchor?: boolean | undefined;
-  readonly dataModule?: LinkVault | null | undefined;
+  readonly dataModule: LinkVault | null;
 }
 
 /** The whole inside of a link to a note. One that has to name its file shows the title all the same. */
-export function linkInnerForNote(record: LinkTargetRecord, data: LinkVault | null = openLinkVault()): string {
+export function linkInnerForNote(record: LinkTargetRecord, data: LinkVault | null): string {
   const target = linkTargetForNote(record, data);
   const title = record.title ?? record.noteTitle ?? target;
   return `/${target}`.endsWith(`/${title}`) ? target : withAlias(target, cleanLinkAlias(title));
@@ -55,7 +55,7 @@ export function linkInnerForFile(path: string): string {
  * The text that names a note inside a link: its title, with as much of its folder as tells it from its namesakes, or
  * the name of its file where a link can't say the title.
  */
-export function linkTargetForNote(record: LinkTargetRecord, data: LinkVault | null = openLinkVault()): string {
+export function linkTargetForNote(record: LinkTargetRecord, data: LinkVault | null): string {
   if (record.noteTarget !== undefined) return record.noteTarget;
   const title = record.title ?? record.noteTitle ?? "Untitled";
   const id = record.id ?? record.noteId;
@@ -80,8 +80,7 @@ export async function buildBlockWikilinkInner(request: BlockLinkRequest): Promis
   if (heading !== null && isPlainFragment(heading)) {
     return withAlias(heading === "" ? noteTarget : `${noteTarget}#${heading}`, alias);
   }
-  const data = request.dataModule ?? openLinkVault();
-  const anchorId = block.anchorId ?? (await data?.ensureBlockAnchor?.(noteId, block));
+  const anchorId = block.anchorId ?? (await request.dataModule?.ensureBlockAnchor?.(noteId, block));
   if (!anchorId) throw new Error("This block can't be linked to here.");
   return withAlias(`${noteTarget}#^${anchorId}`, alias || (labelled ? cleanLinkAlias(blockLabel(block)) : ""));
 }

@@ -1,7 +1,6 @@
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { BlockLocation } from "../../../note/structure/ensure-block-anchor";
 import type { InkSheet } from "../../../records/ink/types";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { AssetMeta, NoteMeta } from "../../../vault/index/records";
 
 /** What is read of a note to link to it. */
@@ -38,8 +37,4 @@ export interface LinkVault {
 export interface ReadInkBookmarks {
   readonly status: string;
   readonly sheet?: Pick<InkSheet, "bookmarks">;
-}
-
-export function openLinkVault(): LinkVault | null {
-  return getWorkspaceScope().dataLayer;
 }

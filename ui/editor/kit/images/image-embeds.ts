@@ -5,7 +5,7 @@ import { createIconButton } from "../../../kit/controls";
 import type { TextRange } from "../contracts/view-modes";
 import { createEditableDecorationPlugin, type LineEditing } from "../hidden-ranges";
 import { openImageViewer } from "../image-viewer";
-import { editorSourceNoteId } from "../state-values";
+import { editorSourceNoteId, editorVault } from "../state-values";
 import { linkDefinitionsOf } from "../structure/link-definitions";
 import { getStructureIndex } from "../structure/structure-index";
 import { visibleLines } from "../visible-lines";
@@ -31,7 +31,14 @@ export class ImageEmbedWidget extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const { filename: source, alt, width, height, wikiSyntax, externalUrl } = this.embed;
     const sourceNoteId = wikiSyntax ? "" : (view.state.facet(editorSourceNoteId) ?? "");
-    const element = createVaultImage({ source, alt, width, height, sourceNoteId });
+    const element = createVaultImage({
+      vault: view.state.facet(editorVault),
+      source,
+      alt,
+      width,
+      height,
+      sourceNoteId,
+    });
     const image = element.querySelector("img")!;
     const button = (icon: "maximize" | "edit", label: string, onClick: () => void) => {
       const control = createIconButton({ icon, label, onClick });

@@ -1,6 +1,7 @@
 import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
 import { definitionKey, type LinkDefinitions, NO_DEFINITIONS } from "../../../note/links/link-definitions";
 import { isImageTarget, readPictureEmbed } from "../preview/asset-links";
+import type { LinkData } from "../preview/ports";
 import { parseWikilinkParts } from "../preview/wikilinks";
 import { isOutsideImage } from "./vault-image";
 
@@ -59,8 +60,8 @@ export interface TransclusionTarget {
 }
 
 /** The note, or the part of it, that stands between the brackets of an embed; null for a picture. */
-export function transclusionTargetOf(inner: string): TransclusionTarget | null {
-  const { target: title, heading, block } = parseWikilinkParts(inner);
+export function transclusionTargetOf(inner: string, data: LinkData | null): TransclusionTarget | null {
+  const { target: title, heading, block } = parseWikilinkParts(inner, data);
   if (assetExtension(title) !== "" && isImageTarget(title)) return null;
   if (block) return { title, ...(heading?.trim() && { heading }), blockId: block };
   return heading ? { title, heading } : { title };

@@ -1,11 +1,12 @@
 import { decodeReadable } from "../../../../shared/decode-readable";
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { buildElement } from "../../../kit/build-element";
-import { whenVaultChanges } from "../../live-preview/vault-changes";
-import { openEditorData } from "../open-vault-data";
+import { type ChangingVault, whenVaultChanges } from "../../live-preview/vault-changes";
+import type { AssetVault } from "../open-asset";
 import "./images.css";
 
 export interface VaultImageOptions {
+  readonly vault: (AssetVault & ChangingVault) | null;
   /** The name of a file as a note gives it, or an address. */
   readonly source: string;
   readonly alt: string;
@@ -28,7 +29,7 @@ export function isOutsideImage(source: string): boolean {
 
 /** A picture that finds its file by itself, follows its changes, and says so when there is none. */
 export function createVaultImage(options: VaultImageOptions): HTMLElement {
-  const { source, alt, width, height, sourceNoteId = "" } = options;
+  const { vault, source, alt, width, height, sourceNoteId = "" } = options;
   const image = buildElement("img", { class: "cm-image-embed-img", alt: shortName(alt), draggable: "false" });
   const isOutside = isOutsideImage(source);
   // Whoever looks for a file has to know its name. An address may be a whole picture.
@@ -46,7 +47,7 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
     else note.remove();
     if (address !== null && image.src !== address) image.src = address;
   };
-  const load = () => findAddress(source, sourceNoteId).then(show, () => show(null));
+  const load = () => findAddress(vault, source, sourceNoteId).then(show, () => show(null));
 
   setImageSize(image, source, width, height);
   image.addEventListener("load", () => {
@@ -72,7 +73,7 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
   else void load();
   if (!isOutside) {
     // The file may come later, by sync, or another program may change it.
-    const stopWatching = whenVaultChanges(() => {
+    const stopWatching = whenVaultChanges(vault, () => {
       if (holder.isConnected) void load();
       else stopWatching();
     });
@@ -85,10 +86,10 @@ export function shortName(name: string): string {
   return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}…` : name;
 }
 
-async function findAddress(source: string, sourceNoteId: string): Promise<string | null> {
+async function findAddress(vault: AssetVault | null, source: string, sourceNoteId: string): Promise<string | null> {
   const address = isOutsideImage(source)
     ? await harmlessAddress(source)
-    : await openEditorData()?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
+    : await vault?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
   if (!address) return null;
   addresses.set(addressKey(source, sourceNoteId), address);
   return address;

@@ -3,7 +3,6 @@ import { showToast } from "../../../kit/toast";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { shellActions } from "../../../records/workspace/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { openAssetTarget } from "../open-asset";
 import { lookupAssetLink } from "../preview/asset-links";
@@ -21,8 +20,8 @@ export interface NotePlace {
 export type PressedLink = string | (Partial<WikilinkClickDetail> & Pick<NotePlace, "bookmarkId">);
 
 export interface LinkHandlers {
-  /** The open vault by default. */
-  readonly dataModule?: VaultDataLayer | null;
+  /** Where the links lead. */
+  readonly vault: VaultDataLayer | null;
   readonly sourceNoteId?: string;
   readonly openNote?: (noteId: string, place: NotePlace) => void;
   readonly openCanvas?: (canvasId: string) => void;
@@ -36,7 +35,7 @@ export interface LinkHandlers {
  * Opens what is pressed inside an element: notes, drawings and files, and tags as a search. The window does so for all
  * that it shows. A page calls this only to open things its own way.
  */
-export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers = {}): () => void {
+export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   const handlers: LinkHandlers = {
@@ -63,7 +62,7 @@ export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers = {}
       showToast({ message: `The link could not be opened. ${messageOf(error)}` });
     }
   });
-  on("wikilinkReconnect", (link) => reconnectLink(link as BrokenLink));
+  on("wikilinkReconnect", (link) => reconnectLink(handlers.vault, link as BrokenLink));
   on("tagClick", (tag) => shellActions.navigateToSearch?.(String(tag)));
   return () => listening.abort();
 }
@@ -71,7 +70,7 @@ export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers = {}
 /** Finds what a link leads to and calls the one handler that opens it. */
 export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandlers): Promise<void> {
   const detail = typeof link === "string" ? { target: link } : link;
-  const data = handlers.dataModule ?? getWorkspaceScope().dataLayer;
+  const data = handlers.vault;
   const sourceNoteId = detail.sourceNoteId || handlers.sourceNoteId;
   const source = sourceNoteId ? { sourceNoteId } : {};
   const { noteId: knownId, lineNumber, bookmarkId } = detail;
@@ -83,7 +82,7 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     });
     return;
   }
-  const parts = parseWikilinkParts(detail.target || detail.raw || "");
+  const parts = parseWikilinkParts(detail.target || detail.raw || "", data);
   const targetSpec = {
     target: parts.target,
     ...((detail.heading || parts.heading) && { heading: detail.heading || parts.heading }),
@@ -110,7 +109,7 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   const isBesideNote = parts.target.startsWith(".") && (await data?.resolveAssetPath(parts.target, source));
   if (isBesideNote || lookupAssetLink(parts.target, data)?.state === "found" || /\.html?$/i.test(parts.target)) {
     if (handlers.openAsset) handlers.openAsset(parts.target, source);
-    else await openAssetTarget(parts.target, source);
+    else await openAssetTarget(data, parts.target, source);
     return;
   }
   const slash = parts.target.lastIndexOf("/");

@@ -15,7 +15,7 @@ document.addEventListener("selectionchange", (event) => event.stopImmediatePropa
 afterEach(() => document.body.replaceChildren());
 
 function open(content: string, noteId?: string) {
-  const editor = createEditor({ el: document.body, content: `${content}\n`, ...(noteId && { noteId }) });
+  const editor = createEditor({ el: document.body, vault: null, content: `${content}\n`, ...(noteId && { noteId }) });
   onTestFinished(() => editor.destroy());
   const heard: [string, unknown][] = [];
   for (const type of ["wikilinkClick", "tagClick"]) {
@@ -98,7 +98,7 @@ it("asks for a broken link of a preview to be mended, and leaves links without a
   const root = document.body.firstElementChild as HTMLElement;
   const heard = vi.fn();
   root.addEventListener("wikilinkReconnect", (event) => heard((event as CustomEvent).detail));
-  installPreviewInteractions(root);
+  installPreviewInteractions(root, { vault: null });
   press("button");
   expect(heard).toHaveBeenCalledWith({ target: "A", raw: "", reason: "target" });
   expect(press("i")).toBe(false);
@@ -110,10 +110,11 @@ it("mends a broken link in the cell of a table, and says so where it can't", asy
     "B.md": noteText("b", "B", "# Aims"),
   };
   const { data, text } = await openTestVault(files);
+  // The block picker searches the window's own index.
   installActiveDataLayer(data);
   onTestFinished(() => installActiveDataLayer(null));
   const choose = async (raw: string) => {
-    reconnectLink({ raw, sourceNoteId: "a" });
+    reconnectLink(data, { raw, sourceNoteId: "a" });
     const search = document.querySelector<HTMLInputElement>(".quimbel-block-picker-search")!;
     search.value = "Aims";
     search.dispatchEvent(new Event("input", { bubbles: true }));
@@ -131,7 +132,7 @@ it("searches for a tag of a preview when it is pressed, and leaves the other but
   const root = document.body.firstElementChild as HTMLElement;
   const heard = vi.fn();
   root.addEventListener("tagClick", (event) => heard((event as CustomEvent).detail));
-  installPreviewInteractions(root);
+  installPreviewInteractions(root, { vault: null });
   expect(press(".md-tag-pill", { button: 2 })).toBe(false);
   expect(heard).not.toHaveBeenCalled();
   expect(press(".md-tag-pill")).toBe(true);

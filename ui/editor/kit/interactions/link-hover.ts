@@ -31,7 +31,7 @@ export function createHoverWikilinkCallback(
       open(pdfPath, rect, { pdfPath, ...(annotationId && { annotationId }) });
     } else {
       const written = payload.target || payload.raw;
-      open(parseWikilinkParts(written).target || written, rect, hoverOptions(payload));
+      open(payload.name || parseWikilinkParts(written, null).target || written, rect, hoverOptions(payload));
     }
   };
   if (scheduleDismiss) callback._scheduleTopDismiss = scheduleDismiss;
@@ -65,7 +65,9 @@ export function linkHoverTarget(link: HTMLElement): HoverPayload | null {
 
 /** With the note that the link means, where that is known: another one may have the same title. */
 export function wikilinkHoverTarget(link: HTMLElement): HoverPayload | null {
-  return readWikilinkTarget(link) && readWikilinkClickDetail(link);
+  const target = readWikilinkTarget(link) && readWikilinkClickDetail(link);
+  const name = link.dataset.wikilinkNoteTarget;
+  return target && typeof target === "object" && name ? { ...target, name } : target;
 }
 
 type EditAlias = (view: EditorView, link: EditorLinkRange) => unknown;
@@ -101,7 +103,9 @@ export function installLinkHover(
     if (!payload || !onHover) return;
     const sourceNoteId = getView?.()?.state.facet(editorSourceNoteId);
     const isFile = typeof payload === "string" && link.matches(".cm-html-file-link, .cm-wikilink--asset");
-    onHover(isFile && sourceNoteId ? { target: payload, raw: payload, sourceNoteId } : payload, anchorRectOf(link));
+    const name = link.dataset.wikilinkNoteTarget;
+    const file = { ...(name && { name }), target: payload as string, raw: payload as string };
+    onHover(isFile && sourceNoteId ? { ...file, sourceNoteId } : payload, anchorRectOf(link));
   };
 
   const hideButton = () => {

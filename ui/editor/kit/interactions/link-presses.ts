@@ -1,6 +1,6 @@
 import { shellActions } from "../../../records/workspace/shell-actions";
 import { openExternalLink } from "../external-links";
-import { openAssetTarget } from "../open-asset";
+import { type AssetVault, openAssetTarget } from "../open-asset";
 import { isImageTarget } from "../preview/asset-links";
 import { readWikilinkClickDetail, readWikilinkTarget } from "../preview/wikilinks";
 import { parsePdfAnnotationLink } from "./pdf-annotations";
@@ -16,16 +16,21 @@ export function tell(element: Element, type: "wikilinkClick" | "tagClick" | "wik
 }
 
 /** Follows a link to a note or a file. False for one that names nothing. */
-export function pressWikilink(root: Element, link: HTMLElement, sourceNoteId: string): boolean {
+export function pressWikilink(
+  root: Element,
+  link: HTMLElement,
+  sourceNoteId: string,
+  vault: AssetVault | null,
+): boolean {
   const { lostPath } = link.dataset;
   if (lostPath) {
     // It opens all the same where somebody has made the file meanwhile, and says what is missing where not.
-    void openAssetTarget(lostPath, { sourceNoteId, besideNote: true });
+    void openAssetTarget(vault, lostPath, { sourceNoteId, besideNote: true });
     return true;
   }
   const target = readWikilinkTarget(link);
   if (!target) return false;
-  if (isImageTarget(target)) void openAssetTarget(target, { sourceNoteId });
+  if (isImageTarget(target)) void openAssetTarget(vault, target, { sourceNoteId });
   else tell(root, "wikilinkClick", readWikilinkClickDetail(link, { sourceNoteId }));
   return true;
 }

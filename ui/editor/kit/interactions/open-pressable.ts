@@ -4,7 +4,7 @@ import { normalizeLinkAddress } from "../../../note/links/link-addresses";
 import { pressableAt } from "../../live-preview/inline-decorations";
 import { bindEditorKeys } from "../editor-keys";
 import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../markdown/footnotes";
-import { editorNotePart, editorSourceNoteId, noteAround } from "../state-values";
+import { editorNotePart, editorSourceNoteId, editorVault, noteAround } from "../state-values";
 import { openAddress, pressWikilink, tell } from "./link-presses";
 
 export const PILLS = ".cm-tag-pill, .cm-mention-pill";
@@ -15,7 +15,9 @@ const FOOTNOTE_MARGIN = 50;
 /** Opens what is drawn as a link, a tag or the mark of a footnote. False for one that leads nowhere. */
 export function openPressable(root: Element, view: EditorView | null | undefined, pressed: HTMLElement): boolean {
   const sourceNoteId = view?.state.facet(editorSourceNoteId) ?? "";
-  if (pressed.matches(".cm-wikilink")) return pressWikilink(root, pressed, sourceNoteId);
+  if (pressed.matches(".cm-wikilink")) {
+    return pressWikilink(root, pressed, sourceNoteId, view?.state.facet(editorVault) ?? null);
+  }
   if (pressed.matches(".cm-md-link")) {
     const { htmlPath, href } = pressed.dataset;
     if (htmlPath) {

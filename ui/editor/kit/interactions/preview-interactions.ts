@@ -1,3 +1,4 @@
+import type { AssetVault } from "../open-asset";
 import { openPdfLink, pressWikilink, stopPress, tell } from "./link-presses";
 
 /**
@@ -6,7 +7,7 @@ import { openPdfLink, pressWikilink, stopPress, tell } from "./link-presses";
  */
 export function installPreviewInteractions(
   root: HTMLElement,
-  { sourceNoteId = "" }: { readonly sourceNoteId?: string } = {},
+  { vault, sourceNoteId = "" }: { readonly vault: AssetVault | null; readonly sourceNoteId?: string },
 ): () => void {
   const press = (event: MouseEvent): boolean => {
     if (!(event.target instanceof Element)) return false;
@@ -20,7 +21,7 @@ export function installPreviewInteractions(
         tell(link, "wikilinkReconnect", source ? { ...broken, sourceNoteId: source } : broken);
         return true;
       }
-      return pressWikilink(root, link, link.dataset.wikilinkSourceNoteId || sourceNoteId);
+      return pressWikilink(root, link, link.dataset.wikilinkSourceNoteId || sourceNoteId, vault);
     }
     // What else stands there has a menu, or its row or card has one.
     if (event.button === 2) return false;

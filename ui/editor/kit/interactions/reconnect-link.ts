@@ -1,10 +1,9 @@
 import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { rewriteWikilinks } from "../../../note/links/wikilinks";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { BlockPicker } from "../block-links/block-picker";
 import { buildBlockWikilinkInner, linkTargetForNote } from "../block-links/link-text";
-import { openLinkVault } from "../block-links/link-vault";
 import { parseWikilinkParts } from "../preview/wikilinks";
 
 /** What `wikilinkReconnect` tells of a link that leads nowhere any more. */
@@ -15,24 +14,22 @@ export interface BrokenLink {
 }
 
 /** Asks where a broken link is to lead, and writes that into the note that holds it. */
-export function reconnectLink({ raw = "", sourceNoteId = "" }: BrokenLink): void {
-  const data = getWorkspaceScope().dataLayer;
+export function reconnectLink(data: VaultDataLayer | null, { raw = "", sourceNoteId = "" }: BrokenLink): void {
   if (!data || !raw || !sourceNoteId) {
     showToast({ message: "This link can only be changed in its note." });
     return;
   }
-  const { alias = "", target = "" } = parseWikilinkParts(raw) ?? {};
+  const { alias = "", target = "" } = parseWikilinkParts(raw, data);
   BlockPicker({
     scope: "vault",
     heading: "Reconnect link",
     message: "Choose where the link leads from now on.",
     initialQuery: target,
-    dataModule: openLinkVault(),
+    dataModule: data,
     async onPick({ noteId, noteTitle, noteSubdir, block }) {
       try {
-        const dataModule = openLinkVault();
-        const noteTarget = linkTargetForNote({ noteId, noteTitle, noteSubdir }, dataModule);
-        const inner = await buildBlockWikilinkInner({ noteId, noteTarget, block, alias, dataModule });
+        const noteTarget = linkTargetForNote({ noteId, noteTitle, noteSubdir }, data);
+        const inner = await buildBlockWikilinkInner({ noteId, noteTarget, block, alias, dataModule: data });
         let isFound = false;
         const reconnect = (body: string) =>
           rewriteWikilinks(body, (link) => {

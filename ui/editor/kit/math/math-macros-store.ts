@@ -1,6 +1,5 @@
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
-import { subscribeWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
-import { openLinkData } from "../preview/asset-links";
+import { getWorkspaceScope, subscribeWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import { parseMathMacros } from "./math-macros";
 import type { MathMacros } from "./math-typesetter";
 
@@ -30,17 +29,18 @@ export interface MathMacrosData {
 
 const NO_MACROS: MathMacros = Object.freeze({});
 
+/** The window has one store, which goes on with the next vault. */
 const openVault: MathMacrosData = {
   async readText(path) {
     try {
-      const bytes = await openLinkData()?.readFile?.(path);
+      const bytes = await getWorkspaceScope().dataLayer?.readFile(path);
       return bytes ? new TextDecoder().decode(bytes) : null;
     } catch {
       // Few vaults have such a file.
       return null;
     }
   },
-  onVaultFileChange: (path, listener) => openLinkData()?.onVaultFileChange?.(path, listener),
+  onVaultFileChange: (path, listener) => getWorkspaceScope().dataLayer?.onVaultFileChange(path, listener),
   onWorkspaceContextChange: (listener) => subscribeWorkspaceContext(listener),
 };
 

@@ -1,8 +1,7 @@
 import { joinPath } from "../../../../shared/fs/paths";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { folderForNew } from "../../../vault/data-layer/workspace/workspace-policies";
 import { isWithheld } from "../../../vault/index/withheld";
-import { openEditorData } from "../open-vault-data";
-import { findNoteMeta } from "../preview/task-links";
 import { sharedFolderOf } from "../shared-folder-of";
 
 /** Where the vault keeps files that are given without a folder. */
@@ -13,11 +12,13 @@ export const ATTACHMENTS_FOLDER = "assets";
  * would find nothing in place of a picture. Those of a private note stay outside, since a picture may reach the owner's
  * other devices before the note that says for whom it is.
  */
-export async function attachmentsFolderOf(noteId: string | null): Promise<string> {
-  const data = openEditorData();
-  const roots = data?.workspacePolicy?.roots ?? [];
-  const note = noteId === null ? null : findNoteMeta(data, noteId);
-  const isForOthers = note !== null && !isWithheld(note);
+export async function attachmentsFolderOf(
+  vault: Pick<VaultDataLayer, "workspacePolicy" | "getFile">,
+  noteId: string | null,
+): Promise<string> {
+  const { roots } = vault.workspacePolicy;
+  const note = noteId === null ? null : vault.getFile(noteId);
+  const isForOthers = note != null && !isWithheld(note);
   const shared = isForOthers ? await sharedFolderOf(roots, note.subdir ?? "") : null;
   return joinPath(shared ?? folderForNew({ roots }, ""), ATTACHMENTS_FOLDER);
 }

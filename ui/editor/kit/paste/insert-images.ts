@@ -4,10 +4,10 @@ import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import { readLineStart } from "../../../note/text/line-start";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { insertLate } from "../late-change";
-import { openEditorData } from "../open-vault-data";
 import { editorServices } from "../services";
-import { editorSourceNoteId } from "../state-values";
+import { editorSourceNoteId, editorVault } from "../state-values";
 import { trackRange } from "../tracked-range";
 import { ATTACHMENTS_FOLDER, attachmentsFolderOf } from "./attachments-folder";
 import { showImageNameDialog } from "./image-name-dialog";
@@ -22,17 +22,27 @@ export interface StoredFile {
   readonly path: string;
 }
 
+/** What storing files asks of the vault. */
+export type FileStore = Pick<
+  VaultDataLayer,
+  "saveAsset" | "resolveAssetPath" | "statFile" | "workspacePolicy" | "getFile"
+>;
+
 /**
  * Stores a file that a note is to show, under the wanted name, or one with a number when another file has it. Without a
  * note it goes to the vault's attachments.
  */
-export async function saveNewFile(wanted: string, file: File, noteId: string | null): Promise<StoredFile> {
-  const data = openEditorData();
-  if (!data?.saveAsset) throw new Error("The vault can't store images.");
-  const folder = await attachmentsFolderOf(noteId);
-  const { name, path, place } = await takeFreeName(wanted, folder);
+export async function saveNewFile(
+  vault: FileStore | null,
+  wanted: string,
+  file: File,
+  noteId: string | null,
+): Promise<StoredFile> {
+  if (!vault) throw new Error("No vault is open.");
+  const folder = await attachmentsFolderOf(vault, noteId);
+  const { name, path, place } = await takeFreeName(vault, wanted, folder);
   try {
-    await data.saveAsset(folder === ATTACHMENTS_FOLDER ? name : path, file);
+    await vault.saveAsset(folder === ATTACHMENTS_FOLDER ? name : path, file);
     return { name, path };
   } finally {
     taken.delete(place);
@@ -59,26 +69,29 @@ export async function storeEach(
 }
 
 /** Stores a picture or another file for a note, under its own name. */
-export function uploadFile(file: File, noteId: string | null): Promise<StoredFile> {
-  return saveNewFile(file.name || `image.${getExtensionFromMime(file.type)}`, file, noteId);
+export function uploadFile(vault: FileStore | null, file: File, noteId: string | null): Promise<StoredFile> {
+  return saveNewFile(vault, file.name || `image.${getExtensionFromMime(file.type)}`, file, noteId);
 }
 
 /** The same, and gives the name by which notes show it. */
-export async function uploadImageAsset(file: File, noteId: string | null): Promise<string> {
-  return (await uploadFile(file, noteId)).name;
+export async function uploadImageAsset(vault: FileStore | null, file: File, noteId: string | null): Promise<string> {
+  return (await uploadFile(vault, file, noteId)).name;
 }
 
 /** No other picture may be replaced, or shown in its place. */
-async function takeFreeName(wanted: string, folder: string): Promise<StoredFile & { readonly place: string }> {
-  const data = openEditorData();
+async function takeFreeName(
+  vault: FileStore,
+  wanted: string,
+  folder: string,
+): Promise<StoredFile & { readonly place: string }> {
   const dot = wanted.includes(".") ? wanted.lastIndexOf(".") : wanted.length;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
     const path = joinPath(folder, name);
     const found = await Promise.all([
-      ...[...new Set([name, path])].map((each) => data?.resolveAssetPath?.(each)),
+      ...[...new Set([name, path])].map((each) => vault.resolveAssetPath(each)),
       // A note is no attachment, and is there all the same.
-      data?.statFile?.(path),
+      vault.statFile(path),
     ]);
     const place = path.toLowerCase();
     if (found.some(Boolean) || taken.has(place)) continue;
@@ -100,7 +113,7 @@ export async function insertImageFiles(
   const from = placeOfEmbeds(view.state, head);
   const caret = trackRange(view, { from: head, to: head });
   const place = trackRange(view, { from, to: from });
-  await storeImageFiles(anchor, source, view.state.facet(editorSourceNoteId), async (names) => {
+  await storeImageFiles(view.state, anchor, source, async (names) => {
     const at = place.read()?.from ?? view.state.doc.length;
     const isWaiting = view.state.selection.main.head === caret.read()?.from;
     caret.release();
@@ -115,9 +128,9 @@ export async function insertImageFiles(
  * asked about; nothing happens when its name is cancelled.
  */
 export async function storeImageFiles(
+  state: EditorState,
   anchor: HTMLElement | null,
   source: DataTransfer | { readonly files: readonly File[] },
-  noteId: string | null,
   show: (names: readonly string[]) => Promise<void>,
 ): Promise<void> {
   // A transfer is empty once its event is over, so its files are read before anything else.
@@ -128,12 +141,13 @@ export async function storeImageFiles(
     files.length === 1
       ? [await showImageNameDialog(anchor, `image-${time}`, endings[0]!)]
       : endings.map((ending, index) => `image-${time}-${index + 1}.${ending}`);
+  const [vault, noteId] = [state.facet(editorVault), state.facet(editorSourceNoteId)];
   const names: string[] = [];
   const store = async () => {
     try {
       await storeEach(files, async (file, index) => {
         const name = wanted[index];
-        if (name) names.push((await saveNewFile(name, file, noteId)).name);
+        if (name) names.push((await saveNewFile(vault, name, file, noteId)).name);
       });
     } finally {
       await show(names);

@@ -2,12 +2,12 @@
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { flushOpenDocuments, storeBeforeClosing } from "../../../note-session/open-documents";
 import { VAULT_DRAG_TYPE } from "../../../records/navigation/vault-drag";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
-import type { LinkedMeta } from "../preview/ports";
 import { installEditorServices } from "../services";
-import { editorSourceNoteId } from "../state-values";
-import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
+import { editorSourceNoteId, editorVault } from "../state-values";
+import { openMarkedEditor, readMarked, vaultWith } from "../test-editor";
 import { insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
 import { editorPasteDropHandlers, pasteFromClipboard } from "./paste-drop";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "./transfers";
@@ -25,8 +25,8 @@ function transferOf(texts: Record<string, string>, files: File[] = []): DataTran
   return { items, files, types: Object.keys(texts), getData: (type: string) => texts[type] ?? "" } as never;
 }
 
-function paste(marked: string, transfer: DataTransfer) {
-  const view = openMarkedEditor(marked, editorPasteDropHandlers());
+function paste(marked: string, transfer: DataTransfer, vault: VaultDataLayer | null = null) {
+  const view = openMarkedEditor(marked, editorPasteDropHandlers(), editorVault.of(vault));
   const event = new Event("paste", { bubbles: true, cancelable: true });
   Object.assign(event, { clipboardData: transfer });
   view.contentDOM.dispatchEvent(event);
@@ -53,9 +53,9 @@ it.each([
 it("stores every picture under a name that is free", async () => {
   const stored = new Set<string>();
   const saveAsset = vi.fn(async (name: string) => void stored.add(name));
-  openEditorVault({ saveAsset, resolveAssetPath: async (name) => (stored.has(name) ? name : null) });
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async (name) => (stored.has(name) ? name : null) });
   vi.setSystemTime(new Date("2024-05-01T12:30:45Z"));
-  const view = openMarkedEditor("te|xt\nend");
+  const view = openMarkedEditor("te|xt\nend", editorVault.of(vault));
   const files = [picture("a"), picture("b")];
   await insertImageFiles(view, null, transferOf({}, files));
   await insertImageFiles(view, null, { files });
@@ -80,8 +80,8 @@ it.each([
 it("shows a picture where it was pasted, and leaves the caret to whoever has written on", async () => {
   let finish = () => {};
   const saved = new Promise<void>((resolve) => (finish = resolve));
-  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null });
-  const view = openMarkedEditor("See:|\nend");
+  const vault = vaultWith({ saveAsset: () => saved, resolveAssetPath: async () => null });
+  const view = openMarkedEditor("See:|\nend", editorVault.of(vault));
   const stored = insertImageFiles(view, null, { files: [picture("a"), picture("b")] });
   view.dispatch(view.state.replaceSelection("\nA sent"), { userEvent: "input.type" });
   finish();
@@ -100,8 +100,8 @@ it.each([
   const applyStructuralBody = async (_id: string, change: (body: string) => string) => {
     body = change(body);
   };
-  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null, ...{ applyStructuralBody } });
-  const view = openMarkedEditor("See:|\nend", editorSourceNoteId.of(noteId));
+  const vault = vaultWith({ saveAsset: () => saved, resolveAssetPath: async () => null, applyStructuralBody });
+  const view = openMarkedEditor("See:|\nend", editorSourceNoteId.of(noteId), editorVault.of(vault));
   const stored = insertImageFiles(view, null, { files: [picture("a"), picture("b")] });
   view.destroy();
   finish();
@@ -118,11 +118,11 @@ it.each([
 ])("stores a picture where everybody finds it who has its note: %s", async (_, mounted, shared, noteId, meta, path) => {
   const saveAsset = vi.fn(async () => {});
   const workspacePolicy = { roots: mounted.map((localMountPath) => ({ rootScopeId: "r", localMountPath })) };
-  const getFile = () => ({ id: "n", type: "note", title: "", ...meta }) as LinkedMeta;
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null, workspacePolicy, getFile });
+  const getFile = () => ({ id: "n", type: "note", title: "", ...meta });
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null, workspacePolicy, getFile });
   onTestFinished(installEditorServices({ listSharedFolders: async () => shared }));
   const file = picture("sea.png");
-  expect(await uploadImageAsset(file, noteId)).toBe("sea.png");
+  expect(await uploadImageAsset(vault, file, noteId)).toBe("sea.png");
   expect(saveAsset).toHaveBeenCalledWith(path, file);
 });
 
@@ -132,8 +132,8 @@ it.each([
   ["[a] bill #1.pdf", "application/pdf", "[[assets/%5Ba%5D bill %231.pdf|a bill #1.pdf]]"],
 ])("keeps a dropped document as a file, and not its bytes as words: %s", async (name, type, link) => {
   const saveAsset = vi.fn(async () => {});
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
-  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null });
+  const view = openMarkedEditor("|", editorPasteDropHandlers(), editorVault.of(vault));
   view.posAtCoords = () => 0;
   const bill = new File(["%PDF"], name, { type });
   const event = new Event("drop", { bubbles: true, cancelable: true });
@@ -141,16 +141,16 @@ it.each([
   view.contentDOM.dispatchEvent(event);
   await vi.waitFor(() => expect(readMarked(view)).toBe(`${link}|`));
   expect(saveAsset).toHaveBeenCalledWith(name, bill);
-  const pasted = paste("a |word|", transferOf({}, [bill]));
+  const pasted = paste("a |word|", transferOf({}, [bill]), vault);
   await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word ${link}|`));
 });
 
 it("lets the window close only once a dropped film is stored, and its note has the link", async () => {
   let finish = () => {};
   const saved = new Promise<void>((resolve) => (finish = resolve));
-  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null });
+  const vault = vaultWith({ saveAsset: () => saved, resolveAssetPath: async () => null });
   const uninstall = installEditorServices({ storeBeforeClosing });
-  const view = paste("|", transferOf({}, [new File(["x"], "film.mp4", { type: "video/mp4" })]));
+  const view = paste("|", transferOf({}, [new File(["x"], "film.mp4", { type: "video/mp4" })]), vault);
   const closing = flushOpenDocuments().then(() => readMarked(view));
   await new Promise((resolve) => setTimeout(resolve));
   finish();
@@ -160,8 +160,10 @@ it("lets the window close only once a dropped film is stored, and its note has t
 
 it("takes no name of a note, or of a file that is still being stored", async () => {
   const statFile = async (path: string) => (path === "assets/Plan.md" ? { kind: "file" } : null);
-  openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null, statFile });
-  const stored = ["film.mp4", "film.mp4", "Plan.md"].map((name) => uploadImageAsset(new File(["x"], name), null));
+  const vault = vaultWith({ saveAsset: async () => {}, resolveAssetPath: async () => null, statFile });
+  const stored = ["film.mp4", "film.mp4", "Plan.md"].map((name) =>
+    uploadImageAsset(vault, new File(["x"], name), null),
+  );
   expect(await Promise.all(stored)).toEqual(["film.mp4", "film-2.mp4", "Plan-2.md"]);
 });
 
@@ -175,12 +177,12 @@ it("takes in the words of a text that is pasted alone, also one of an older prog
 });
 
 it("keeps a text that is dropped together with other files", async () => {
-  openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null });
+  const vault = vaultWith({ saveAsset: async () => {}, resolveAssetPath: async () => null });
   const files = [
     new File(["%PDF"], "a.pdf", { type: "application/pdf" }),
     new File(["1,2"], "b.csv", { type: "text/csv" }),
   ];
-  const view = paste("|", transferOf({}, files));
+  const view = paste("|", transferOf({}, files), vault);
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]\n[[assets/b.csv]]|"));
 });
 
@@ -188,9 +190,9 @@ it("keeps what is pasted together with a folder, and names the folder", async ()
   const saveAsset = async (name: string) => {
     if (name === "Holiday") throw new Error("It can't be read.");
   };
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null });
   const files = [new File([], "Holiday"), new File(["%PDF"], "a.pdf", { type: "application/pdf" })];
-  const view = paste("|", transferOf({}, files));
+  const view = paste("|", transferOf({}, files), vault);
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]|"));
   await vi.waitFor(() => expect(document.body.textContent).toContain("“Holiday”: It can't be read."));
 });
@@ -198,8 +200,8 @@ it("keeps what is pasted together with a folder, and names the folder", async ()
 it("links to a file that is dragged from its place in a collection", async () => {
   const links = [{ id: "l1", target: { kind: "file", path: "books/a.pdf" } }];
   const statFile = async () => ({ kind: "file" });
-  openEditorVault({ getFilePlacements: async () => ({ links }), statFile });
-  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  const vault = vaultWith({ getFilePlacements: async () => ({ links }), statFile });
+  const view = openMarkedEditor("|", editorPasteDropHandlers(), editorVault.of(vault));
   view.posAtCoords = () => 0;
   const items = [{ kind: "link", id: "l1" }];
   const event = new Event("drop", { bubbles: true, cancelable: true });
@@ -210,11 +212,11 @@ it("links to a file that is dragged from its place in a collection", async () =>
 
 it("pastes the cells of a spreadsheet by the menu, not their picture, and tells of a picture that can't be stored", async () => {
   const saveAsset = vi.fn(async () => Promise.reject(new Error("The disk is full.")));
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null });
   let text = "a b";
   const item = { types: ["text/plain", "image/png"], getType: async () => picture("x") };
   vi.stubGlobal("navigator", { clipboard: { readText: async () => text, read: async () => [item, item] } });
-  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  const view = openMarkedEditor("|", editorPasteDropHandlers(), editorVault.of(vault));
   await pasteFromClipboard(view);
   expect(readMarked(view)).toBe("a b|");
   expect(saveAsset).not.toHaveBeenCalled();
@@ -281,9 +283,9 @@ it.each([
 
 it("tells pictures from embedded notes", () => {
   expect(findImageEmbeds("![[Meeting notes|photo.png]] ![[Meeting notes]]")).toEqual([]);
-  expect(transclusionTargetOf("Meeting notes")).toEqual({ title: "Meeting notes" });
-  expect(transclusionTargetOf("Plan#Goals^b1")).toEqual({ title: "Plan", heading: "Goals", blockId: "b1" });
-  expect(transclusionTargetOf("photo.png|300")).toBeNull();
+  expect(transclusionTargetOf("Meeting notes", null)).toEqual({ title: "Meeting notes" });
+  expect(transclusionTargetOf("Plan#Goals^b1", null)).toEqual({ title: "Plan", heading: "Goals", blockId: "b1" });
+  expect(transclusionTargetOf("photo.png|300", null)).toBeNull();
 });
 
 it("finds a text again at the nearest place", () => {

@@ -6,15 +6,14 @@ import { showToast } from "../../../kit/toast";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { EMBED } from "../../../note/text/plain-links";
 import { hasVaultDragPayload, readVaultDragItems, type VaultDragItem } from "../../../records/navigation/vault-drag";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { linkInnerForFile, linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { insertLate } from "../late-change";
 import { allLinksInLine, isCode } from "../links-in-line";
-import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
-import { editorSourceNoteId } from "../state-values";
+import { editorSourceNoteId, editorVault } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import { wordsOfCopiedDrawing } from "./copied-drawing";
@@ -178,8 +177,8 @@ export function storeDocuments(
   position: number,
   insertLinks = (links: string, at: number): Promise<void> => insertText(view, links, at),
 ): Promise<void> {
-  const noteId = view.state.facet(editorSourceNoteId);
-  const linkTo = async (file: File) => fileLink((await uploadFile(file, noteId)).path);
+  const [vault, noteId] = [view.state.facet(editorVault), view.state.facet(editorSourceNoteId)];
+  const linkTo = async (file: File) => fileLink((await uploadFile(vault, file, noteId)).path);
   return takeIn(view, files, position, linkTo, insertLinks, "The file could not be saved.");
 }
 
@@ -212,7 +211,7 @@ async function takeIn(
 
 async function insertDraggedItems(view: EditorView, items: readonly VaultDragItem[], position: number): Promise<void> {
   const place = trackRange(view, { from: position, to: position });
-  const texts = await linksToDragged(items);
+  const texts = await linksToDragged(view.state.facet(editorVault), items);
   const at = place.read()?.from ?? view.state.doc.length;
   place.release();
   const picture = texts.length === 1 ? /^!\[\[(.*)\]\]$/.exec(texts[0]!)?.[1] : undefined;
@@ -221,17 +220,20 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
 }
 
 /** What stands in a text for things of the vault that are dropped there: pictures show, and all else becomes links. */
-export async function linksToDragged(items: readonly VaultDragItem[]): Promise<readonly string[]> {
-  const data = getWorkspaceScope().dataLayer;
+export async function linksToDragged(
+  vault: VaultDataLayer | null,
+  items: readonly VaultDragItem[],
+): Promise<readonly string[]> {
+  if (!vault) return [];
   const { targets, unavailable } = await resolveVaultDragTargets(items, {
-    getMetaById: (id) => data?.getFile(id),
-    getFilePlacements: async () => (await openEditorData()?.getFilePlacements?.()) ?? {},
-    statFile: async (path) => (await openEditorData()?.statFile?.(path)) ?? null,
+    getMetaById: (id) => vault.getFile(id),
+    getFilePlacements: () => vault.getFilePlacements(),
+    statFile: (path) => vault.statFile(path),
   });
   if (unavailable > 0) showToast({ message: "Some of what was dropped is no longer there." });
   return targets.map((target) => {
     if (target.kind === "asset") return (isImageTarget(target.path) ? "!" : "") + fileLink(target.path);
-    return `[[${linkInnerForNote(data!.getFile(target.id)!)}]]`;
+    return `[[${linkInnerForNote(vault.getFile(target.id)!, vault)}]]`;
   });
 }
 

@@ -3,16 +3,10 @@ import { assetExtension } from "../../../../shared/asset-viewer-registry/extensi
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import type { WikilinkTarget } from "../../../note/links/records";
 import { linkTargetSpec } from "../../../note/links/wikilinks";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { LinkData } from "./ports";
 
 export type AssetLink =
   { readonly state: "found"; readonly path: string; readonly ambiguous: boolean } | { readonly state: "missing" };
-
-/** The open vault, as links see it. */
-export function openLinkData(): LinkData | null {
-  return getWorkspaceScope().dataLayer;
-}
 
 /** Whether a link's target is the name of a file that is no note. */
 export function isAssetLinkTarget(target: string): boolean {

@@ -11,7 +11,7 @@ import { findInlineMathRegions } from "../../../note/text/inline-math";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement, type EquationCount } from "../math/math-element";
-import { lostLinkPath, openLinkData, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
+import { lostLinkPath, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
@@ -205,8 +205,7 @@ export function createLink(label: string, destination: string, context: InlineCo
     return buildElement("a", attributes, createExternalLinkIcon());
   }
   if (!context.untrustedSharedContent) {
-    const data = context.dataModule ?? openLinkData();
-    const target = data?.markdownLinkTarget?.(destination, { sourceNoteId: context.sourceNoteId });
+    const target = context.dataModule?.markdownLinkTarget?.(destination, { sourceNoteId: context.sourceNoteId });
     if (target) return renderWikilink(`${target}|${label}`, context);
     const path = relativeAssetLinkPath(destination);
     if (path) return renderFileLink(path, label, context);

@@ -9,6 +9,8 @@ import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
 
 /** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */
 export interface LinkData {
+  /** In somebody else's shared folders all texts are somebody else's. */
+  readonly workspaceContext: { readonly kind: string };
   /** The Markdown file that a target names. */
   resolveTitle?(
     target: string,
@@ -46,7 +48,6 @@ export interface MarkdownBlockRequest {
   /** The text between the fences. */
   readonly rawBody: string;
   readonly sourceNote: { readonly id: string };
-  readonly workspaceContext: unknown;
   readonly readOnly: boolean;
   readonly interactive: boolean;
   readonly signal?: AbortSignal;

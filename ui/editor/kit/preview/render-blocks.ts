@@ -35,7 +35,6 @@ export interface RenderContext extends InlineContext {
   readonly unfinished: Iterator<void>[];
   /** Whether this rendering is still the one that the element shows. */
   readonly isCurrent: () => boolean;
-  readonly workspaceContext: unknown;
   readonly readOnly: boolean;
   readonly interactive: boolean;
   readonly tickTask: TickTask | null;
@@ -117,12 +116,11 @@ async function mountPluginBlock(
   host: MarkdownBlockHost,
   context: RenderContext,
 ): Promise<void> {
-  const { workspaceContext, readOnly, interactive, signal, sourceNoteId } = context;
+  const { readOnly, interactive, signal, sourceNoteId } = context;
   try {
     const block = await host.mount(container, {
       rawBody,
       sourceNote: { id: sourceNoteId },
-      workspaceContext,
       readOnly,
       interactive,
       ...(signal && { signal }),

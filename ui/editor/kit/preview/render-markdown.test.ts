@@ -3,6 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LinkData } from "./ports";
 import { renderInlineMarkdown, renderMarkdown } from "./render-markdown";
 
+const personal = { workspaceContext: { kind: "personal" } };
+const plain = { dataModule: personal };
+
 let element: HTMLElement;
 
 beforeEach(() => {
@@ -13,7 +16,7 @@ beforeEach(() => {
 afterEach(() => element.remove());
 
 it("gives every block one element, in order, with the line it comes from", () => {
-  void renderMarkdown(element, "# A\n\ntext\n- b\n---\n> c\n\n```js\nd\n```\na|b\n-|-\n1|2");
+  void renderMarkdown(element, "# A\n\ntext\n- b\n---\n> c\n\n```js\nd\n```\na|b\n-|-\n1|2", plain);
   expect(
     [...element.children].map((child) => [child.localName, child.getAttribute("data-markdown-source-line")]),
   ).toEqual([
@@ -37,7 +40,7 @@ it("runs and loads nothing that a hostile note asks for", async () => {
     "```<img/src=x>\n<img src=x>\n```",
     "#<img> <a href='javascript:x'>e</a>",
   ].join("\n\n");
-  await renderMarkdown(element, note);
+  await renderMarkdown(element, note, plain);
   expect(element.querySelectorAll("img, script, a, b")).toHaveLength(0);
   expect(element.textContent).toContain("onerror=alert(1)");
 });
@@ -46,7 +49,7 @@ it("loads nothing from the web for somebody else's note, and runs no renderer of
   const custom = vi.fn();
   const note =
     "![x](https://evil.example/x.png) ![y](//evil.example/y.png) ![[../../z.png]] [p](quimbel-pdf:a) zotero://x\n```chart\n1\n```";
-  const options = { customCodeBlockRenderers: { chart: custom } };
+  const options = { ...plain, customCodeBlockRenderers: { chart: custom } };
   void renderMarkdown(element, note, { ...options, untrustedSharedContent: true });
   expect(custom).not.toHaveBeenCalled();
   expect([...element.querySelectorAll("img")].every((image) => !image.getAttribute("src"))).toBe(true);
@@ -69,7 +72,7 @@ it("tells for each task the line it stands on, wherever it is nested", () => {
     "- [x] f",
     "<!-- quimbel:columns-end id=regionregion -->",
   ];
-  void renderMarkdown(element, note.join("\n"));
+  void renderMarkdown(element, note.join("\n"), plain);
   const lines = [...element.querySelectorAll(".md-task-checkbox")].map((box) =>
     Number(box.getAttribute("data-md-line")),
   );
@@ -80,8 +83,8 @@ it("ends a plug-in's block that arrives after the element shows something else",
   let arrive = (_block: { destroy(): void }) => {};
   const destroy = vi.fn();
   const mount = vi.fn(() => new Promise<{ destroy(): void }>((resolve) => (arrive = resolve)));
-  const first = renderMarkdown(element, "```quimbel-plugin\nid\n```", { markdownBlockHost: { mount } });
-  await renderMarkdown(element, "other");
+  const first = renderMarkdown(element, "```quimbel-plugin\nid\n```", { ...plain, markdownBlockHost: { mount } });
+  await renderMarkdown(element, "other", plain);
   arrive({ destroy });
   await first;
   expect(destroy).toHaveBeenCalledOnce();
@@ -91,7 +94,7 @@ it("renders a long note to its end, the first screens at once", async () => {
   const note = Array.from({ length: 3000 }, (_, number) => `Paragraph **${number}** with some more text to read`).join(
     "\n\n",
   );
-  const whole = renderMarkdown(element, note);
+  const whole = renderMarkdown(element, note, plain);
   const atOnce = element.querySelectorAll("p").length;
   expect(atOnce).toBeGreaterThan(100);
   expect(atOnce).toBeLessThan(3000);
@@ -103,7 +106,7 @@ it("renders a long note to its end, the first screens at once", async () => {
 
 it("renders a long table to its end, the first rows at once", async () => {
   const rows = Array.from({ length: 2000 }, (_, number) => `| ${number} | [[Plan]] |`);
-  const whole = renderMarkdown(element, ["| a | b |", "|---|---|", ...rows].join("\n"));
+  const whole = renderMarkdown(element, ["| a | b |", "|---|---|", ...rows].join("\n"), plain);
   expect(element.querySelectorAll("tbody tr").length).toBeLessThan(2000);
   await whole;
   expect([...element.querySelectorAll("td:first-child")].map((cell) => Number(cell.textContent))).toEqual(
@@ -112,13 +115,14 @@ it("renders a long table to its end, the first rows at once", async () => {
 });
 
 it("hides anchors only where it is asked to", () => {
-  renderInlineMarkdown(element, "Plan <!--mm:ab12 bg=#ff0000-->now ^anchor", { hideBlockAnchors: true });
+  renderInlineMarkdown(element, "Plan <!--mm:ab12 bg=#ff0000-->now ^anchor", { ...plain, hideBlockAnchors: true });
   expect(element.textContent).toBe("Plannow");
-  renderInlineMarkdown(element, "now ^anchor");
+  renderInlineMarkdown(element, "now ^anchor", plain);
   expect(element.textContent).toBe("now ^anchor");
 });
 
 const data: LinkData = {
+  ...personal,
   resolveTitle: (target) => ({ Plan: "plan", Task: "task", "photo.png note": "photo" })[target],
   resolveAssetSync: (path) =>
     path === "photo.png" ? { state: "found", path: "files/photo.png", ambiguous: false } : { state: "missing" },
@@ -169,6 +173,7 @@ it("shows a title with a slash whole, and leaves out folders", async () => {
   const ids: Readonly<Record<string, string>> = { "Tea w/o milk": "tea", "tea w/o milk": "tea", "Work/Plan": "plan" };
   const titles: Readonly<Record<string, string>> = { tea: "Tea w/o milk", plan: "Plan" };
   const dataModule: LinkData = {
+    ...personal,
     resolveTitle: (target) => ids[target],
     getFile: (id) => ({ id, type: "note", title: titles[id]! }),
   };

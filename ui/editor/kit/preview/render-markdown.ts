@@ -1,9 +1,7 @@
 import { linkDefinitionsIn } from "../../../note/links/link-definitions";
 import { isOutsideEvent } from "../../../note/properties/field-class";
 import { countLineFeeds } from "../../../note/text/line-ends";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../contracts/link-policy";
-import { openLinkData } from "./asset-links";
 import { type InlineContext, renderInlineText } from "./inline-text";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-blocks";
 import type { LinkData, MarkdownBlockHost, MountedBlock } from "./ports";
@@ -13,20 +11,15 @@ import { resolveRenderedWikilinks } from "./wikilinks";
 import "../markdown/callouts.css";
 import "./preview.css";
 
-interface WorkspaceKind {
-  readonly kind: string;
-}
-
 export interface InlineMarkdownOptions {
   readonly sourceNoteId?: string;
   /** The note's id and property values, for properties that the text names. */
   readonly sourceNoteContext?: unknown;
   readonly linkPolicy?: LinkPolicy | null;
-  /** The open vault when left out. */
-  readonly dataModule?: LinkData | null;
+  /** Where the text's links lead. */
+  readonly dataModule: LinkData | null;
   /** The text is somebody else's. Always so in a shared workspace. */
   readonly untrustedSharedContent?: boolean;
-  readonly workspaceContext?: WorkspaceKind;
   /** False: pictures of the web show as links. */
   readonly remoteImages?: boolean;
   readonly renderLinks?: boolean;
@@ -71,7 +64,7 @@ const LINE_HEIGHT = 1.5;
 export async function renderMarkdown(
   element: HTMLElement,
   markdown: unknown,
-  options: RenderMarkdownOptions = {},
+  options: RenderMarkdownOptions,
 ): Promise<readonly HTMLElement[]> {
   const text = String(markdown ?? "");
   const context = {
@@ -105,7 +98,6 @@ function startRendering(element: HTMLElement, options: RenderMarkdownOptions): R
     pendingBlockMounts: [],
     unfinished: [],
     isCurrent: () => mounted.get(element) === mountedBlocks,
-    workspaceContext: options.workspaceContext ?? getWorkspaceScope().context,
     readOnly: options.readOnly !== false,
     interactive: options.interactive === true,
     tickTask: options.tickTask ?? null,
@@ -114,15 +106,15 @@ function startRendering(element: HTMLElement, options: RenderMarkdownOptions): R
 }
 
 function inlineContext(options: InlineMarkdownOptions): InlineContext & { readonly untrustedSharedContent: boolean } {
-  const workspaces: (WorkspaceKind | undefined)[] = [options.workspaceContext, getWorkspaceScope().context];
+  const { dataModule } = options;
   return {
     sourceNoteId: options.sourceNoteId ?? "",
     sourceNoteContext: options.sourceNoteContext,
     linkPolicy: options.linkPolicy ?? null,
-    dataModule: options.dataModule ?? null,
+    dataModule,
     remoteImages: options.remoteImages !== false,
     untrustedSharedContent:
-      options.untrustedSharedContent === true || workspaces.some((workspace) => workspace?.kind === "shared-workspace"),
+      options.untrustedSharedContent === true || dataModule?.workspaceContext.kind === "shared-workspace",
   };
 }
 
@@ -220,11 +212,7 @@ function nextSlice(): Promise<void> {
 }
 
 /** Shows one line of Markdown, such as a title or the value of a property, in an element. */
-export function renderInlineMarkdown(
-  element: HTMLElement,
-  text: unknown,
-  options: InlineMarkdownOptions = {},
-): HTMLElement {
+export function renderInlineMarkdown(element: HTMLElement, text: unknown, options: InlineMarkdownOptions): HTMLElement {
   element.replaceChildren();
   element.classList.add("md", "md--inline");
   const shown = String(text ?? "");
@@ -239,6 +227,6 @@ export function renderInlineMarkdown(
 }
 
 function isOfOutsideEvent({ sourceNoteId, dataModule }: InlineMarkdownOptions): boolean {
-  const note = sourceNoteId && (dataModule ?? openLinkData())?.getFile?.(sourceNoteId);
+  const note = sourceNoteId && dataModule?.getFile?.(sourceNoteId);
   return Boolean(note && isOutsideEvent(note.custom ?? {}));
 }

@@ -6,7 +6,6 @@ import { completesRepeatingTask } from "../../../records/routines/task-repeat";
 import { isTaskDone } from "../../../records/routines/task-state";
 import { BY_HAND } from "../../../vault/index/changed-by";
 import { tellUnreadableRepeat } from "../unreadable-repeat";
-import { openLinkData } from "./asset-links";
 import type { LinkData, LinkedMeta } from "./ports";
 
 /** What a link shows of the task it leads to. */
@@ -32,7 +31,7 @@ export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta 
 }
 
 /** The task that a note is, or null for any other note. */
-export function linkedTaskState(noteId: string, data: LinkData | null = openLinkData()): LinkedTask | null {
+export function linkedTaskState(noteId: string, data: LinkData | null): LinkedTask | null {
   if (!noteId || !data) return null;
   try {
     return taskStateOfMeta(data.getFile?.(noteId));
@@ -67,7 +66,7 @@ export function syncTaskToggle(toggle: HTMLInputElement, task: LinkedTask): void
 /** The checkbox inside a link to a task. It ticks the task itself. */
 export function createTaskLinkToggle(
   task: LinkedTask,
-  { dataModule }: { readonly dataModule?: LinkData | null } = {},
+  { dataModule }: { readonly dataModule: LinkData | null },
 ): HTMLInputElement {
   const toggle = buildElement("input", { type: "checkbox", class: "task-link-toggle" });
   let shown = task;
@@ -92,7 +91,7 @@ export function createTaskLinkToggle(
     const focused = document.activeElement === toggle;
     toggle.disabled = true;
     try {
-      const note = await setTaskLinkComplete(noteId, complete, dataModule ?? openLinkData());
+      const note = await setTaskLinkComplete(noteId, complete, dataModule);
       // No task any more: nothing was changed.
       show(note === null ? before : (taskStateOfMeta(note) ?? { complete, priority: before.priority }));
     } catch (error) {
@@ -110,7 +109,7 @@ export function createTaskLinkToggle(
 export async function setTaskLinkComplete(
   noteId: string,
   complete: boolean,
-  data: LinkData | null = openLinkData(),
+  data: LinkData | null,
 ): Promise<LinkedMeta | null> {
   if (!noteId || !data) return null;
   const status = complete ? "done" : "todo";

@@ -6,7 +6,7 @@ import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../no
 import { headingPlainText } from "../../../note/text/heading-plain-text";
 import { noteTitleKey } from "../../../note/title-key";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
-import { type AssetLink, linkStateTitle, lookupAssetLink, openLinkData, resolveLinkTitle } from "./asset-links";
+import { type AssetLink, linkStateTitle, lookupAssetLink, resolveLinkTitle } from "./asset-links";
 import type { LinkData } from "./ports";
 import {
   createTaskLinkToggle,
@@ -21,7 +21,7 @@ import {
 export interface LinkContext {
   readonly sourceNoteId: string;
   readonly linkPolicy?: LinkPolicy | null;
-  readonly dataModule?: LinkData | null;
+  readonly dataModule: LinkData | null;
   /** Links can be reached and pressed by keyboard. */
   readonly interactive?: boolean;
 }
@@ -29,7 +29,7 @@ export interface LinkContext {
 export type BrokenLinkReason = "target" | "note" | "heading" | "block";
 
 /** Takes the inside of a wikilink apart for showing it. Titles and names of files may hold "#" and "^" themselves. */
-export function parseWikilinkParts(inner: string, data: LinkData | null = openLinkData()): WikilinkTarget {
+export function parseWikilinkParts(inner: string, data: LinkData | null): WikilinkTarget {
   const parts = readTitleFirst(parseWikilinkTarget(inner), (name) => data?.isLinkName?.(name) ?? false);
   return { ...parts, target: parts.target.trim() };
 }
@@ -65,7 +65,7 @@ export function askLinkPolicy(policy: LinkPolicy, sourceNoteId: string, parts: W
 
 /** A wikilink of a preview, as far as it is known at once. `resolveRenderedWikilinks` finds out the rest. */
 export function renderWikilink(inner: string, context: LinkContext): HTMLElement {
-  const data = context.dataModule ?? openLinkData();
+  const data = context.dataModule;
   const parts = parseWikilinkParts(inner, data);
   const { linkPolicy: policy, sourceNoteId } = context;
   const behavior = policy && sourceNoteId ? askLinkPolicy(policy, sourceNoteId, parts) : null;
@@ -180,18 +180,18 @@ export interface WikilinkResolutionPass {
   /** False: links stay as they were drawn. */
   readonly resolveWikilinks?: boolean;
   readonly resolveWikilinkTarget?: LinkData["resolveWikilinkTarget"];
-  readonly dataModule?: LinkData | null;
+  readonly dataModule: LinkData | null;
   readonly sourceNoteId?: string;
 }
 
 /** Looks where the links of a rendered note lead, and marks those that lead nowhere. */
 export async function resolveRenderedWikilinks(
   container: HTMLElement,
-  options: WikilinkResolutionPass = {},
+  options: WikilinkResolutionPass,
 ): Promise<readonly HTMLElement[]> {
   const links = [...container.querySelectorAll<HTMLElement>('.md-wikilink[data-wikilink-resolvable="true"]')];
   if (links.length === 0 || options.resolveWikilinks === false) return [];
-  const data = options.dataModule ?? (options.resolveWikilinkTarget ? null : openLinkData());
+  const data = options.dataModule;
   const resolve = options.resolveWikilinkTarget ?? data?.resolveWikilinkTarget?.bind(data);
   if (!resolve) return [];
   await Promise.all(

@@ -3,6 +3,7 @@ import { createButton } from "../../../kit/controls";
 import { createAggregateWidgetConfig, normalizeAggregateWidget } from "../../../records/canvas/aggregate-widget";
 import { AGGREGATE_BLOCK } from "../../../records/editor/constants";
 import { previewServices } from "../../kit/preview/services";
+import { editorVault } from "../../kit/state-values";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { blockInteraction } from "../stored-blocks/interaction-options";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
@@ -45,12 +46,13 @@ export async function loadAggregateWidget() {
 }
 
 function showMissingAggregate(host: BlockHost, noteId: string, blockId: string): void {
-  const { allowMissingBlockRepair } = host.view.state.facet(blockInteraction);
+  const { state } = host.view;
+  const { allowMissingBlockRepair } = state.facet(blockInteraction);
   const create = async () => {
     const made = { id: blockId, type: AGGREGATE_BLOCK, props: { ...createAggregateWidgetConfig("type:note") } };
     try {
       // Somebody may have brought the settings back in the meantime.
-      await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : made));
+      await changeStoredBlock(state.facet(editorVault), noteId, blockId, (stored) => (stored ? null : made));
       host.drawAgain();
     } catch (error) {
       host.tellFailure(error);

@@ -1,6 +1,5 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
-import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import { previewServices } from "../../kit/preview/services";
 import { BlockHost, blockHostOf, knownHeight } from "../stored-blocks/block-host";
 
@@ -39,8 +38,8 @@ export class PluginBlock extends WidgetType {
       isGone = true;
       end();
     });
-    const request = { rawBody: body, sourceNote: { id: noteId }, workspaceContext: getWorkspaceContext() };
-    plugins.mount(element, { ...request, readOnly, interactive: !readOnly }).then(
+    const request = { rawBody: body, sourceNote: { id: noteId }, readOnly, interactive: !readOnly };
+    plugins.mount(element, request).then(
       (mounted) => {
         end = () => mounted.destroy();
         if (isGone) end();

@@ -5,9 +5,10 @@ import { createButton } from "../../../kit/controls";
 import { showConfirmDialog } from "../../../kit/dialogs";
 import { openPopover } from "../../../kit/popover";
 import type { BacklinkEntry, LinkLocation } from "../../../note/links/records";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
-import { editorBlockBacklinks } from "../../kit/state-values";
+import { editorBlockBacklinks, editorVault } from "../../kit/state-values";
 import { listBlockAnchors } from "./anchor-entries";
 
 export interface BacklinksPopoverOptions {
@@ -59,7 +60,7 @@ export function openBlockBacklinksPopover(
     show(
       ...entries.flatMap(({ source, occurrences }) =>
         (occurrences.length > 0 ? occurrences : [null]).map((occurrence) =>
-          createItem(source, occurrence, () => {
+          createItem(view.state.facet(editorVault), source, occurrence, () => {
             popover.close();
             openBacklink?.({
               ...source,
@@ -125,6 +126,7 @@ function countLinks(entries: readonly BacklinkEntry[]): number {
 }
 
 function createItem(
+  vault: VaultDataLayer | null,
   source: BacklinkEntry["source"],
   occurrence: LinkLocation | null,
   onClick: () => void,
@@ -132,7 +134,12 @@ function createItem(
   const snippet = buildElement("span", { class: "cm-block-backlink-snippet" });
   const text = occurrence?.lineText.trim();
   if (text)
-    renderInlineMarkdown(snippet, text, { sourceNoteId: source.id, renderLinks: false, hideBlockAnchors: true });
+    renderInlineMarkdown(snippet, text, {
+      dataModule: vault,
+      sourceNoteId: source.id,
+      renderLinks: false,
+      hideBlockAnchors: true,
+    });
   else snippet.textContent = "Open linked note";
   return buildElement(
     "button",

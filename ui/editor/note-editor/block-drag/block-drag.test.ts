@@ -4,10 +4,9 @@ import { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { describe, expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
-import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
+import { editorNotePart, editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { openMarkedEditor } from "../../kit/test-editor";
 import { CanvasDrop } from "./canvas-drop";
 import { insertMarkdownDrop, readMarkdownDragText } from "./markdown-drop";
@@ -58,13 +57,11 @@ describe("a dragged block", () => {
       "home/Other.md": noteText("o", "Other"),
       "trips/Rome.md": noteText("r", "Rome"),
     });
-    installActiveDataLayer(data);
     const block = "![](map.png) and [more](Other.md) of [[#Goals]]";
     const source = openMarkedEditor(`${block}\n\n# Goals`, editorSourceNoteId.of("n"));
-    const target = openMarkedEditor("a", editorSourceNoteId.of("r"));
+    const target = openMarkedEditor("a", editorSourceNoteId.of("r"), editorVault.of(data));
     const dragged = take(source, block);
     await moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
-    installActiveDataLayer(null);
     expect(textOf(target)).toBe("a\n\n![](../home/map.png) and [more](../home/Other.md) of [[Plan#Goals]]");
   });
 
@@ -73,13 +70,12 @@ describe("a dragged block", () => {
       "Diary.md": noteText("d", "Diary", "", "private: true\n"),
       "Plan.md": noteText("p", "Plan"),
     });
-    installActiveDataLayer(data);
     for (const [button, moved] of [
       [0, false],
       [1, true],
     ] as const) {
       const source = openMarkedEditor("One\nTwo", editorSourceNoteId.of("d"));
-      const target = openMarkedEditor("a", editorSourceNoteId.of("p"));
+      const target = openMarkedEditor("a", editorSourceNoteId.of("p"), editorVault.of(data));
       const dragged = take(source, "Two");
       const moving = moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
       const dialog = await vi.waitUntil(() => document.querySelector('[role="dialog"]'));
@@ -87,7 +83,6 @@ describe("a dragged block", () => {
       dialog.querySelectorAll<HTMLElement>(".auth-modal-footer button")[button]!.click();
       expect([await moving, textOf(target).includes("Two")]).toEqual([moved, moved]);
     }
-    installActiveDataLayer(null);
   });
 
   it("stays in its note too when that note refuses to lose it", async () => {

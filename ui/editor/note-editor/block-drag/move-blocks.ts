@@ -4,7 +4,6 @@ import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { withOwnColumns } from "../../../note/structure/column-edits";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { agreeToCarry } from "../../kit/agree-to-carry";
 import {
   applySameDocumentMove,
@@ -14,7 +13,7 @@ import {
 } from "../../kit/commands/block-move";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
@@ -102,7 +101,7 @@ export async function carryBlock(
   { view }: DraggedBlock,
   text: string,
 ): Promise<CarriedBlock | "stays" | null> {
-  const data = getWorkspaceScope().dataLayer;
+  const data = target.state.facet(editorVault);
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
   const withColumns = (carried: string) => withOwnColumns(carried, documentText(target.state.doc));
   if (!data || !from || !to || !data.getFile(to)) return { text: withColumns(text), written() {} };

@@ -23,7 +23,7 @@ interface WidgetKind {
   readonly icon: IconName | IconNode;
   readonly isOffered?: () => boolean;
   /** Null when the person changed their mind. */
-  make(noteId: string): Promise<RegionWidget | null>;
+  make(slot: RegionSlotContext): Promise<RegionWidget | null>;
 }
 
 const KINDS: readonly WidgetKind[] = [
@@ -43,7 +43,7 @@ const KINDS: readonly WidgetKind[] = [
 /** Lets the person choose what a slot shows, and puts it there. */
 export async function addWidget(context: RegionSlotContext): Promise<void> {
   const kind = await showAddWidgetPicker();
-  if (kind) await putWidget(context, () => kind.make(context.noteId));
+  if (kind) await putWidget(context, () => kind.make(context));
 }
 
 function showAddWidgetPicker(): Promise<WidgetKind | null> {

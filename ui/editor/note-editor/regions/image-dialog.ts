@@ -4,6 +4,7 @@ import { openModalFrame } from "../../../kit/modal-shell";
 import type { RegionWidget } from "../../../records/editor/regions";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "../../kit/paste/transfers";
 import { isImageTarget } from "../../kit/preview/asset-links";
+import type { RegionSlotContext } from "./contracts";
 import { imageWidget, saveRegionImage } from "./new-widgets";
 
 const HINT =
@@ -12,10 +13,10 @@ const HINT =
 type Choice = { readonly path: string } | { readonly file: File } | null;
 
 /** Asks for an image, of the vault or from outside. Null when the person changed their mind. */
-export async function showRegionImageDialog(noteId: string): Promise<RegionWidget | null> {
+export async function showRegionImageDialog(slot: RegionSlotContext): Promise<RegionWidget | null> {
   const choice = await chooseImage();
   if (!choice) return null;
-  return "path" in choice ? imageWidget(choice.path) : saveRegionImage(choice.file, noteId);
+  return "path" in choice ? imageWidget(choice.path) : saveRegionImage(choice.file, slot);
 }
 
 function chooseImage(): Promise<Choice> {

@@ -2,10 +2,11 @@ import { classifyMediaUrl } from "../../../note/links/media-url";
 import { AGGREGATE_WIDGET, IMAGE_WIDGET, type RegionWidgetType } from "../../../records/editor/constants";
 import { freshBlockId } from "../../../records/editor/ids";
 import type { RegionWidget } from "../../../records/editor/regions";
-import { openEditorData } from "../../kit/open-vault-data";
 import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
 import { saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
+import { editorVault } from "../../kit/state-values";
+import type { RegionSlotContext } from "./contracts";
 
 function newWidget(type: RegionWidgetType, props: RegionWidget["props"]): RegionWidget {
   return { id: freshBlockId("widget"), type, props };
@@ -27,11 +28,9 @@ export function widgetFromUrl(url: string): RegionWidget {
 }
 
 /** Stores an image for a note. Null when the person gave it no name. */
-export async function saveRegionImage(file: File, noteId: string): Promise<RegionWidget | null> {
-  const data = openEditorData();
-  if (!data?.saveAsset) throw new Error("The vault can't store images.");
+export async function saveRegionImage(file: File, { view, noteId }: RegionSlotContext): Promise<RegionWidget | null> {
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const name = await showImageNameDialog(null, `region-${time}`, getExtensionFromMime(file.type));
   if (name === null) return null;
-  return imageWidget((await saveNewFile(name, file, noteId)).path);
+  return imageWidget((await saveNewFile(view.state.facet(editorVault), name, file, noteId)).path);
 }

@@ -11,6 +11,7 @@ import {
   type RegionWidget,
   type SlotTitle,
 } from "../../../records/editor/regions";
+import { editorVault } from "../../kit/state-values";
 import type { StepBeside } from "../joined-undo";
 import { addStepBeside } from "../shared-text";
 import type { BlockHost } from "../stored-blocks/block-host";
@@ -69,7 +70,7 @@ export class RegionView implements ShownRegion {
   ): Promise<void> {
     let changed: ChangedRegion | null;
     try {
-      changed = await changeRegion(this.noteId, this.blockId, change);
+      changed = await changeRegion(this, change);
     } catch (error) {
       this.host.tellFailure(error);
       return;
@@ -218,12 +219,11 @@ interface ChangedRegion {
 
 /** Changes a region as it is stored at that moment. */
 async function changeRegion(
-  noteId: string,
-  blockId: string,
+  { host, noteId, blockId }: RegionView,
   change: (region: RegionProps) => RegionProps,
 ): Promise<ChangedRegion | null> {
   let changed: ChangedRegion | null = null;
-  await changeStoredBlock(noteId, blockId, (stored) => {
+  await changeStoredBlock(host.view.state.facet(editorVault), noteId, blockId, (stored) => {
     if (stored?.type !== REGION_BLOCK) throw new Error("The region is no longer in the note's blocks file.");
     const before = normalizeRegionProps(stored.props);
     const props = change(before);
@@ -234,12 +234,9 @@ async function changeRegion(
 }
 
 /** The change for undo in the note. Whoever shows the region hears of it from the blocks file. */
-function stepOf(
-  { noteId, blockId }: Pick<RegionView, "noteId" | "blockId">,
-  { before, props }: ChangedRegion,
-): StepBeside {
+function stepOf(region: RegionView, { before, props }: ChangedRegion): StepBeside {
   const goTo = (wanted: RegionProps, present: RegionProps) => () => {
-    changeRegion(noteId, blockId, (stored) => revertRegion(stored, wanted, present)).catch((error: unknown) => {
+    changeRegion(region, (stored) => revertRegion(stored, wanted, present)).catch((error: unknown) => {
       showToast({ message: `The region stays as it is: ${messageOf(error)}` });
     });
   };

@@ -7,13 +7,12 @@ import { filterUntrustedAddress } from "../../../note/links/link-addresses";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { RegionWidgetType } from "../../../records/editor/constants";
 import type { RegionWidget } from "../../../records/editor/regions";
-import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { openExternalLink } from "../../kit/external-links";
 import { createVaultImage } from "../../kit/images/vault-image";
 import { tell } from "../../kit/interactions/link-presses";
-import { openEditorData } from "../../kit/open-vault-data";
 import type { MountedBlock } from "../../kit/preview/ports";
-import { findNoteMeta } from "../../kit/preview/task-links";
+import { editorVault, isInSharedWorkspace } from "../../kit/state-values";
 import { createMediaFrame } from "../../live-preview/media-embeds";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { loadAggregateWidget } from "../aggregate-blocks/aggregate-block";
@@ -28,7 +27,7 @@ type RenderWidget = (
 ) => HTMLElement;
 
 const RENDERERS: Readonly<Record<RegionWidgetType, RenderWidget>> = {
-  "asset-image": (_, widget) => renderImage(textOf(widget, "path")),
+  "asset-image": ({ view }, widget) => renderImage(view.state.facet(editorVault), textOf(widget, "path")),
   drawing: (context, widget, own) => renderDrawing(context, textOf(widget, "noteId"), own),
   video: renderVideo,
   link: renderLink,
@@ -47,10 +46,12 @@ function textOf({ props }: RegionWidget, name: string): string {
   return typeof value === "string" ? value : "";
 }
 
-const isShared = () => getWorkspaceContext().kind === "shared-workspace";
-
-function renderImage(path: string): HTMLElement {
-  return buildElement("div", { class: "cm-quimbel-region-image" }, createVaultImage({ source: path, alt: path }));
+function renderImage(vault: VaultDataLayer | null, path: string): HTMLElement {
+  return buildElement(
+    "div",
+    { class: "cm-quimbel-region-image" },
+    createVaultImage({ vault, source: path, alt: path }),
+  );
 }
 
 function renderDrawing(
@@ -58,12 +59,13 @@ function renderDrawing(
   noteId: string,
   own: (ending: () => void) => void,
 ): HTMLElement {
+  const vault = view.state.facet(editorVault);
   const label = buildElement("span");
   const showTitle = () => {
-    label.textContent = shownText(findNoteMeta(openEditorData(), noteId)?.title || "Drawing");
+    label.textContent = shownText(vault?.getFile(noteId)?.title || "Drawing");
   };
   showTitle();
-  own(whenVaultChanges(showTitle));
+  own(whenVaultChanges(vault, showTitle));
   return buildElement(
     "button",
     {
@@ -84,7 +86,7 @@ function renderVideo({ view }: RegionSlotContext, widget: RegionWidget): HTMLEle
   const id = textOf(widget, "videoId");
   const start = Number(widget.props["start"]) || 0;
   const url = textOf(widget, "url");
-  if (isShared()) {
+  if (isInSharedWorkspace(view.state)) {
     frame.classList.add("quimbel-dynamic-share-placeholder");
     frame.textContent = "External media";
   } else if (id) frame.append(createMediaFrame({ kind: "video", id, start, url }, view));
@@ -94,14 +96,14 @@ function renderVideo({ view }: RegionSlotContext, widget: RegionWidget): HTMLEle
 
 function renderLink({ view }: RegionSlotContext, widget: RegionWidget): HTMLElement {
   const stored = textOf(widget, "url").trim();
-  const url = isShared() ? (filterUntrustedAddress(stored) ?? "") : stored;
+  const url = isInSharedWorkspace(view.state) ? (filterUntrustedAddress(stored) ?? "") : stored;
   const element = buildElement("div", { class: "cm-quimbel-region-link" });
   if (!url) {
     element.textContent = "Link unavailable";
     return element;
   }
   const id = textOf(widget, "tweetId");
-  if (!isShared() && widget.props["provider"] === "x" && id) {
+  if (!isInSharedWorkspace(view.state) && widget.props["provider"] === "x" && id) {
     element.classList.add("cm-media-tweet");
     element.append(createMediaFrame({ kind: "post", id, url, start: 0 }, view));
   }

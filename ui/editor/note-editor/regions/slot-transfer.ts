@@ -3,11 +3,10 @@ import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-sc
 import { showToast } from "../../../kit/toast";
 import type { RegionWidget } from "../../../records/editor/regions";
 import { readVaultDragItems, VAULT_DRAG_TYPE, type VaultDragItem } from "../../../records/navigation/vault-drag";
-import { openEditorData } from "../../kit/open-vault-data";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "../../kit/paste/transfers";
 import { filterVaultDragTargets, resolveVaultDragTargets } from "../../kit/paste/vault-drag-targets";
 import { isImageTarget } from "../../kit/preview/asset-links";
-import { findNoteMeta } from "../../kit/preview/task-links";
+import { editorVault } from "../../kit/state-values";
 import type { RegionSlotContext } from "./contracts";
 import { drawingWidget, imageWidget, saveRegionImage, widgetFromUrl } from "./new-widgets";
 
@@ -45,7 +44,7 @@ function isTakenBySlots(transfer: DataTransfer | null): boolean {
 }
 
 function accept(event: Event, transfer: DataTransfer | null, context: RegionSlotContext): void {
-  const make = readSlotTransfer(transfer, context.noteId);
+  const make = readSlotTransfer(transfer, context);
   if (!make) return;
   event.preventDefault();
   event.stopPropagation();
@@ -63,29 +62,32 @@ export async function putWidget(context: RegionSlotContext, make: MakeWidget): P
 }
 
 /** A transfer is empty once its event is over, so all of it is read at once. */
-export function readSlotTransfer(transfer: DataTransfer | null, noteId: string): MakeWidget | null {
+export function readSlotTransfer(transfer: DataTransfer | null, slot: RegionSlotContext): MakeWidget | null {
   if (!transfer) return null;
   const items = filterVaultDragTargets(readVaultDragItems(transfer));
-  if (items.length > 0) return () => widgetFromItems(items);
+  if (items.length > 0) return () => widgetFromItems(items, slot);
   const path = draggedVaultFilePath(transfer);
   if (path && isImageTarget(path)) return async () => imageWidget(path);
   const [image] = imageFilesFromTransfer(transfer);
-  if (image) return () => saveRegionImage(image, noteId);
+  if (image) return () => saveRegionImage(image, slot);
   const [address = ""] = (transfer.getData("text/uri-list") || transfer.getData("text/plain")).trim().split(/\r?\n/);
   const isAddress = isWebScheme(readOpeningScheme(address)) && !/\s/.test(address) && URL.canParse(address);
   return isAddress ? async () => widgetFromUrl(address) : null;
 }
 
-async function widgetFromItems(items: readonly VaultDragItem[]): Promise<RegionWidget | null> {
-  const data = openEditorData();
+async function widgetFromItems(
+  items: readonly VaultDragItem[],
+  { view }: RegionSlotContext,
+): Promise<RegionWidget | null> {
+  const vault = view.state.facet(editorVault);
   const { targets } = await resolveVaultDragTargets(items, {
-    getMetaById: (id) => findNoteMeta(data, id),
-    ...(data?.getFilePlacements && { getFilePlacements: () => data.getFilePlacements!() }),
-    statFile: async (path) => (await data?.statFile?.(path)) ?? null,
+    getMetaById: (id) => vault?.getFile(id),
+    getFilePlacements: async () => (await vault?.getFilePlacements()) ?? {},
+    statFile: async (path) => (await vault?.statFile(path)) ?? null,
   });
   for (const target of targets) {
     if (target.kind === "asset" && isImageTarget(target.path)) return imageWidget(target.path);
-    if (target.kind === "meta" && findNoteMeta(data, target.id)?.type === "drawing") return drawingWidget(target.id);
+    if (target.kind === "meta" && vault?.getFile(target.id)?.type === "drawing") return drawingWidget(target.id);
   }
   throw new Error("A slot takes images, drawings and web addresses.");
 }

@@ -1,9 +1,8 @@
 import type { EditorState } from "@codemirror/state";
 import { normalizeSearchConfig, type SearchConfig, serializeSearchConfig } from "../../../records/search/search-config";
-import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import type { LiveSearchOptions, MountedView } from "../../kit/preview/ports";
 import { previewServices } from "../../kit/preview/services";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { blockInteraction, isSearchSetupReadOnly } from "../stored-blocks/interaction-options";
 
 /** Shows a live search inside a note. `store` gets each configuration that the person changes. */
@@ -31,7 +30,7 @@ function liveSearchOptions(state: EditorState): LiveSearchOptions {
   const { resultsReadOnly, onSearchConfigurationEditingChange: onEditing } = interaction;
   const noteId = state.facet(editorSourceNoteId);
   const isFixed = isSearchSetupReadOnly(interaction);
-  const mayImport = !isFixed && !resultsReadOnly && getWorkspaceContext().kind === "personal";
+  const mayImport = !isFixed && !resultsReadOnly && state.facet(editorVault)?.workspaceContext.kind === "personal";
   return {
     ...(noteId && { noteId }),
     includePrivate: true,

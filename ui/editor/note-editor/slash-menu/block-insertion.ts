@@ -12,7 +12,7 @@ import { withSearchQuery } from "../../../search/query-columns";
 import { insertAtCaret } from "../../kit/commands/insertions";
 import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
 import { editorServices } from "../../kit/services";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
 
 export function insertSearchBlock(view: EditorView, query?: string): Promise<void> {
@@ -57,7 +57,7 @@ export async function insertPluginBlock(view: EditorView): Promise<void> {
 async function insertBlock(view: EditorView, fence: BlockFence, block: NoteBlock): Promise<void> {
   const noteId = view.state.facet(editorSourceNoteId);
   if (!noteId) return;
-  await changeStoredBlock(noteId, block.id, () => block);
+  await changeStoredBlock(view.state.facet(editorVault), noteId, block.id, () => block);
   insertBlockAnchor(view, fence, block.id);
 }
 

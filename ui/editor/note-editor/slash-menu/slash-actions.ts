@@ -10,9 +10,8 @@ import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
 import { insertAtSelection } from "../../kit/commands/insertions";
 import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";
 import type { TextRange } from "../../kit/contracts/view-modes";
-import { openEditorData } from "../../kit/open-vault-data";
 import { editorServices } from "../../kit/services";
-import { editorColumnsController, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import { editorColumnsController, editorPropertyPort, editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { showInsertPropertyDialog } from "../../properties/insert-property-dialog";
 import { editTable } from "../tables/tables";
 import { setBlockFormat } from "./block-formats";
@@ -84,7 +83,7 @@ const ACTIONS: Readonly<Record<SlashCommandAction, SlashAction | null>> = {
 };
 
 function takesBlocks(view: EditorView): boolean {
-  return openEditorData()?.reviseNoteBlocks !== undefined && view.state.facet(editorSourceNoteId) !== null;
+  return view.state.facet(editorVault) !== null && view.state.facet(editorSourceNoteId) !== null;
 }
 
 export function isSlashCommandOffered(view: EditorView, command: SlashCommand): boolean {

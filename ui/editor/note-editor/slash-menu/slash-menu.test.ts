@@ -4,9 +4,8 @@ import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { createTemplates } from "../../../note-actions/templates";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { type EditorServices, installEditorServices } from "../../kit/services";
-import { editorSourceNoteId, slashCommandConfig } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault, slashCommandConfig } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { setBlockFormat } from "./block-formats";
 import { runSlashCommand } from "./slash-actions";
@@ -88,11 +87,9 @@ it("never writes a template's properties over those of the note", async () => {
     "t.md": header("t", "template: true\nstatus: todo\npriority: high\ndue: 2026-01-01\n"),
     "n.md": header("n", "status: done\ndue: 2026-06-01\n"),
   });
-  installActiveDataLayer(data);
   install({ templates: createTemplates(data), pickItem: async (items) => items[0] ?? null });
-  await insertTemplateAtCaret(openMarkedEditor("|", editorSourceNoteId.of("n")), 0);
+  await insertTemplateAtCaret(openMarkedEditor("|", editorSourceNoteId.of("n"), editorVault.of(data)), 0);
   expect(await data.get("n")).toMatchObject({ status: "done", due: "2026-06-01", priority: "high" });
-  installActiveDataLayer(null);
 });
 
 it("makes a note private with the text of a private template, once its owner agrees that others lose it", async () => {
@@ -101,11 +98,10 @@ it("makes a note private with the text of a private template, once its owner agr
     "Team/n.md": "---\nid: n\ntitle: n\n---\n",
     "m.md": "---\nid: m\ntitle: m\n---\n",
   });
-  installActiveDataLayer(data);
   const listSharedFolders = async () => ["Team"];
   install({ templates: createTemplates(data), pickItem: async (items) => items[0] ?? null, listSharedFolders });
   const insertInto = async (id: string, button?: number) => {
-    const view = openMarkedEditor("|", editorSourceNoteId.of(id));
+    const view = openMarkedEditor("|", editorSourceNoteId.of(id), editorVault.of(data));
     const inserting = insertTemplateAtCaret(view, 0);
     if (button !== undefined) {
       const dialog = await vi.waitUntil(() => document.querySelector('[role="dialog"]'));
@@ -118,7 +114,6 @@ it("makes a note private with the text of a private template, once its owner agr
   expect(await insertInto("n", 0)).toEqual(["", false]);
   expect(await insertInto("n", 1)).toEqual(["Dear diary", true]);
   expect(await insertInto("m")).toEqual(["Dear diary", true]);
-  installActiveDataLayer(null);
 });
 
 it("takes a format back in one step", async () => {

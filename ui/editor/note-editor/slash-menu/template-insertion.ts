@@ -6,13 +6,12 @@ import { showToast } from "../../../kit/toast";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { whatHidingDoes } from "../../kit/agree-to-carry";
 import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";
 import { insertLate } from "../../kit/late-change";
 import { editorServices } from "../../kit/services";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 
 /** Puts a template's text at the caret, and its fields into the note where the note has none. */
 export async function insertTemplateAtCaret(view: EditorView, start: number): Promise<void> {
@@ -44,7 +43,7 @@ async function tellNoTemplates(): Promise<null> {
 
 async function insertTemplate(view: EditorView, templates: TemplateServices, templateId: string): Promise<void> {
   const noteId = view.state.facet(editorSourceNoteId);
-  const data = getWorkspaceScope().dataLayer;
+  const data = view.state.facet(editorVault);
   const note = noteId ? await data?.get(noteId) : null;
   const existingFields = { ...note?.frontmatter, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
   const title = note?.title ?? "";

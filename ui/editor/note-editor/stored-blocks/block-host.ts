@@ -7,6 +7,7 @@ import { focusableElements } from "../../../kit/focus";
 import { showToast } from "../../../kit/toast";
 import type { NoteBlock } from "../../../records/editor/note-blocks";
 import type { MountedView } from "../../kit/preview/ports";
+import { editorVault } from "../../kit/state-values";
 import { showBlockHandle } from "../block-drag/block-handle";
 import { leaveBlock, removeBlock } from "./block-keys";
 import { changeStoredBlock } from "./stored-block";
@@ -115,7 +116,7 @@ export class BlockHost {
 
   private async store({ noteId, blockId, type, props }: StoredChange): Promise<void> {
     try {
-      const changed = await changeStoredBlock(noteId, blockId, (stored) =>
+      const changed = await changeStoredBlock(this.view.state.facet(editorVault), noteId, blockId, (stored) =>
         stored?.type === type ? { ...stored, props } : null,
       );
       if (!changed) throw new Error("The block is no longer in the note's blocks file.");

@@ -4,7 +4,7 @@ import { createButton } from "../../../kit/controls";
 import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
 import type { NoteBlock } from "../../../records/editor/note-blocks";
 import { showSourceAt } from "../../kit/caret";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { BlockHost, blockHostOf, knownHeight } from "./block-host";
 import { areBlocksBeingWritten, onStoredBlocksChange, readStoredBlock } from "./stored-block";
 
@@ -46,7 +46,7 @@ export abstract class StoredBlockWidget extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const host = new BlockHost(view, this.className, this.label);
     const noteId = view.state.facet(editorSourceNoteId);
-    if (noteId) host.follow((redraw) => onStoredBlocksChange(noteId, redraw));
+    if (noteId) host.follow((redraw) => onStoredBlocksChange(view.state.facet(editorVault), noteId, redraw));
     this.drawIn(host);
     return host.element;
   }
@@ -78,7 +78,10 @@ export abstract class StoredBlockWidget extends WidgetType {
       return;
     }
     const { id: blockId } = this.anchor;
-    const readBlock = () => readStoredBlock(noteId, blockId, !host.view.state.readOnly);
+    const readBlock = () => {
+      const { state } = host.view;
+      return readStoredBlock(state.facet(editorVault), noteId, blockId, !state.readOnly);
+    };
     this.draw({ host, noteId, blockId, readBlock, isWanted }).catch((error: unknown) => {
       if (isWanted()) host.showProblem(messageOf(error) || `Could not load ${this.label.toLowerCase()}`);
     });

@@ -1,16 +1,13 @@
 // @vitest-environment happy-dom
 import { EditorState } from "@codemirror/state";
-import { afterEach, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { findBlockAnchors } from "../../../records/editor/block-anchors";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
 import { changeStoredBlock, copyIdOf, readStoredBlock } from "./stored-block";
 import { storedBlocks } from "./stored-blocks";
-
-afterEach(() => installActiveDataLayer(null));
 
 const layout = { columns: 2, stackOnNarrow: true, maxHeight: null };
 const later = { id: "b", type: "of a later version", props: { x: 1 } };
@@ -20,13 +17,12 @@ async function openVault(stored: unknown) {
     "Plan.md": noteText("n", "Plan"),
     "Plan.blocks.json": JSON.stringify(stored),
   });
-  installActiveDataLayer(data);
-  return async () => JSON.parse(new TextDecoder().decode(await fs.read("Plan.blocks.json")));
+  return { data, read: async () => JSON.parse(new TextDecoder().decode(await fs.read("Plan.blocks.json"))) };
 }
 
 it("stores a block before the text names it, and leaves a file alone that can't be read", async () => {
-  const read = await openVault({ version: 1, blocks: { b: later } });
-  const view = openMarkedEditor("text|", editorSourceNoteId.of("n"));
+  const { data, read } = await openVault({ version: 1, blocks: { b: later } });
+  const view = openMarkedEditor("text|", editorSourceNoteId.of("n"), editorVault.of(data));
   await insertRegionBlock(view, layout);
   const { blocks } = await read();
   const [kept, added] = Object.keys(blocks);
@@ -34,20 +30,26 @@ it("stores a block before the text names it, and leaves a file alone that can't 
   expect(readMarked(view)).toBe(`text\n\`\`\`quimbel-region\n{"id":"${added}"}\n\`\`\`\n|`);
 
   const newer = { version: 2, blocks: {} };
-  const readNewer = await openVault(newer);
+  const { data: other, read: readNewer } = await openVault(newer);
   const text = readMarked(view);
-  await expect(insertRegionBlock(view, layout)).rejects.toThrow("can't be read");
-  expect(readMarked(view)).toBe(text);
+  const newerView = openMarkedEditor(text, editorSourceNoteId.of("n"), editorVault.of(other));
+  await expect(insertRegionBlock(newerView, layout)).rejects.toThrow("can't be read");
+  expect(readMarked(newerView)).toBe(text);
   expect(await readNewer()).toEqual(newer);
 });
 
 it("keeps what several blocks of a note write at once", async () => {
   const search = (id: string) => ({ id, type: "search-widget", props: { query: id } });
-  const read = await openVault({ version: 1, more: 1, blocks: { one: search("one"), b: later } });
+  const { data, read } = await openVault({ version: 1, more: 1, blocks: { one: search("one"), b: later } });
   await Promise.all([
-    changeStoredBlock("n", "one", (stored) => stored && { ...stored, props: { ...stored.props, query: "changed" } }),
-    changeStoredBlock("n", "two", () => search("two")),
-    changeStoredBlock("n", "gone", (stored) => stored),
+    changeStoredBlock(
+      data,
+      "n",
+      "one",
+      (stored) => stored && { ...stored, props: { ...stored.props, query: "changed" } },
+    ),
+    changeStoredBlock(data, "n", "two", () => search("two")),
+    changeStoredBlock(data, "n", "gone", (stored) => stored),
   ]);
   expect(await read()).toMatchObject({
     more: 1,
@@ -62,16 +64,15 @@ it("takes a block along to another note, where it is a block of its own", async 
     "Plan.blocks.json": JSON.stringify({ version: 1, blocks: { one: block } }),
     "Other.md": noteText("o", "Other"),
   });
-  installActiveDataLayer(data);
-  expect(await readStoredBlock("o", "one", true)).toBeNull();
-  await readStoredBlock("n", "one");
-  expect(await readStoredBlock("o", "one")).toBeNull();
-  expect(await readStoredBlock("o", "one", true)).toMatchObject({ props: { query: "first" } });
-  await changeStoredBlock("o", "one", (stored) => stored && { ...stored, props: { query: "second" } });
+  expect(await readStoredBlock(data, "o", "one", true)).toBeNull();
+  await readStoredBlock(data, "n", "one");
+  expect(await readStoredBlock(data, "o", "one")).toBeNull();
+  expect(await readStoredBlock(data, "o", "one", true)).toMatchObject({ props: { query: "first" } });
+  await changeStoredBlock(data, "o", "one", (stored) => stored && { ...stored, props: { query: "second" } });
   expect(await text("Plan.blocks.json")).toContain("first");
   expect(await text("Other.blocks.json")).toContain("second");
   // The other note was read last.
-  expect(await readStoredBlock("n", copyIdOf("one"), true)).toMatchObject({ props: { query: "first" } });
+  expect(await readStoredBlock(data, "n", copyIdOf("one"), true)).toMatchObject({ props: { query: "first" } });
 });
 
 it("takes a block along that was never drawn, before it is seen in the other note", async () => {
@@ -81,18 +82,20 @@ it("takes a block along that was never drawn, before it is seen in the other not
     "Plan.blocks.json": JSON.stringify({ version: 1, blocks: { deep: block } }),
     "Other.md": noteText("o", "Other"),
   });
-  installActiveDataLayer(data);
   const insert = `${"words\n\n".repeat(2000)}\`\`\`quimbel-search\n{"id":"deep"}\n\`\`\``;
   EditorState.create({ doc: insert, extensions: [storedBlocks, editorSourceNoteId.of("n")] });
-  const view = openMarkedEditor("|", storedBlocks, editorSourceNoteId.of("o"));
+  const view = openMarkedEditor("|", storedBlocks, editorSourceNoteId.of("o"), editorVault.of(data));
   view.dispatch({ changes: { from: 0, insert }, userEvent: "input.paste" });
   await expect.poll(() => text("Other.blocks.json").catch(() => "")).toContain("first");
 });
 
 it("sets a copy up apart from its block in the same note, but not one that was cut", async () => {
-  const read = await openVault({ version: 1, blocks: { one: { id: "one", type: "search-widget", props: {} } } });
+  const { data, read } = await openVault({
+    version: 1,
+    blocks: { one: { id: "one", type: "search-widget", props: {} } },
+  });
   const anchor = '```quimbel-search\n{"id":"one"}\n```\n';
-  const view = openMarkedEditor(`${anchor}|`, storedBlocks, editorSourceNoteId.of("n"));
+  const view = openMarkedEditor(`${anchor}|`, storedBlocks, editorSourceNoteId.of("n"), editorVault.of(data));
   const paste = (from: number, to: number) =>
     view.dispatch({ changes: { from, to, insert: anchor }, userEvent: "input.paste" });
   paste(0, anchor.length);
@@ -101,6 +104,6 @@ it("sets a copy up apart from its block in the same note, but not one that was c
   const [, copy = ""] = findBlockAnchors(view.state.doc.toString()).map(({ id }) => id);
   expect(copy).toMatch(/^block-/);
   await expect.poll(async () => Object.keys((await read()).blocks)).toEqual(["one", copy]);
-  await changeStoredBlock("n", copy, (stored) => stored && { ...stored, props: { query: "other" } });
+  await changeStoredBlock(data, "n", copy, (stored) => stored && { ...stored, props: { query: "other" } });
   expect((await read()).blocks.one.props.query).not.toBe("other");
 });

@@ -6,7 +6,10 @@ import {
   normalizeNoteBlocks,
   readStoredBlocks,
 } from "../../../records/editor/note-blocks";
-import { openEditorData } from "../../kit/open-vault-data";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
+
+/** Where the blocks of notes are kept. */
+export type BlockStore = Pick<VaultDataLayer, "getNoteBlocks" | "reviseNoteBlocks" | "onNoteBlocksChange">;
 
 /** The notes in which blocks were last seen, by the blocks' ids. */
 const homes = new Map<string, string>();
@@ -35,24 +38,29 @@ export function moveHomes(blockIds: readonly string[], noteId: string): void {
  * The block of a note, or null when it isn't there. An anchor that was dragged or pasted from another note brings its
  * block along where `mayAdopt` allows it.
  */
-export async function readStoredBlock(noteId: string, blockId: string, mayAdopt = false): Promise<NoteBlock | null> {
-  const block = await findStoredBlock(noteId, blockId);
+export async function readStoredBlock(
+  store: BlockStore | null,
+  noteId: string,
+  blockId: string,
+  mayAdopt = false,
+): Promise<NoteBlock | null> {
+  const block = await findStoredBlock(store, noteId, blockId);
   const originalId = originals.get(blockId) ?? blockId;
   const home = homes.get(originalId);
   if (block || !home || (home === noteId && originalId === blockId) || !mayAdopt) return block;
   // A block that was copied to another note has the same id there, and settings of its own.
-  const own = originalId === blockId ? null : await findStoredBlock(noteId, originalId);
+  const own = originalId === blockId ? null : await findStoredBlock(store, noteId, originalId);
   // The other note may be gone by now.
-  const original = own ?? (await findStoredBlock(home, originalId).catch(() => null));
+  const original = own ?? (await findStoredBlock(store, home, originalId).catch(() => null));
   if (!original) return null;
-  await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : { ...original, id: blockId }));
+  await changeStoredBlock(store, noteId, blockId, (stored) => (stored ? null : { ...original, id: blockId }));
   // From now on it goes its own ways, also to other notes.
   originals.delete(blockId);
-  return findStoredBlock(noteId, blockId);
+  return findStoredBlock(store, noteId, blockId);
 }
 
-async function findStoredBlock(noteId: string, blockId: string): Promise<NoteBlock | null> {
-  const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(noteId));
+async function findStoredBlock(store: BlockStore | null, noteId: string, blockId: string): Promise<NoteBlock | null> {
+  const { blocks } = normalizeNoteBlocks(await store?.getNoteBlocks(noteId));
   if (!Object.hasOwn(blocks, blockId)) return null;
   homes.set(blockId, noteId);
   return blocks[blockId]!;
@@ -72,12 +80,12 @@ export function areBlocksBeingWritten(noteId: string): boolean {
  * lost. `change` gets null for a block that isn't there, and gives null to leave it. The answer is what it gave.
  */
 export async function changeStoredBlock<T extends NoteBlock>(
+  store: BlockStore | null,
   noteId: string,
   blockId: string,
   change: (stored: NoteBlock | null) => T | null,
 ): Promise<T | null> {
-  const data = openEditorData();
-  if (!data?.reviseNoteBlocks) throw new Error("The vault can't store blocks.");
+  if (!store) throw new Error("No vault is open.");
   let next: T | null = null;
   const revise = (stored: unknown) => {
     const document = readStoredBlocks(stored);
@@ -91,7 +99,7 @@ export async function changeStoredBlock<T extends NoteBlock>(
   };
   writing.set(noteId, (writing.get(noteId) ?? 0) + 1);
   try {
-    await data.reviseNoteBlocks(noteId, revise, { source: "editor-blocks" });
+    await store.reviseNoteBlocks(noteId, revise, { source: "editor-blocks" });
     return next;
   } finally {
     const left = writing.get(noteId)! - 1;
@@ -105,10 +113,10 @@ export async function changeStoredBlock<T extends NoteBlock>(
 }
 
 /** Calls when a note's blocks have been written, here or by another program, until the answer is called. */
-export function onStoredBlocksChange(noteId: string, listener: () => void): () => void {
+export function onStoredBlocksChange(store: BlockStore | null, noteId: string, listener: () => void): () => void {
   const heard = listeners.get(noteId) ?? new Set();
   listeners.set(noteId, heard.add(listener));
-  const stop = openEditorData()?.onNoteBlocksChange?.(noteId, () => {
+  const stop = store?.onNoteBlocksChange(noteId, () => {
     if (!writing.has(noteId)) listener();
   });
   return () => {

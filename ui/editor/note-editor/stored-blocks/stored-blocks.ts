@@ -2,7 +2,7 @@ import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { findBlockAnchors, readBlockAnchorBody } from "../../../records/editor/block-anchors";
 import { selectionTouches } from "../../kit/caret";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { blockReplacements } from "../../live-preview/block-replacements";
 import { type AnchorFence, findAnchorFences } from "./anchor-fences";
 import { focusBlock } from "./block-keys";
@@ -59,7 +59,7 @@ const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions,
     transaction.changes.iterChanges((_fromA, _toA, _fromB, _toB, inserted) => {
       for (const { id } of findBlockAnchors(inserted.toString())) {
         // What fails is tried again, and told, where the block is drawn.
-        readStoredBlock(noteId, id, true).catch(() => {});
+        readStoredBlock(state.facet(editorVault), noteId, id, true).catch(() => {});
       }
     });
   }

@@ -1,7 +1,13 @@
 import { EditorState, type Extension, Prec } from "@codemirror/state";
 import { EditorView, type KeyBinding, keymap } from "@codemirror/view";
 import { inlineEditorExtensions } from "../../kit/nested-editors";
-import { editorLinkPolicy, editorNoteContext, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import {
+  editorLinkPolicy,
+  editorNoteContext,
+  editorPropertyPort,
+  editorSourceNoteId,
+  editorVault,
+} from "../../kit/state-values";
 import { type AddLater, cellFiles } from "./cell-files";
 
 export interface CellEditorOptions {
@@ -44,7 +50,7 @@ export function openCellEditor(options: CellEditorOptions): EditorView {
       selection: { anchor: options.text.length },
       extensions: [
         ignoreHeldDeletion(),
-        inlineEditorExtensions({ linkPolicy, keys: keymap.of(options.keys) }),
+        inlineEditorExtensions({ vault: state.facet(editorVault), linkPolicy, keys: keymap.of(options.keys) }),
         editorLinkPolicy.of(linkPolicy),
         editorSourceNoteId.of(state.facet(editorSourceNoteId)),
         editorNoteContext.of(state.facet(editorNoteContext)),

@@ -6,7 +6,7 @@ import { hasVaultDragPayload, readVaultDragItems } from "../../../records/naviga
 import { storeImageFiles } from "../../kit/paste/insert-images";
 import { isImage, linksToDragged, placeBetweenWords, storeDocuments } from "../../kit/paste/paste-drop";
 import { imageFilesFromTransfer } from "../../kit/paste/transfers";
-import { editorSourceNoteId } from "../../kit/state-values";
+import { editorVault } from "../../kit/state-values";
 import { trackRange } from "../../kit/tracked-range";
 
 /** Gets links and pictures when the cell was left before their files were stored. */
@@ -64,11 +64,11 @@ export function insertCellFiles(view: EditorView, transfer: DataTransfer, addLat
     if (links.length > 0) insert(links.join(" "), from);
   };
   if (isFromVault) {
-    void linksToDragged(readVaultDragItems(transfer)).then(show);
+    void linksToDragged(view.state.facet(editorVault), readVaultDragItems(transfer)).then(show);
     return true;
   }
   const showPictures = (names: readonly string[]) => show(names.map((name) => `![[${name}]]`));
-  storeImageFiles(view.dom, transfer, view.state.facet(editorSourceNoteId), showPictures).catch((error: unknown) => {
+  storeImageFiles(view.state, view.dom, transfer, showPictures).catch((error: unknown) => {
     showToast({ message: `The image could not be saved. ${messageOf(error)}` });
   });
   return true;

@@ -5,6 +5,7 @@ import {
   editorPropertyControls,
   editorPropertyPort,
   editorPropertyRow,
+  editorVault,
   propertyFieldsReadOnly,
   propertySchemaRevision,
 } from "../../kit/state-values";
@@ -45,6 +46,7 @@ export function createCellPropertyField(view: EditorView, key: string): HTMLElem
     port,
     readOnly: state.readOnly || state.facet(propertyFieldsReadOnly),
     context: {
+      vault: state.facet(editorVault),
       ...state.facet(editorPropertyControls),
       onFocusPanelRow: () => state.facet(editorPropertyRow)?.(key),
       onCommit: leave,

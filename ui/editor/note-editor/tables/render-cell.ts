@@ -2,6 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
 import { createMathElement } from "../../kit/math/math-element";
 import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";
@@ -15,13 +16,14 @@ import {
 import { findHtmlRanges } from "../../kit/preview/property-fields";
 import { previewServices } from "../../kit/preview/services";
 import { renderWikilink, tellAsLink } from "../../kit/preview/wikilinks";
-import { editorLinkPolicy, editorSourceNoteId } from "../../kit/state-values";
+import { editorLinkPolicy, editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { linkDefinitionsOf } from "../../kit/structure/link-definitions";
 import { scanPropertyTokens } from "../../properties/property-tokens";
 import { createCellImage } from "./cell-image";
 import { createCellPropertyField, releasePropertyFields } from "./cell-property-field";
 
 interface CellContext extends InlineContext {
+  readonly dataModule: VaultDataLayer | null;
   readonly tagRegistry: TagRegistry;
   readonly createPropertyField: (key: string) => HTMLElement | null;
 }
@@ -30,6 +32,7 @@ interface CellContext extends InlineContext {
 export function cellContext(view: EditorView): CellContext {
   const { state } = view;
   return {
+    dataModule: state.facet(editorVault),
     sourceNoteId: state.facet(editorSourceNoteId) ?? "",
     linkPolicy: state.facet(editorLinkPolicy),
     linkDefinitions: linkDefinitionsOf(state),
@@ -113,7 +116,7 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
       return asEditorMark(createFootnoteMark(markup.type, markup.label, context));
     case "image":
     case "embed":
-      return createCellImage(markup, context.sourceNoteId);
+      return createCellImage(context.dataModule, markup, context.sourceNoteId);
     default: {
       const element = buildElement(FORMATS[markup.type], { class: markup.type === "highlight" && "md-highlight" });
       renderInlineCellContent(element, markup.text, context);

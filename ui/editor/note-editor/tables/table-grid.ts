@@ -7,6 +7,7 @@ import { hasOpenKeyLayer } from "../../../kit/key-layers";
 import { showToast } from "../../../kit/toast";
 import { diffTextToEdits } from "../../../note/text/diff-text";
 import { mergeBodies } from "../../../note-session/merge-bodies";
+import { editorVault } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { isAtEdge, openCellEditor } from "./cell-editor";
@@ -103,7 +104,7 @@ export class TableGrid {
     grids.set(this.element, this);
     this.drawAll();
     // What links lead to may not be known yet when a note opens, and changes with other notes.
-    this.stopWatching = whenVaultChanges(() => this.redrawCellsWith(/\[\[/));
+    this.stopWatching = whenVaultChanges(view.state.facet(editorVault), () => this.redrawCellsWith(/\[\[/));
     this.fieldsVersion = propertyFieldsVersion(view);
   }
 

@@ -2,9 +2,8 @@
 import { undo } from "@codemirror/commands";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import * as Y from "yjs";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import type { PropertyPort } from "../../kit/contracts/property-port";
-import { openEditorVault } from "../../kit/test-editor";
+import { vaultWith } from "../../kit/test-editor";
 import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
 import { createEditor } from "../create-editor";
@@ -20,7 +19,7 @@ afterEach(() => {
 });
 
 function open(content: string, options: Partial<CreateEditorOptions> = {}) {
-  const editor = createEditor({ el: document.body, content, ...options });
+  const editor = createEditor({ el: document.body, vault: null, content, ...options });
   onTestFinished(() => editor.destroy());
   const cells = () => [...document.querySelectorAll<HTMLElement>(".cm-table :is(th, td)")];
   const editedCell = () => document.querySelector<HTMLElement>(".cm-table-cell-editor .cm-content");
@@ -68,18 +67,16 @@ it("opens a pressed cell although the whole note is selected, but not after a dr
   }
 });
 
-function openVaultFor(saveAsset: () => Promise<void>): void {
-  const listen = () => () => {};
-  const feed = { onVaultChange: listen, subscribeWithHints: listen };
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null, ...feed });
-  onTestFinished(() => installActiveDataLayer(null));
+function vaultFor(saveAsset: () => Promise<void>) {
+  const readsNothing = { resolveTitle: () => null, resolveAssetSync: () => ({ state: "missing" }) };
+  const links = { ...readsNothing, isLinkName: () => false, getAssetUrl: async () => null };
+  return vaultWith({ saveAsset, resolveAssetPath: async () => null, subscribeWithHints: () => () => {}, ...links });
 }
 
 it.each(["while it is edited", "after it was left"])("shows pictures that are pasted into a cell: %s", async (when) => {
   let finish = () => {};
   const saved = new Promise<void>((resolve) => (finish = resolve));
-  const { getContent, click, press } = open(TABLE);
-  openVaultFor(() => saved);
+  const { getContent, click, press } = open(TABLE, { vault: vaultFor(() => saved) });
   click(2);
   const files = ["a", "b"].map((name) => new File(["x"], name, { type: "image/png" }));
   const event = new Event("paste", { bubbles: true, cancelable: true });
@@ -95,8 +92,7 @@ it.each(["while it is edited", "after it was left"])("shows pictures that are pa
 });
 
 it.each(["drop", "paste"])("links to other files that come into a cell by %s", async (type) => {
-  const { getContent, click } = open(TABLE);
-  openVaultFor(async () => {});
+  const { getContent, click } = open(TABLE, { vault: vaultFor(async () => {}) });
   if (type === "paste") click(2);
   const files = ["a.pdf", "b.txt"].map((name) => new File(["x"], name));
   const event = new Event(type, { bubbles: true, cancelable: true });

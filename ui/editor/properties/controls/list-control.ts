@@ -80,7 +80,8 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
         if (!event.defaultPrevented) input.focus();
       },
     });
-    renderInlineMarkdown(display, input.value, options.sourceNoteId ? { sourceNoteId: options.sourceNoteId } : {});
+    const { vault, sourceNoteId } = options;
+    renderInlineMarkdown(display, input.value, { dataModule: vault, ...(sourceNoteId && { sourceNoteId }) });
     installValueInteractions(display, options);
     row.classList.add("prop-list-item--linked");
     row.prepend(display);

@@ -11,6 +11,7 @@ function createPickerControl(request: ControlRequest, kind: "reference" | "image
 
   function build(value: unknown): ReferencePicker {
     const created = new ReferencePicker({
+      vault: options.vault,
       kind,
       value: Array.isArray(value) && kind === "reference" ? value : textOf(value),
       ariaLabel: name,

@@ -1,11 +1,12 @@
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { renderDrawingFileSvg, renderDrawingSvg } from "./drawing-svg";
 import "./drawing-preview.css";
 
 export interface DrawingPreviewOptions {
+  readonly vault: VaultDataLayer | null;
   /** The drawing's note, or the path of a scene file that has none. */
   readonly drawing: { readonly noteId: string } | { readonly path: string };
   readonly title: string;
@@ -19,7 +20,7 @@ const BODY = "cm-drawing-preview-body";
 /** Shows a drawing as a picture, and follows it. */
 export function mountDrawingPreview(
   container: HTMLElement,
-  { drawing: shown, title, onOpen, onResize }: DrawingPreviewOptions,
+  { vault, drawing: shown, title, onOpen, onResize }: DrawingPreviewOptions,
 ): { destroy(): void } {
   const body = buildElement("div", { class: `${BODY} ${BODY}--loading`, text: "Loading drawing..." });
   const open = buildElement(
@@ -68,8 +69,8 @@ export function mountDrawingPreview(
     try {
       const name = title || "Drawing";
       const picture = await ("path" in shown
-        ? renderDrawingFileSvg(shown.path, name, signal)
-        : renderDrawingSvg(shown.noteId, name, signal));
+        ? renderDrawingFileSvg(vault, shown.path, name, signal)
+        : renderDrawingSvg(vault, shown.noteId, name, signal));
       if (signal.aborted) return;
       picture?.classList.add("cm-drawing-preview-svg");
       if (picture) show("loaded", picture);
@@ -80,9 +81,8 @@ export function mountDrawingPreview(
   };
   let stopWatching = () => {};
   const watch = async () => {
-    const data = getWorkspaceScope().dataLayer;
-    const path = "path" in shown ? shown.path : await data?.resolveDrawingPath(shown.noteId);
-    if (data && path && !life.signal.aborted) stopWatching = data.onVaultFileChange(path, () => void draw());
+    const path = "path" in shown ? shown.path : await vault?.resolveDrawingPath(shown.noteId);
+    if (vault && path && !life.signal.aborted) stopWatching = vault.onVaultFileChange(path, () => void draw());
   };
   watch().catch(() => {});
   void draw();

@@ -4,7 +4,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { readDrawingCardElement } from "../../../records/drawing/card-elements";
 import { type DrawingScene, readDrawingFile } from "../../../records/drawing/scene";
 import { shownScene } from "../../../records/drawing/shown-scene";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { checkedPictures } from "../../../vault/drawing/checked-pictures";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
 import { openExternalLink } from "../../kit/external-links";
@@ -12,8 +12,12 @@ import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 
 const MARGIN = 16;
 
+/** What drawings show of the vault in which they lie. */
+export type DrawingVault = Pick<VaultDataLayer, "workspaceContext" | "getFile">;
+
 /** A drawing as a picture, always in light colours; null when nothing is drawn, or when nobody waits for it any more. */
 export async function drawingSceneSvg(
+  vault: DrawingVault | null,
   scene: DrawingScene | null | undefined,
   title: string,
   signal?: AbortSignal,
@@ -27,7 +31,7 @@ export async function drawingSceneSvg(
   // Files of other programs lack members that the component counts on.
   const elements = restoreElements(given as readonly ExcalidrawElement[], null).flatMap((element) => {
     if (element.isDeleted) return [];
-    const card = cardBox(element);
+    const card = cardBox(vault, element);
     return card ? convertToExcalidrawElements([card]) : element;
   });
   const texts = elements.filter(({ type }) => type === "text");
@@ -50,7 +54,7 @@ export async function drawingSceneSvg(
   if (signal?.aborted) return null;
   svg.setAttribute("role", "img");
   svg.setAttribute("aria-label", title || "Drawing");
-  return withLinks(getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg);
+  return withLinks(vault?.workspaceContext.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg);
 }
 
 /** Has a drawing's picture, or a copy of one, ask before a link in it starts a program. The browser alone wouldn't. */
@@ -67,13 +71,12 @@ export function withLinks(svg: SVGSVGElement): SVGSVGElement {
 }
 
 /** What stands for the card of a note or file in a picture: a box with its name. The component would write its link. */
-function cardBox(element: ExcalidrawElement) {
+function cardBox(vault: DrawingVault | null, element: ExcalidrawElement) {
   const card = readDrawingCardElement(element);
   if (!card) return null;
   const { x, y, width, height, angle } = element;
   const { target, backgroundColor } = card;
-  const title =
-    target.kind === "asset" ? fileNameOf(target.path) : getWorkspaceScope().dataLayer?.getFile(target.id)?.title;
+  const title = target.kind === "asset" ? fileNameOf(target.path) : vault?.getFile(target.id)?.title;
   return {
     type: "rectangle",
     ...{ x, y, width, height, angle },
@@ -89,21 +92,23 @@ function cardBox(element: ExcalidrawElement) {
 
 /** The picture of a drawing note; null for an empty drawing. Rejects when the drawing can't be read. */
 export async function renderDrawingSvg(
+  vault: VaultDataLayer | null,
   drawingId: string,
   title = "Drawing",
   signal?: AbortSignal,
 ): Promise<SVGSVGElement | null> {
-  return drawingSceneSvg(await getWorkspaceScope().dataLayer?.getDrawing(drawingId), title, signal);
+  return drawingSceneSvg(vault, await vault?.getDrawing(drawingId), title, signal);
 }
 
 /** The same for a scene file of another program, which has no note yet. */
 export async function renderDrawingFileSvg(
+  vault: VaultDataLayer | null,
   path: string,
   title: string,
   signal?: AbortSignal,
 ): Promise<SVGSVGElement | null> {
-  const bytes = await getWorkspaceScope().dataLayer?.readFile(path);
+  const bytes = await vault?.readFile(path);
   const file = readDrawingFile(new TextDecoder().decode(bytes));
   if (!file.ok) throw new Error(file.message);
-  return drawingSceneSvg(file.scene, title, signal);
+  return drawingSceneSvg(vault, file.scene, title, signal);
 }

@@ -1,8 +1,9 @@
 import type { Text as SharedText } from "yjs";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { ColumnsController } from "../../kit/contracts/columns-controller";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteEditorView } from "../../note-editor/contracts";
-import type { MarkdownPreviewOptions, PreviewVault } from "../preview/markdown-preview-surface";
+import type { MarkdownPreviewOptions } from "../preview/markdown-preview-surface";
 import type { SavedSource } from "./save-notice";
 
 /** What a surface shows and edits: an open note, or a part of one. */
@@ -18,7 +19,7 @@ export interface EditableSource extends Partial<SavedSource> {
   readonly ytext?: SharedText | null;
   /** Only parts of notes have one. */
   readonly descriptor?: { readonly kind: string };
-  createPropertyPort?(): PropertyPort | null;
+  createPropertyPort?(vault: VaultDataLayer): PropertyPort;
 }
 
 export type SurfaceEditor = Pick<
@@ -60,7 +61,7 @@ export interface EditableSurfaceOptions<Target> {
   readonly createEditor: (request: SurfaceEditorRequest<Target>) => SurfaceEditor;
   readonly target: Target;
   /** The vault for what the preview shows and ticks. */
-  readonly data: PreviewVault | null;
+  readonly data: VaultDataLayer | null;
   /** Shown until the source is there. */
   readonly content?: string;
   readonly readOnly?: boolean;

@@ -1,5 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { claimFocus } from "../../../kit/focus";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { PropertySource } from "../../kit/property-port";
 import { guarded } from "../guarded";
@@ -325,7 +326,7 @@ class Surface<Target> {
     if (!held) return null;
     const { source, writer, isBound } = held;
     const { generation } = this;
-    const propertyPort = createPort(source);
+    const propertyPort = createPort(options.data, source);
     let columnsController: ReturnType<NonNullable<typeof options.createColumnsController>> = null;
     guarded(() => {
       columnsController = options.createColumnsController?.({ source, target, propertyPort }) ?? null;
@@ -392,10 +393,11 @@ function savesItself(source: EditableSource): source is EditableSource & SavedSo
   return Boolean(source.subscribePersistence && source.getPersistence && source.flushPersistence);
 }
 
-function createPort(source: EditableSource): PropertyPort | null {
+function createPort(vault: VaultDataLayer | null, source: EditableSource): PropertyPort | null {
+  if (!vault) return null;
   try {
-    if (source.createPropertyPort) return source.createPropertyPort();
-    return "getPropertySnapshot" in source ? openPropertyPort(source as unknown as PropertySource) : null;
+    if (source.createPropertyPort) return source.createPropertyPort(vault);
+    return "getPropertySnapshot" in source ? openPropertyPort(vault, source as unknown as PropertySource) : null;
   } catch {
     return null;
   }

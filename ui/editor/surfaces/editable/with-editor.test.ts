@@ -16,6 +16,7 @@ it("edits an open note in the text that all its views share", async () => {
     createEditor: ({ container: el, ytext, content, target, propertyPort, readOnly, onChange }) =>
       createEditor({
         el,
+        vault: null,
         noteId: target,
         ...(ytext && { ytext }),
         content,

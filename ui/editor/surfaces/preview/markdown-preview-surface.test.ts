@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { installPreviewServices } from "../../kit/preview/services";
+import { vaultWith } from "../../kit/test-editor";
 import { type MarkdownPreviewOptions, mountMarkdownPreviewSurface } from "./markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "./source-note-context";
 
@@ -23,10 +24,10 @@ it.each([
 });
 
 it("finds the pictures of a text, and names those that aren't there", async () => {
-  const data = {
-    resolveAssetPath: async (name: string) => (name === "here.png" ? "files/here.png" : null),
-    getAssetUrl: async (path: string) => `/asset/${path}`,
-  };
+  const data = vaultWith({
+    resolveAssetPath: async (name) => (name === "here.png" ? "files/here.png" : null),
+    getAssetUrl: async (path) => `/asset/${path}`,
+  });
   const { container } = show("![[here.png]]\n\n![[gone.png]]", { data });
   await vi.waitFor(() => expect(container.textContent).toBe("Image not found: gone.png"));
   expect(container.querySelector("img")?.getAttribute("src")).toBe("/asset/files/here.png");

@@ -1,13 +1,13 @@
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { HoverCallback } from "../../kit/contracts/link-hover";
 import { installLinkHover } from "../../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../../kit/interactions/preview-interactions";
-import type { LinkData } from "../../kit/preview/ports";
 import { renderMarkdown } from "../../kit/preview/render-markdown";
 import { guarded } from "../guarded";
 import { linkEmbeds, showsNotes } from "./preview-embeds";
-import { type PreviewAssets, type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
+import { type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
 import { leasePropertyContext, type SourceNoteContext, sourceNoteContextFromRecord } from "./source-note-context";
-import { type TaskVault, tickTasksOf } from "./tick-tasks";
+import { tickTasksOf } from "./tick-tasks";
 import { createWidgetPreviewRenderers } from "./widget-previews";
 
 /** A text that may change, such as an open note or a part of one. */
@@ -17,14 +17,11 @@ export interface PreviewContentSource {
   subscribe?(listener: () => void, options?: { readonly emitCurrent?: boolean }): () => void;
 }
 
-/** The vault as a preview uses it. Every operation may be missing, as in plug-ins and in tests. */
-export type PreviewVault = LinkData & PreviewAssets & TaskVault;
-
 type FindContext = (noteId: string, record: unknown) => SourceNoteContext | null | undefined;
 
 export interface MarkdownPreviewOptions {
   /** Where links, tags, pictures and embedded notes come from, and where ticks go. */
-  readonly data: PreviewVault | null;
+  readonly data: VaultDataLayer | null;
   /** Shown without a source, and until it has a text. */
   readonly content?: string;
   readonly contentSource?: PreviewContentSource | null;
@@ -81,6 +78,7 @@ export function mountMarkdownPreviewSurface(
       // The beginning of a text stands in a list, which has a way of its own for keys.
       interactive: embeddedIn !== null,
       customCodeBlockRenderers: createWidgetPreviewRenderers({
+        store: data,
         sourceNoteId,
         signal,
         onCleanup: (cleanup) => own.push(cleanup),
@@ -95,7 +93,7 @@ export function mountMarkdownPreviewSurface(
       if (embeddedIn === null || !showsNotes(container)) return;
       // It brings the handling of open notes along, which most texts don't need.
       void import("../transclusion/preview-host").then(({ showEmbeddedNotes }) => {
-        if (isCurrent()) showEmbeddedNotes(container, { sourceNoteId, embeddedIn, data, readOnly, signal });
+        if (isCurrent()) showEmbeddedNotes(container, { vault: data, sourceNoteId, embeddedIn, readOnly, signal });
       });
     };
     showEmbedded();
@@ -120,7 +118,7 @@ export function mountMarkdownPreviewSurface(
     findContext(options)?.subscribeProperties?.(() => {
       if (shown?.includes("{=")) renderSoon();
     }),
-    installPreviewInteractions(container, { sourceNoteId: options.sourceNoteId ?? "" }),
+    installPreviewInteractions(container, { vault: data, sourceNoteId: options.sourceNoteId ?? "" }),
     installLinkHover(container, options.onHoverWikilink),
   ];
   return {
@@ -129,7 +127,7 @@ export function mountMarkdownPreviewSurface(
       for (const end of endings) if (end) guarded(end);
       endRendering();
       // Also ends what plug-ins show in the text.
-      void renderMarkdown(container, "");
+      void renderMarkdown(container, "", { dataModule: null });
     },
   };
 }

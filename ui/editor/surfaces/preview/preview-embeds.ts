@@ -9,7 +9,7 @@ export const EMBEDS = ".md-transclusion[data-embed-ref]";
 export function linkEmbeds(container: HTMLElement, context: LinkContext, linksNotes: boolean): void {
   for (const place of container.querySelectorAll<HTMLElement>(EMBEDS)) {
     const inner = place.dataset.embedRef ?? "";
-    const reference = transclusionTargetOf(inner);
+    const reference = transclusionTargetOf(inner, context.dataModule);
     if (linksNotes || !reference || isAssetLinkTarget(reference.title)) {
       place.replaceWith(renderWikilink(inner, context));
     }

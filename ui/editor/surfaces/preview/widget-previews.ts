@@ -4,12 +4,13 @@ import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
 import { BLOCK_KINDS } from "../../../records/editor/block-kinds";
 import { type NoteBlock, normalizeNoteBlocks } from "../../../records/editor/note-blocks";
 import { serializeSearchConfig } from "../../../records/search/search-config";
-import { openEditorData } from "../../kit/open-vault-data";
 import type { MountedBlock } from "../../kit/preview/ports";
 import type { CodeBlockRenderer } from "../../kit/preview/render-blocks";
 import { previewServices } from "../../kit/preview/services";
+import type { BlockStore } from "../../note-editor/stored-blocks/stored-block";
 
 export interface WidgetPreviewOptions {
+  readonly store: BlockStore | null;
   readonly sourceNoteId: string;
   readonly signal: AbortSignal;
   /** Hears what to do when the rendering ends. */
@@ -63,6 +64,7 @@ export function createWidgetPreviewRenderers(
 
 /** The block that a fence names, from the note's blocks file. Both are null for a fence that names none. */
 export async function resolveWidgetBlock(
+  store: BlockStore | null,
   sourceNoteId: string,
   body: string,
   type: string | null,
@@ -70,7 +72,7 @@ export async function resolveWidgetBlock(
   const anchor = readBlockAnchorBody(body);
   if (!anchor) return { anchor: null, block: null };
   if (!sourceNoteId) throw new Error("The source note is unavailable");
-  const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(sourceNoteId));
+  const { blocks } = normalizeNoteBlocks(await store?.getNoteBlocks(sourceNoteId));
   const block = Object.hasOwn(blocks, anchor.id) ? blocks[anchor.id] : undefined;
   if (!block || block.type !== type) throw new Error(`Widget "${anchor.id}" was not found`);
   return { anchor, block };
@@ -79,13 +81,16 @@ export async function resolveWidgetBlock(
 type Mount = (element: HTMLElement, block: NoteBlock) => MountedBlock | null;
 
 function previewRenderer(
-  { sourceNoteId, signal, onCleanup }: WidgetPreviewOptions,
+  { store, sourceNoteId, signal, onCleanup }: WidgetPreviewOptions,
   type: string | null,
   { name, load }: BlockPreview,
 ): CodeBlockRenderer {
   const isWanted = (element: HTMLElement) => !signal.aborted && element.isConnected;
   const show = async (element: HTMLElement, body: string) => {
-    const [{ block }, mount] = await Promise.all([resolveWidgetBlock(sourceNoteId, body, type), load(sourceNoteId)]);
+    const [{ block }, mount] = await Promise.all([
+      resolveWidgetBlock(store, sourceNoteId, body, type),
+      load(sourceNoteId),
+    ]);
     if (!isWanted(element)) return;
     if (!block) throw new Error(`${name} widget anchor is invalid`);
     const mounted = mount(element, block);

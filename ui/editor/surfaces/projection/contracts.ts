@@ -1,6 +1,7 @@
 import type { Text as SharedText } from "yjs";
 import type { NoteBodyHistory, NoteBodyHistoryOptions } from "../../../note-session/lease";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../../note-session/records";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteProjectionDescriptor, ProjectionResolution } from "../../kit/projection/contracts";
 
@@ -79,7 +80,7 @@ export interface NoteProjection {
    */
   holdRange(): () => void;
   createBodyHistory(options?: NoteBodyHistoryOptions): NoteBodyHistory;
-  createPropertyPort(): PropertyPort | null;
+  createPropertyPort(vault: VaultDataLayer): PropertyPort;
   /** Hears how saving the note goes. */
   subscribePersistence(listener: (view: NotePersistenceView) => void): () => void;
   /** Saves the note now. Rejects when that fails. */

@@ -3,6 +3,7 @@ import { NoteSessionReleasedError } from "../../../note-session/errors";
 import type { NoteBodyHistory, NoteSessionLease } from "../../../note-session/lease";
 import { acquireNoteSession } from "../../../note-session/note-sessions";
 import type { NoteSessionAuthority } from "../../../note-session/records";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { applyTextEdits } from "../../../vault/live/text-edits";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteProjectionDescriptor, ProjectionResolution } from "../../kit/projection/contracts";
@@ -154,10 +155,10 @@ class LeaseProjection implements NoteProjection {
     return history;
   };
 
-  createPropertyPort(): PropertyPort | null {
+  createPropertyPort(vault: VaultDataLayer): PropertyPort {
     this.assertOpen();
-    const port = openPropertyPort(this.lease);
-    if (port) this.ports.add(port);
+    const port = openPropertyPort(vault, this.lease);
+    this.ports.add(port);
     return port;
   }
 

@@ -1,3 +1,4 @@
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { LinkBehavior, LinkPolicy } from "../../kit/contracts/link-policy";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import type { NoteProjection } from "../projection/contracts";
@@ -20,6 +21,7 @@ export interface TransclusionRequest extends TransclusionPlace {
 
 /** What an embed needs of the text around it. */
 export interface EmbedHost {
+  readonly vault: VaultDataLayer | null;
   /** Hears what is pressed in the embed. */
   readonly element: HTMLElement;
   isReadOnly(): boolean;

@@ -1,7 +1,8 @@
 import type { EditorView } from "@codemirror/view";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { NotePart } from "../../kit/contracts/note-part";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
-import { editorPropertyControls } from "../../kit/state-values";
+import { editorPropertyControls, editorVault } from "../../kit/state-values";
 import type { NoteProjection } from "../projection/contracts";
 import type { EmbeddedPart, EmbeddedPartOptions, EmbedHost } from "./contracts";
 import { EmbeddedText, sharedTextOf } from "./embedded-text";
@@ -9,6 +10,10 @@ import { EmbeddedText, sharedTextOf } from "./embedded-text";
 /** An editor whose text holds an embed. The embedded text has an editor of its own. */
 export class EditorEmbedHost implements EmbedHost {
   constructor(private readonly view: EditorView) {}
+
+  get vault(): VaultDataLayer | null {
+    return this.view.state.facet(editorVault);
+  }
 
   get element(): HTMLElement {
     return this.view.dom;
@@ -24,6 +29,7 @@ export class EditorEmbedHost implements EmbedHost {
 
   showPart({ card, parent, projection, title, request, ancestors, caret }: EmbeddedPartOptions): EmbeddedPart {
     const { reference, depth, linkPolicy } = request;
+    const { vault } = this;
     return new EmbeddedText({
       card,
       parent,
@@ -32,13 +38,14 @@ export class EditorEmbedHost implements EmbedHost {
       title,
       caret,
       extensions: nestedEditorExtensions({
+        vault,
         sourceId: projection.noteId,
         notePart: projection.descriptor.kind === "whole" ? null : notePartOf(projection),
         depth,
         ancestors,
         ytext: sharedTextOf(projection),
         linkPolicy,
-        propertyPort: projection.createPropertyPort(),
+        propertyPort: vault && projection.createPropertyPort(vault),
         propertyControlContext: this.view.state.facet(editorPropertyControls),
       }),
       isHostReadOnly: this.isReadOnly(),

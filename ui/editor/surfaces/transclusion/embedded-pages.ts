@@ -1,6 +1,8 @@
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { mountDrawingPreview } from "../drawing/drawing-preview";
 
 export interface EmbeddedPageOptions {
+  readonly vault: VaultDataLayer | null;
   readonly noteId: string;
   readonly title: string;
   onOpen(): void;

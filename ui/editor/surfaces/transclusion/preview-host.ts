@@ -1,6 +1,7 @@
 import { buildElement } from "../../../kit/build-element";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { transclusionTargetOf } from "../../kit/images/image-markup";
-import { mountMarkdownPreviewSurface, type PreviewVault } from "../preview/markdown-preview-surface";
+import { mountMarkdownPreviewSurface } from "../preview/markdown-preview-surface";
 import { EMBEDS } from "../preview/preview-embeds";
 import type { EmbeddedPart, EmbeddedPartOptions, EmbedHost } from "./contracts";
 import { TransclusionCard } from "./transclusion-card";
@@ -8,7 +9,7 @@ import { transclusionMessage } from "./transclusion-message";
 
 export interface EmbeddedNotesOptions {
   readonly sourceNoteId: string;
-  readonly data: PreviewVault | null;
+  readonly vault: VaultDataLayer | null;
   readonly embeddedIn: readonly string[];
   readonly readOnly: boolean;
   /** Ends them. */
@@ -17,11 +18,11 @@ export interface EmbeddedNotesOptions {
 
 /** Shows notes where a rendered text embeds them, as texts to read. */
 export function showEmbeddedNotes(container: HTMLElement, options: EmbeddedNotesOptions): void {
-  const { sourceNoteId, embeddedIn, signal } = options;
+  const { vault, sourceNoteId, embeddedIn, signal } = options;
   const place = { hostNoteId: sourceNoteId || null, depth: embeddedIn.length, ancestors: embeddedIn, linkPolicy: null };
   const host = new PreviewEmbedHost(container, options);
   for (const embed of container.querySelectorAll<HTMLElement>(EMBEDS)) {
-    const reference = transclusionTargetOf(embed.dataset.embedRef ?? "");
+    const reference = transclusionTargetOf(embed.dataset.embedRef ?? "", vault);
     if (!reference) continue;
     const card = new TransclusionCard(host, { ...place, reference, behavior: null });
     embed.replaceWith(card.element);
@@ -34,6 +35,10 @@ class PreviewEmbedHost implements EmbedHost {
     readonly element: HTMLElement,
     private readonly options: EmbeddedNotesOptions,
   ) {}
+
+  get vault(): VaultDataLayer | null {
+    return this.options.vault;
+  }
 
   isReadOnly(): boolean {
     return this.options.readOnly;
@@ -50,7 +55,7 @@ class PreviewEmbedHost implements EmbedHost {
       message.textContent = message.hidden ? "" : transclusionMessage(request.reference, resolution);
     });
     const preview = mountMarkdownPreviewSurface(text, {
-      data: this.options.data,
+      data: this.vault,
       sourceNoteId: projection.noteId,
       contentSource: projection,
       readOnly: this.isReadOnly() || projection.getCurrent().readOnly,

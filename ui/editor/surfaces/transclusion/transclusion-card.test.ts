@@ -4,6 +4,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { setNestedEditorExtensionsFactory } from "../../kit/nested-editors";
+import { editorVault } from "../../kit/state-values";
 import { openMarkedEditor } from "../../kit/test-editor";
 import { editSharedText } from "../../note-editor/shared-text";
 import { EditorEmbedHost } from "./editor-host";
@@ -15,7 +16,7 @@ it("leaves an embedded file of another program as it is until something is typed
   setNestedEditorExtensionsFactory(({ ytext }) => editSharedText(ytext!));
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
   const embed = () => {
-    const host = new EditorEmbedHost(openMarkedEditor("|"));
+    const host = new EditorEmbedHost(openMarkedEditor("|", editorVault.of(data)));
     const card = new TransclusionCard(host, { ...place, reference: { title: "Old list" } });
     onTestFinished(() => card.destroy());
     document.body.append(card.element);

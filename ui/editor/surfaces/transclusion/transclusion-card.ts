@@ -3,12 +3,10 @@ import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
 import { NoteSessionAcquisitionError } from "../../../note-session/errors";
 import { subscribeNoteLockNotices } from "../../../note-session/lock-notices";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
-import { lookupAssetLink, openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
-import { findNoteMeta } from "../../kit/preview/task-links";
+import { lookupAssetLink, resolveLinkTitle } from "../../kit/preview/asset-links";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { mountDrawingPreview } from "../drawing/drawing-preview";
 import { mountLockedTransclusion } from "../locked-transclusion";
@@ -72,7 +70,7 @@ export class TransclusionCard {
     else {
       void this.load();
       const stops = [
-        whenVaultChanges(() => this.followVault()),
+        whenVaultChanges(host.vault, () => this.followVault()),
         // A note that an embed has open can't be locked.
         subscribeNoteLockNotices(({ noteId, phase }) => {
           if (noteId !== this.shown) return;
@@ -103,7 +101,7 @@ export class TransclusionCard {
   private get title(): string {
     const { reference, hostNoteId } = this.request;
     // "#Heading" alone names a part of the note itself.
-    return reference.title || (hostNoteId && findNoteMeta(openLinkData(), hostNoteId)?.title) || "This note";
+    return reference.title || (hostNoteId && this.host.vault?.getFile(hostNoteId)?.title) || "This note";
   }
 
   private async load(): Promise<void> {
@@ -119,7 +117,7 @@ export class TransclusionCard {
     body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
     const noteId = this.findTarget();
     this.shown = noteId;
-    this.isLocked = isLockedNote(noteId);
+    this.isLocked = this.isLockedNote(noteId);
     const around = hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors;
     try {
       if (!noteId && (await this.showDrawingFile(signal))) return;
@@ -129,12 +127,13 @@ export class TransclusionCard {
         return;
       }
       const part = embeddedPartOf(reference);
-      const meta = findNoteMeta(openLinkData(), noteId);
+      const meta = host.vault?.getFile(noteId);
       const mountPage = embeddedPageOf(meta?.type);
       element.classList.toggle("cm-transclusion--page", mountPage !== null);
       if (mountPage) {
         body.replaceChildren();
         const page = mountPage(body, {
+          vault: host.vault,
           noteId,
           title: this.title,
           onOpen: () => this.open(),
@@ -146,6 +145,7 @@ export class TransclusionCard {
       if (meta?.locked) {
         const partial = part.kind !== "whole";
         const locked = mountLockedTransclusion(body, {
+          vault: host.vault,
           noteId,
           title: this.title,
           partial,
@@ -177,12 +177,13 @@ export class TransclusionCard {
   /** A drawing that is named by its file, as other programs do. False where there is no such file. */
   private async showDrawingFile(signal: AbortSignal): Promise<boolean> {
     const { title } = this.request.reference;
-    const { dataLayer: data } = getWorkspaceScope();
-    const path = data && sidecarKindOf(title) === "drawing" ? await findBoardFile(data, title) : null;
+    const { vault } = this.host;
+    const path = vault && sidecarKindOf(title) === "drawing" ? await findBoardFile(vault, title) : null;
     if (signal.aborted || path === null) return signal.aborted;
     this.element.classList.add("cm-transclusion--page");
     this.body.replaceChildren();
     const preview = mountDrawingPreview(this.body, {
+      vault,
       drawing: { path },
       title: fileNameOf(path),
       onOpen: () => this.open(),
@@ -205,11 +206,11 @@ export class TransclusionCard {
     const target = this.findTarget();
     if (target === this.shown) {
       // Another device may have locked it.
-      if (isLockedNote(target) !== this.isLocked) void this.load();
+      if (this.isLockedNote(target) !== this.isLocked) void this.load();
       return;
     }
     // A file gets its id with the first words that are typed into it, and must not be drawn anew for that.
-    const isSame = this.shown !== null && findNoteMeta(openLinkData(), this.shown)?.id === target;
+    const isSame = this.shown !== null && this.host.vault?.getFile(this.shown)?.id === target;
     if (isSame) this.shown = target;
     else void this.load();
   }
@@ -219,9 +220,12 @@ export class TransclusionCard {
     if (behavior) return behavior.state === "target" ? behavior.target.noteId : null;
     const { title: target, heading, blockId: block } = reference;
     if (target === "") return hostNoteId;
-    const data = openLinkData();
     const parts = { target, ...(heading && { heading }), ...(block && { block }) };
-    return resolveLinkTitle(data, parts, hostNoteId ?? "");
+    return resolveLinkTitle(this.host.vault, parts, hostNoteId ?? "");
+  }
+
+  private isLockedNote(noteId: string | null): boolean {
+    return noteId !== null && this.host.vault?.getFile(noteId)?.locked === true;
   }
 
   /** A note inside itself would have no end. Only the note itself may show another part of its own text. */
@@ -251,7 +255,7 @@ export class TransclusionCard {
     };
     const { element, body } = this;
     // Any file may be embedded, also one that nothing shows here.
-    if (kind === "missing-note" && lookupAssetLink(this.request.reference.title, openLinkData())?.state === "found") {
+    if (kind === "missing-note" && lookupAssetLink(this.request.reference.title, this.host.vault)?.state === "found") {
       this.showLink(`Open “${this.title}”`);
       return;
     }
@@ -276,10 +280,6 @@ export class TransclusionCard {
     const detail = { target: title, raw: title, sourceNoteId: hostNoteId, ...(noteId && { noteId }) };
     tell(this.host.element, "wikilinkClick", hostNoteId ? detail : title);
   }
-}
-
-function isLockedNote(noteId: string | null): boolean {
-  return noteId !== null && findNoteMeta(openLinkData(), noteId)?.locked === true;
 }
 
 async function openPart(

@@ -116,8 +116,8 @@ it("shows a locked note only while the locker is open, and never a part of it", 
   const uninstall = installPreviewServices({ locker: () => locker });
   const onOpen = vi.fn();
   const [whole, part] = [document.createElement("div"), document.createElement("div")];
-  mountLockedTransclusion(part, { noteId: "n", title: "Diary", partial: true });
-  mountLockedTransclusion(whole, { noteId: "n", title: "Diary", onOpen });
+  mountLockedTransclusion(part, { vault: null, noteId: "n", title: "Diary", partial: true });
+  mountLockedTransclusion(whole, { vault: null, noteId: "n", title: "Diary", onOpen });
   expect(whole.textContent).toBe("“Diary” is locked.Unlock");
   whole.querySelector("button")?.click();
   await vi.waitFor(() => expect(whole.textContent).toBe("secret"));

@@ -14,7 +14,13 @@ import { DrawnLines } from "../../kit/drawn-lines";
 import { transclusionTargetOf } from "../../kit/images/image-markup";
 import { isAssetLinkTarget } from "../../kit/preview/asset-links";
 import { askLinkPolicy } from "../../kit/preview/wikilinks";
-import { editorAncestorNotes, editorLinkPolicy, editorNestingDepth, editorSourceNoteId } from "../../kit/state-values";
+import {
+  editorAncestorNotes,
+  editorLinkPolicy,
+  editorNestingDepth,
+  editorSourceNoteId,
+  editorVault,
+} from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { type TextInView, visibleLines } from "../../kit/visible-lines";
 import type { TransclusionRequest } from "./contracts";
@@ -72,7 +78,7 @@ function buildTransclusionDecorations(view: TextInView): DecorationSet {
     if (!line.text.includes("![[") || fenced[line.number - 1]) continue;
     if (caret >= line.from && caret <= line.to) continue;
     for (const { isTransclusion, raw, start, end } of extractWikilinks(line.text)) {
-      const reference = isTransclusion ? transclusionTargetOf(raw) : null;
+      const reference = isTransclusion ? transclusionTargetOf(raw, state.facet(editorVault)) : null;
       if (!reference || isAssetLinkTarget(reference.title)) continue;
       const from = line.from + start;
       const to = line.from + end;

@@ -52,9 +52,12 @@ export function followPluginLinks(element: HTMLElement, context: ServiceContext)
   const open = (event: Event) => {
     event.stopPropagation();
     if (!mayNavigate(context)) return;
-    openWikilinkTarget((event as CustomEvent<PressedLink>).detail, handlers).catch((error: unknown) => {
-      console.warn("[plugins] a link could not be opened:", error);
-    });
+    const { detail } = event as CustomEvent<PressedLink>;
+    context.vault
+      .run((vault) => openWikilinkTarget(detail, { vault, ...handlers }))
+      .catch((error: unknown) => {
+        console.warn("[plugins] a link could not be opened:", error);
+      });
   };
   element.addEventListener("wikilinkClick", open, { signal });
   for (const type of OTHER_PRESSES) element.addEventListener(type, (event) => event.stopPropagation(), { signal });

@@ -26,13 +26,14 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
       "data-quimbel-plugin-component": "markdown",
     });
     container.append(element);
+    const vault = context.vault.shown;
     const isAlive = interactive && mayNavigate(context);
     const isCaged = context.activation.plugin.runtime !== "native";
     const endings = isAlive
       ? [
           ...(isCaged ? [askBeforeLeaving(element, "A plugin")] : []),
           followPluginLinks(element, context),
-          installPreviewInteractions(element, { sourceNoteId }),
+          installPreviewInteractions(element, { vault, sourceNoteId }),
         ]
       : [swallowPresses(element)];
     const linkPolicy = createPluginLinkPolicy(context);
@@ -40,6 +41,7 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
     const remoteImages = !isCaged;
     const draw = (text: string) => {
       renderMarkdown(element, text, {
+        dataModule: vault,
         sourceNoteId,
         linkPolicy,
         remoteImages,
@@ -57,7 +59,7 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
       destroy() {
         for (const end of endings) end();
         // Also ends what other plug-ins show in the text.
-        void renderMarkdown(element, "");
+        void renderMarkdown(element, "", { dataModule: null });
         element.remove();
       },
     });

@@ -22,6 +22,7 @@ export function mountNotePane(data: VaultDataLayer, options: NotePaneOptions): E
   const { el, noteId, readOnly, tabs, linkPolicy, openNote, onGone } = options;
   return createEditorPane({
     ...{ el, noteId, readOnly, linkPolicy },
+    vault: data,
     data: createPaneData(data),
     renameNote: createNoteRename(data),
     blockBacklinks: createBlockBacklinks(data),

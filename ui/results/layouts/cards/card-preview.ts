@@ -77,6 +77,7 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
   };
   const { onHoverWikilink } = context;
   const leave = installValueInteractions(preview, {
+    vault: context.dataApi,
     sourceNoteId: row.id,
     ...(onHoverWikilink && { onHoverWikilink }),
   });

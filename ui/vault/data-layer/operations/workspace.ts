@@ -8,6 +8,8 @@ export type NoteStatus =
   | { readonly status: "missing" | "unreadable"; readonly meta: null };
 
 export interface WorkspaceOperations {
+  /** Whose files these are, and who may change them now. */
+  readonly workspaceContext: WorkspaceContext;
   readonly workspacePolicy: WorkspacePolicy;
   setWorkspaceContext(context: WorkspaceContext): void;
   /** Fails when the policy doesn't fit the context; work that runs ends all the same. */

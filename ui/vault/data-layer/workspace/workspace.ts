@@ -22,6 +22,9 @@ import { createSharedWorkspacePolicy, policyForContext } from "./workspace-polic
 export function workspaceOperations(data: DataLayerInternals): WorkspaceOperations {
   const repairs = new MissingNoteRepairs(data);
   return {
+    get workspaceContext() {
+      return data.workspace.context;
+    },
     get workspacePolicy() {
       return data.workspace.policy;
     },
