@@ -3,7 +3,7 @@ import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
 import { valueTakenBack } from "../../ui/editor/pane/note-property-write";
 import { setNoteTags } from "../../ui/editor/pane/note-tags";
-import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
+import { usualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import type { PropertyDefinitions } from "../../ui/note/properties/definition";
 import { startingPropertyValue } from "../../ui/note/properties/field-specs";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
@@ -147,7 +147,7 @@ export async function moveHabitToGroup(
  * wrong, empty for nothing, or null when it was called off.
  */
 export async function addPropertyToHabits(
-  data: Pick<VaultDataLayer, "setValues">,
+  data: VaultDataLayer,
   models: readonly HabitViewModel[],
   onWriting: () => void,
 ): Promise<string | null> {
@@ -163,7 +163,7 @@ export async function addPropertyToHabits(
     existingKeys: Object.keys(definitions),
     count: models.length,
     heading: "Add property to habits",
-    createProperty: (existingKeys, initialName) => openUsualPropertyConfigPanel(existingKeys, { initialName }),
+    createProperty: (existingKeys, initialName) => usualPropertyConfigPanel(data)(existingKeys, { initialName }),
   });
   if (!chosen) return null;
   const [key, def] = chosen.kind === "existing" ? [chosen.property.key, chosen.property.def] : [chosen.key, chosen.def];

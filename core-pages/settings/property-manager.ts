@@ -1,6 +1,6 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
+import { usualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import { editProperty } from "../../ui/editor/pane/property-flows";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import { buildElement } from "../../ui/kit/build-element";
@@ -294,7 +294,7 @@ class PropertyManager implements MountedTab {
   }
 
   private async edit(key: string): Promise<void> {
-    await this.work(() => editProperty(key, openUsualPropertyConfigPanel));
+    await this.work(() => editProperty(key, usualPropertyConfigPanel(requireVaultData())));
   }
 
   private async rename({ key, count }: UsedProperty): Promise<void> {

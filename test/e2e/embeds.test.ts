@@ -109,7 +109,8 @@ it("plays embedded sounds in the note, and links to what it can't show", async (
   await page.keyboard.press("Control+End");
   await player.waitFor({ state: "detached" });
   await page.keyboard.press("Control+Home");
-  expect(await player.evaluate((audio: HTMLAudioElement) => audio.paused)).toBe(false);
+  // It may only be about to begin.
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.paused)).toBe(false);
   await page.getByRole("button", { name: "Play gone.mp3" }).click();
   await page.getByText("Embedded file not found: gone.mp3").waitFor();
   await page.getByText("Read the paper too", { exact: true }).waitFor();

@@ -1,5 +1,5 @@
 import { editPropertyOfCard } from "../editor/pane/property-flows";
-import { openPropertyConfigPanel } from "../editor/properties/config/property-config-panel";
+import { propertyConfigPanel } from "../editor/properties/config/property-config-panel";
 import type { PopoverHandle } from "../kit/popover";
 import { showToast } from "../kit/toast";
 import { getPropertyDefinitionStore } from "../note/properties/services";
@@ -36,6 +36,6 @@ export async function openVaultCardMenu(
     showSummaryOptions: noteId !== null,
     onChange,
     onEditProperty: ({ key }) =>
-      void editPropertyOfCard(key.replace(CUSTOM_PROPERTY_PREFIX, ""), openPropertyConfigPanel),
+      void editPropertyOfCard(key.replace(CUSTOM_PROPERTY_PREFIX, ""), propertyConfigPanel(data)),
   });
 }

@@ -13,7 +13,13 @@ it("shows the first text again when others take back what was typed here", async
   const show = (text: string) =>
     act(() =>
       root.render(
-        <CanvasBlockCardEditor content={{ text }} noteId="a" onContentChange={onContentChange} onLeave={() => {}} />,
+        <CanvasBlockCardEditor
+          vault={null}
+          content={{ text }}
+          noteId="a"
+          onContentChange={onContentChange}
+          onLeave={() => {}}
+        />,
       ),
     );
   await show("Milk");

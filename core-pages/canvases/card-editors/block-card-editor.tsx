@@ -2,11 +2,12 @@ import { useEffect, useRef } from "react";
 import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
-import { useCanvasEditor } from "../board/editor-context";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
 export interface CanvasBlockCardEditorProps {
+  readonly vault: VaultDataLayer | null;
   /** Another object whenever others have changed the text, even if it was the same once before. */
   readonly content: { readonly text: string };
   readonly noteId: string;
@@ -17,8 +18,7 @@ export interface CanvasBlockCardEditorProps {
 
 /** Edits a copy of a block's text inside its card. What becomes of the changes is the card's. */
 export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
-  const { noteId, content } = props;
-  const { data: vault } = useCanvasEditor();
+  const { vault, noteId, content } = props;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorView | null>(null);
   const newest = useRef(props);

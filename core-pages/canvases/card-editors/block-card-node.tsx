@@ -238,6 +238,7 @@ const OWN_EDIT = "canvas-block-card";
 /** Edits the block in its note: what is typed stands in the open note at once. */
 function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockReference; readonly onLeave: () => void }) {
   const { noteId, blockId, mode } = reference;
+  const { data: vault } = useCanvasEditor();
   const projection = useRef<NoteProjection | null>(null);
   const [content, setContent] = useState<{ readonly text: string } | null>(null);
   const [error, setError] = useState("");
@@ -280,5 +281,7 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
     );
   }
   if (!content) return <p className="canvas-card-editor-waiting">Preparing live editing…</p>;
-  return <CanvasBlockCardEditor content={content} noteId={noteId} onContentChange={write} onLeave={onLeave} />;
+  return (
+    <CanvasBlockCardEditor vault={vault} content={content} noteId={noteId} onContentChange={write} onLeave={onLeave} />
+  );
 }

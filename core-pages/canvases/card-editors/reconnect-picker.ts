@@ -91,7 +91,7 @@ export interface ReconnectPickerOptions {
   readonly lastKnownText?: string;
   readonly heading?: string;
   readonly initialQuery?: string;
-  readonly data: ReconnectData;
+  readonly data: VaultDataLayer;
   readonly picker?: (options: BlockPickerOptions) => BlockPickerHandle;
   readonly onReconnect: (target: ReconnectTarget, pick: PickedBlock) => unknown;
   readonly onError?: (error: unknown) => void;

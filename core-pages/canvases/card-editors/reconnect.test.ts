@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import type { BlockPickerHandle, BlockPickerOptions } from "../../../ui/editor/kit/block-links/block-picker";
-import { openReconnectBlockPicker, type ReconnectData, reconnectCanvasBlockReference } from "./reconnect-picker";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { openReconnectBlockPicker, reconnectCanvasBlockReference } from "./reconnect-picker";
 
 const FOUND = { noteId: "new", blockId: "k", lastKnownText: "Words" };
 
@@ -15,7 +16,7 @@ function openData(canvas: unknown) {
       data.canvas = revise(data.canvas);
     },
   };
-  return data as unknown as ReconnectData & {
+  return data as unknown as VaultDataLayer & {
     canvas: { nodes: object[] };
     ensureBlockAnchor: typeof data.ensureBlockAnchor;
   };

@@ -1,4 +1,4 @@
-import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
+import { usualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { editPropertyOfCard } from "../../../ui/editor/pane/property-flows";
 import { buildElement } from "../../../ui/kit/build-element";
 import { openPopover } from "../../../ui/kit/popover";
@@ -114,7 +114,7 @@ function displayModes(value: CardSettingsRequest["displayMode"], change: (patch:
 
 async function editCardProperty(editor: CanvasEditorInternals, nodeId: string, key: string): Promise<void> {
   const name = key.startsWith(CUSTOM_PROPERTY_PREFIX) ? key.slice(CUSTOM_PROPERTY_PREFIX.length) : key;
-  if (!(await editPropertyOfCard(name, openUsualPropertyConfigPanel))) return;
+  if (!(await editPropertyOfCard(name, usualPropertyConfigPanel(editor.data)))) return;
   const propertyDefinitionsRevision = Date.now();
   editor.replaceNodes(
     editor

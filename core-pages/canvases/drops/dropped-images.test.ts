@@ -28,7 +28,7 @@ it("takes no page for a picture", async () => {
 it("gives the files that are dropped together with a folder their cards", async () => {
   const { data } = await openTestVault();
   const addNodes = vi.fn();
-  const editor = { data, addNodes, flushSaves: async () => {} } as unknown as CanvasEditorInternals;
+  const editor = { data, canvasId: "c", addNodes, flushSaves: async () => {} } as unknown as CanvasEditorInternals;
   const arrayBuffer = async () => Promise.reject(new Error("It can't be read."));
   const folder = Object.assign(new File([], "Holiday"), { arrayBuffer });
   const files = [new File(["x"], "a.pdf"), folder, new File(["x"], "b.pdf")];

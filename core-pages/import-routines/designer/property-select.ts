@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
+import { usualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { createSelect } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
 import { FILLABLE_TYPES } from "../../../ui/note/properties/kinds";
@@ -72,7 +72,7 @@ async function createProperty(state: DesignerState, proposedName: string): Promi
   const taken = new Set(references?.catalogue.definitions.map(({ id }) => id));
   const initialName = taken.has(proposedName) ? "" : proposedName;
   try {
-    const chosen = await openUsualPropertyConfigPanel(taken, { initialName, allowedTypes: FILLABLE_TYPES });
+    const chosen = await usualPropertyConfigPanel(data)(taken, { initialName, allowedTypes: FILLABLE_TYPES });
     if (!chosen) return null;
     const { name, def } = chosen;
     await getPropertyDefinitionStore().registerPropertyDefinitions({ [name]: def });

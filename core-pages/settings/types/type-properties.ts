@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { openPropertyConfigPanel } from "../../../ui/editor/properties/config/property-config-panel";
+import { propertyConfigPanel } from "../../../ui/editor/properties/config/property-config-panel";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
@@ -16,6 +16,7 @@ import type {
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
+import { requireVaultData } from "../../../ui/vault/data-layer/workspace-scope";
 import { labelOfProperty } from "./catalogue";
 import { moveDraftProperty, type NoteTypeDraft, type PropertyPatch, patchDraftProperty } from "./draft";
 
@@ -241,7 +242,7 @@ export function createPropertiesSection({
         def.readOnly || def.hidden || taken.has(key) ? [] : [{ key, def }],
       );
       const chosen = await openWhenLoaded(store.loadDefs(), () =>
-        openPropertyConfigPanel(taken, { initialName: "", builtins }),
+        propertyConfigPanel(requireVaultData())(taken, { initialName: "", builtins }),
       );
       if (!chosen) return true;
       if (!chosen.builtin) await store.savePropertyDefinition(chosen.name, chosen.def);

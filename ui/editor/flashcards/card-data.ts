@@ -1,7 +1,6 @@
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 
-/** What flashcards need of the open vault. */
+/** What flashcards need of their vault. */
 export type FlashcardData = Pick<
   VaultDataLayer,
   | "resolveAllForTitle"
@@ -14,7 +13,3 @@ export type FlashcardData = Pick<
   | "getSubdirForType"
   | "subscribeWithHints"
 >;
-
-export function openFlashcardData(): FlashcardData {
-  return requireVaultData();
-}

@@ -1,4 +1,4 @@
-import { getWorkspaceScope, whenDataLayerInstalled } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isWithheld } from "../../vault/index/withheld";
 import { buildFlashcardMatcher, type FlashcardMatcher, type MatchCard, toMatchCard } from "./matcher";
 
@@ -11,53 +11,63 @@ export interface FlashcardIndex {
 
 const NO_CARDS: FlashcardIndex = Object.freeze({ cards: [], matcher: null });
 
-let index = NO_CARDS;
-let stopFollowing = () => {};
-const listeners = new Set<(index: FlashcardIndex) => void>();
+type CardVault = Pick<VaultDataLayer, "subscribeWithHints" | "getFile">;
 
-/**
- * Told now and whenever a card's words change. All editors share one index, which is there only while somebody
- * listens.
- */
-export function subscribeFlashcardIndex(listener: (index: FlashcardIndex) => void): () => void {
-  const entry = (next: FlashcardIndex) => listener(next);
-  listeners.add(entry);
-  if (listeners.size === 1) follow();
-  else entry(index);
-  return () => {
-    if (!listeners.delete(entry) || listeners.size > 0) return;
-    stopFollowing();
-    index = NO_CARDS;
-  };
+/** One for all editors of a vault, which is there only while somebody listens. */
+const indexes = new WeakMap<CardVault, CardIndex>();
+
+/** Told now and whenever a card's words change. */
+export function subscribeFlashcardIndex(
+  vault: CardVault | null,
+  listener: (index: FlashcardIndex) => void,
+): () => void {
+  if (!vault) {
+    listener(NO_CARDS);
+    return () => {};
+  }
+  const index = indexes.get(vault) ?? new CardIndex(vault);
+  indexes.set(vault, index);
+  return index.subscribe(listener);
 }
 
-/** Follows the open vault, and the next one when another opens. */
-function follow(): void {
-  const data = getWorkspaceScope().dataLayer;
-  const stopCards = data?.subscribeWithHints({ types: ["flashcard"] }, (notes) => {
-    const cards = notes.flatMap((note) => {
-      const meta = data.getFile(note.id);
-      return toMatchCard(note, meta !== null && isWithheld(meta)) ?? [];
+class CardIndex {
+  private index = NO_CARDS;
+  private stopFollowing = () => {};
+  private readonly listeners = new Set<(index: FlashcardIndex) => void>();
+
+  constructor(private readonly vault: CardVault) {}
+
+  subscribe(listener: (index: FlashcardIndex) => void): () => void {
+    const entry = (next: FlashcardIndex) => listener(next);
+    this.listeners.add(entry);
+    if (this.listeners.size === 1) this.follow();
+    else entry(this.index);
+    return () => {
+      if (!this.listeners.delete(entry) || this.listeners.size > 0) return;
+      this.stopFollowing();
+      this.index = NO_CARDS;
+    };
+  }
+
+  private follow(): void {
+    const { vault } = this;
+    this.stopFollowing = vault.subscribeWithHints({ types: ["flashcard"] }, (notes) => {
+      const cards = notes.flatMap((note) => {
+        const meta = vault.getFile(note.id);
+        return toMatchCard(note, meta !== null && isWithheld(meta)) ?? [];
+      });
+      this.take(cards.sort((a, b) => (a.id < b.id ? -1 : 1)));
     });
-    take(cards.sort((a, b) => (a.id < b.id ? -1 : 1)));
-  });
-  if (!data) take([]);
-  const stopWaiting = whenDataLayerInstalled(() => {
-    stopFollowing();
-    follow();
-  });
-  stopFollowing = () => {
-    stopCards?.();
-    stopWaiting();
-  };
-}
+  }
 
-/** A card that was only reviewed has the same words as before. */
-function take(cards: readonly MatchCard[]): void {
-  const isSame = cards.length === index.cards.length && cards.every((card, at) => isSameCard(card, index.cards[at]!));
-  if (!isSame) index = Object.freeze({ cards, matcher: buildFlashcardMatcher(cards) });
-  else if (cards.length > 0) return;
-  for (const listener of [...listeners]) listener(index);
+  /** A card that was only reviewed has the same words as before. */
+  private take(cards: readonly MatchCard[]): void {
+    const known = this.index.cards;
+    const isSame = cards.length === known.length && cards.every((card, at) => isSameCard(card, known[at]!));
+    if (!isSame) this.index = Object.freeze({ cards, matcher: buildFlashcardMatcher(cards) });
+    else if (cards.length > 0) return;
+    for (const listener of [...this.listeners]) listener(this.index);
+  }
 }
 
 function isSameCard(a: MatchCard, b: MatchCard): boolean {

@@ -1,3 +1,4 @@
+import { editorVault } from "../kit/state-values";
 import type { NoteEditorEntries } from "../note-editor/contracts";
 import { registerTranslatePopupAction } from "../translate/popup-actions";
 import { flashcardMatches } from "./match-plugin";
@@ -8,9 +9,11 @@ registerTranslatePopupAction({
   id: "flashcard",
   render(translated) {
     const place = document.createElement("div");
+    const vault = translated.view.state.facet(editorVault);
+    if (!vault) return place;
     void Promise.all([import("./translate-action"), import("./window-ports")]).then(
       ([{ renderFlashcardTranslateAction }, { flashcardPorts }]) =>
-        place.replaceChildren(renderFlashcardTranslateAction(translated, flashcardPorts())),
+        place.replaceChildren(renderFlashcardTranslateAction(translated, flashcardPorts(vault))),
     );
     return place;
   },

@@ -13,6 +13,7 @@ import type { FlashcardMatch, MatchCard } from "./matcher";
 import { mergeFlashcardMeanings, newFlashcardMeanings } from "./meanings";
 import { flashcardPorts } from "./window-ports";
 import "../translate/popup-surface.css";
+import { editorVault } from "../kit/state-values";
 
 const EXPANDED = "cm-flashcard-popup--expanded";
 
@@ -23,7 +24,8 @@ export function openFlashcardPopup(
   match: FlashcardMatch,
   tooltip: () => Tooltip | null,
 ): { destroy(): void } {
-  const ports = flashcardPorts();
+  // The cards come from it.
+  const ports = flashcardPorts(view.state.facet(editorVault)!);
   const sentence = sentenceAround(view.state, match);
   const panels: ExplainPanel[] = [];
   const close = () => {

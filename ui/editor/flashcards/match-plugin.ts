@@ -13,6 +13,7 @@ import {
 import { lazyPopup } from "../kit/lazy-popup";
 import { allLinksInLine, isCode } from "../kit/links-in-line";
 import { closeSelectionMenuEffect } from "../kit/selection-menu/effects";
+import { editorVault } from "../kit/state-values";
 import { closeTranslatePopupEffect } from "../translate/popup-field";
 import { subscribeFlashcardIndex } from "./card-index";
 import { subscribeFlashcardMatches } from "./match-preference";
@@ -102,7 +103,7 @@ class FlashcardMatchPlugin implements PluginValue {
     if (enabled === (this.stopIndex !== null)) return;
     if (enabled) {
       this.stopIndex = () => {};
-      this.stopIndex = subscribeFlashcardIndex(({ matcher }) => {
+      this.stopIndex = subscribeFlashcardIndex(this.view.state.facet(editorVault), ({ matcher }) => {
         if (matcher === this.matcher) return;
         this.matcher = matcher;
         this.queueRefresh();

@@ -1,18 +1,17 @@
 import { showToast } from "../../kit/toast";
 import { shellActions } from "../../records/workspace/shell-actions";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { workspaceKeyOf } from "../../vault/data-layer/workspace-scope";
 import { getSettings } from "../../vault/settings/settings";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { editorServices } from "../kit/services";
-import { openFlashcardData } from "./card-data";
 import type { FlashcardPorts } from "./card-operations";
 
 const FOLDER_KEY = "quimbel-flashcard-folder:";
 
-/** The open vault and this window, as the making of cards uses them. */
-export function flashcardPorts(): FlashcardPorts {
-  const key = FOLDER_KEY + getWorkspaceScope().workspaceKey;
-  const data = openFlashcardData();
+/** A vault and this window, as the making of cards uses them. */
+export function flashcardPorts(data: VaultDataLayer): FlashcardPorts {
+  const key = FOLDER_KEY + workspaceKeyOf(data);
   return {
     data,
     showToast,

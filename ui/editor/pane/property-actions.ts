@@ -8,7 +8,7 @@ import type { EditorPaneOptions } from "./contracts";
 import { patchNote } from "./note-property-write";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
-import { openUsualPropertyConfigPanel } from "./open-property-config";
+import { usualPropertyConfigPanel } from "./open-property-config";
 import type { PaneMessages } from "./pane-messages";
 import type { PaneProperties } from "./pane-properties";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -59,7 +59,7 @@ export class PropertyActions {
       }
       const setNoteType = (type: string) => this.changeType(type);
       const openPropertyConfigPanel: OpenPropertyConfigPanel = async (taken, given) => {
-        const open = options.openPropertyConfigPanel ?? openUsualPropertyConfigPanel;
+        const open = options.openPropertyConfigPanel ?? usualPropertyConfigPanel(options.vault);
         handOverTyping?.(true);
         // At once: the first key is handed over in a moment.
         const chosen = await open(taken, given);
@@ -90,7 +90,12 @@ export class PropertyActions {
   }
 
   async edit(key: string): Promise<void> {
-    const { noteId, editPropertyAction, openPropertyConfigPanel = openUsualPropertyConfigPanel } = this.ports.options;
+    const {
+      vault,
+      noteId,
+      editPropertyAction,
+      openPropertyConfigPanel = usualPropertyConfigPanel(vault),
+    } = this.ports.options;
     const properties = this.ports.getProperties();
     const refresh = () => properties.refresh();
     await this.reporting(async () => {

@@ -20,12 +20,12 @@ export interface ReferenceCandidate {
 
 /** The notes that a search finds. `signal` ends only the caller's wait: others may be waiting for the same. */
 export async function loadReferenceCandidates(
+  vault: VaultDataLayer | null,
   query: string,
   { signal }: { readonly signal?: AbortSignal } = {},
 ): Promise<readonly ReferenceCandidate[]> {
   signal?.throwIfAborted();
-  const { dataLayer } = getWorkspaceScope();
-  return dataLayer ? untilAborted(listReferenceCandidates(dataLayer, query), signal) : [];
+  return vault ? untilAborted(listReferenceCandidates(vault, query), signal) : [];
 }
 
 /** The vault's pictures, by name. */

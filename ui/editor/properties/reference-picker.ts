@@ -102,7 +102,8 @@ export class ReferencePicker {
     const { options, isImage } = this;
     const load = isImage
       ? () => loadImageCandidates(options.vault)
-      : (options.loadCandidates ?? (({ signal }) => loadReferenceCandidates(options.query ?? "", { signal })));
+      : (options.loadCandidates ??
+        (({ signal }) => loadReferenceCandidates(options.vault, options.query ?? "", { signal })));
     this.popup = new PickerPopup({
       field: this.el,
       label: this.label,

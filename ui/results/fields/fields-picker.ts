@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
-import { openUsualPropertyConfigPanel } from "../../editor/pane/open-property-config";
+import { usualPropertyConfigPanel } from "../../editor/pane/open-property-config";
 import { editProperty } from "../../editor/pane/property-flows";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
@@ -98,7 +98,7 @@ export async function createPropertyFromPicker(view: SearchView, initialName = "
   const store = getPropertyDefinitionStore();
   try {
     const taken = new Set(Object.keys(await store.loadDefs()));
-    const created = await openUsualPropertyConfigPanel(taken, { initialName });
+    const created = await usualPropertyConfigPanel(view.data)(taken, { initialName });
     if (!created || view.isDestroyed) return;
     await store.savePropertyDefinition(created.name, created.def);
     await created.afterStoring?.();
@@ -112,7 +112,7 @@ async function editPropertyFromPicker(view: SearchView, { key, source }: Availab
   try {
     const isChanged = await editProperty(
       source === "builtin" ? key : propertyNameOf(key),
-      openUsualPropertyConfigPanel,
+      usualPropertyConfigPanel(view.data),
     );
     if (isChanged && !view.isDestroyed) view.render();
   } catch (error) {

@@ -26,7 +26,11 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 const dataIn = (kind: "personal" | "shared-workspace"): MediaData =>
-  ({ workspacePolicy: { kind }, getAssetUrl: async (path: string) => `blob:${path}` }) as unknown as MediaData;
+  ({
+    workspacePolicy: { kind },
+    resolveAssetSync: () => ({ state: "missing" }),
+    getAssetUrl: async (path: string) => `blob:${path}`,
+  }) as unknown as MediaData;
 
 it("shows a video once somebody asks for it, and ends with it", () => {
   const element = document.createElement("div");

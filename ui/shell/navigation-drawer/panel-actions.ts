@@ -100,7 +100,7 @@ export class PanelActions {
   async open(item: FileItem, how: OpenHow = "here"): Promise<void> {
     if (pageOf(item, this.ports.hasPage)) this.show(item, how);
     else if (isPicture(item))
-      await (await import("../../editor/kit/open-asset")).openAssetTarget(openVaultData(), item.path);
+      await (await import("../../editor/kit/open-asset")).openAssetTarget(this.ports.vault(), item.path);
   }
 
   private show(shown: FileItem, how: OpenHow): void {
@@ -325,12 +325,12 @@ export class PanelActions {
   }
 
   trustsPages({ path }: FolderItem): boolean {
-    const data = openVaultData();
+    const data = this.ports.vault();
     return data !== null && listTrustedFolders(workspaceKeyOf(data)).includes(path);
   }
 
   stopTrustingPages({ path }: FolderItem): void {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (!data) return;
     forgetFolderTrust(workspaceKeyOf(data), path);
     showToast({ message: `HTML pages in “${path}” are no longer trusted. Reload an open page to apply it.` });
@@ -349,7 +349,7 @@ export class PanelActions {
   }
 
   newLinkedNote({ meta }: NoteItem): void {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (data) this.ports.shell.newNoteFromShell?.(noteLinkedToNote(data, meta));
   }
 

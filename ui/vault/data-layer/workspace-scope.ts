@@ -95,6 +95,11 @@ export function requireVaultData(): VaultDataLayer {
   return active;
 }
 
+/** Whether another vault, or none, has taken its place since. */
+export function isFormerVault(dataLayer: VaultDataLayer): boolean {
+  return former.has(dataLayer);
+}
+
 /** To be called after each wait: the answer of a vault that was left belongs nowhere. */
 export function assertWorkspaceScopeCurrent(held: HeldVault): void {
   const isLeft = held.dataLayer ? former.has(held.dataLayer) : active !== null;

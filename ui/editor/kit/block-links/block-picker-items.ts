@@ -3,7 +3,7 @@ import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { SearchOptions } from "../../../search/engine/options";
 import { searchVault } from "../../../search/engine/search-vault";
 import { foldText } from "../../../search/fold-text";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { blockLabel, headingText, plainBlockText } from "./link-text";
 import type { LinkableNote, LinkVault } from "./link-vault";
 
@@ -24,12 +24,14 @@ export interface BlockPickerItem {
 
 type FoundNote = { readonly id?: string | null; readonly private?: unknown };
 
-/** The vault with a search of its own, as plug-ins bring it. */
-export interface BlockPickerData extends LinkVault {
-  search?(
+/** A vault, or something like one that brings a search of its own. */
+export type BlockPickerData = VaultDataLayer | SearchedNotes;
+
+interface SearchedNotes extends LinkVault {
+  search(
     query: string,
     options: { readonly limit: number; readonly signal?: AbortSignal; readonly dateContext?: unknown },
-  ): Promise<readonly FoundNote[] | { readonly results: readonly FoundNote[] }>;
+  ): Promise<readonly FoundNote[]>;
 }
 
 export interface BlockSearch {
@@ -83,12 +85,13 @@ export async function searchBlockPickerNotes(
   const wanted = query.trim();
   if (wanted === "") return (data?.listFiles?.() ?? []).filter(isOffered).slice(0, limit);
   const options = { limit, ...(signal && { signal }), ...(dateContext && { dateContext }) };
-  if (data?.search) {
-    const found = await data.search(wanted, options);
-    return ("results" in found ? found.results : found).filter(isOffered).slice(0, limit);
-  }
-  if (!data || data !== getWorkspaceScope().dataLayer) return [];
-  const { results } = await searchVault(wanted, { ...options, includeAssets: false });
+  if (!data) return [];
+  if ("search" in data) return (await data.search(wanted, options)).filter(isOffered).slice(0, limit);
+  const { results } = await searchVault(wanted, {
+    ...options,
+    workspaceScope: { dataLayer: data },
+    includeAssets: false,
+  });
   return results.filter(isOffered).slice(0, limit);
 }
 

@@ -1,6 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 
 export interface BooleanImages {
   trueImage?: string;
@@ -13,7 +13,12 @@ const ACCEPTED = "image/png,image/jpeg,image/gif,image/webp,image/bmp,image/avif
  * The pictures that stand for the values of a checkbox property. One that is deleted goes into `deleted`: its file has
  * to stay until the property is stored without it.
  */
-export function createBooleanImageRows(images: BooleanImages, deleted: Set<string>, onBusy: (change: 1 | -1) => void) {
+export function createBooleanImageRows(
+  vault: VaultDataLayer,
+  images: BooleanImages,
+  deleted: Set<string>,
+  onBusy: (change: 1 | -1) => void,
+) {
   const problem = buildElement("p", { class: "property-config-problem", role: "alert", hidden: true });
   return buildElement(
     "div",
@@ -74,9 +79,7 @@ export function createBooleanImageRows(images: BooleanImages, deleted: Set<strin
       choose.textContent = path ? "Change Image" : "Choose Image";
       preview.removeAttribute("src");
       if (!path) return;
-      const url = await getWorkspaceScope()
-        .dataLayer?.getBooleanPropertyImageUrl(path)
-        .catch(() => null);
+      const url = await vault.getBooleanPropertyImageUrl(path).catch(() => null);
       if (url && images[key] === path && preview.isConnected) preview.src = url;
     }
 
@@ -87,9 +90,7 @@ export function createBooleanImageRows(images: BooleanImages, deleted: Set<strin
       choose.disabled = remove.disabled = true;
       problem.hidden = true;
       try {
-        const data = getWorkspaceScope().dataLayer;
-        if (!data) throw new Error("Image uploads are unavailable for this vault.");
-        images[key] = await data.saveBooleanPropertyImage(chosen);
+        images[key] = await vault.saveBooleanPropertyImage(chosen);
         void show();
       } catch (error) {
         problem.textContent = (error instanceof Error && error.message) || "Could not upload the image.";

@@ -2,7 +2,6 @@
 import { expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { finishOptionRenames, followOptionRenames } from "./option-renames";
 
 it("goes on giving notes the new names of options where an earlier start ended", async () => {
@@ -10,7 +9,6 @@ it("goes on giving notes the new names of options where an earlier start ended",
     "A.md": noteText("a", "A", "", "mood: High\nsize: S\n"),
     "B.md": noteText("b", "B", "", "mood: High\nsize: L\n"),
   });
-  installActiveDataLayer(data);
   await data.registerPropertyDefs({
     mood: { type: "list", options: ["Great"] },
     size: { type: "list", options: ["L", "S"] },

@@ -6,7 +6,7 @@ import { ownValue } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
 import { withRenamedFilterOptions } from "../../../records/search/saved-views";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { isFormerVault } from "../../../vault/data-layer/workspace-scope";
 import {
   ACTIVE_VAULT_KEY,
   type DeviceStore,
@@ -38,7 +38,7 @@ export async function followOptionRenames(
   }
   await renameInSavedViews(data, key, renames);
   // A vault that was closed meanwhile has refused the rest.
-  if (isOpen(data)) unfinished.remove(id);
+  if (!isFormerVault(data)) unfinished.remove(id);
 }
 
 /** Goes on with what an earlier start has left. */
@@ -49,7 +49,7 @@ export async function finishOptionRenames(data: VaultDataLayer, store: DeviceSto
   await data.reconcileStartupSources();
   const definitions = await data.getPropertyDefs();
   for (const [id, { key, renames }] of left) {
-    if (!isOpen(data)) return;
+    if (isFormerVault(data)) return;
     const options = listOptionsOf(ownValue(definitions, key)).map(({ value }) => value);
     // Where an option has the old name now, nobody can tell any more which notes mean that one.
     const taken = new Set([...options, ...Object.values(renames)]);
@@ -62,8 +62,6 @@ export async function finishOptionRenames(data: VaultDataLayer, store: DeviceSto
     unfinished.remove(id);
   }
 }
-
-const isOpen = (data: VaultDataLayer) => getWorkspaceScope().dataLayer === data;
 
 /** Their filters would ask for options that no note has any more. */
 async function renameInSavedViews(

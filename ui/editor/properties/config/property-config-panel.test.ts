@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import { openPropertyConfigPanel } from "./property-config-panel";
+import { vaultWith } from "../../kit/test-editor";
+import { propertyConfigPanel } from "./property-config-panel";
 
 it("makes the mark of templates something to tick, as a text would make none", async () => {
-  const added = openPropertyConfigPanel(new Set(), { initialName: "" });
+  const added = propertyConfigPanel(vaultWith({}))(new Set(), { initialName: "" });
   const name = document.querySelector<HTMLInputElement>('[role="combobox"]')!;
   name.value = "template";
   name.dispatchEvent(new Event("input"));

@@ -15,7 +15,7 @@ import {
 } from "../../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } from "../../../note/types/builtins";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
-import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";
 import { createConditionalSection, type EditedRule, editableRules } from "./conditional-section";
@@ -54,8 +54,9 @@ interface Candidate extends KnownProperty {
 }
 
 /** Lets the person define a property, or change how one is defined and shown. Nothing is stored before they save. */
-export const openPropertyConfigPanel: OpenPropertyConfigPanel = (existingKeys, options) =>
-  new Promise((resolve) => new ConfigPanel(existingKeys, options, resolve));
+export function propertyConfigPanel(vault: VaultDataLayer): OpenPropertyConfigPanel {
+  return (existingKeys, options) => new Promise((resolve) => new ConfigPanel(vault, existingKeys, options, resolve));
+}
 
 /** A definition while it is edited. */
 type Draft = { -readonly [K in keyof PropertyDefinition]: PropertyDefinition[K] };
@@ -79,6 +80,7 @@ class ConfigPanel {
   private imagesOnTheirWay = 0;
 
   constructor(
+    private readonly vault: VaultDataLayer,
     private readonly existingKeys: ReadonlySet<string>,
     given: PropertyConfigOptions,
     private readonly resolve: (property: ConfiguredProperty | null) => void,
@@ -187,7 +189,9 @@ class ConfigPanel {
       ),
     ],
     date: () => this.dateSettings(),
-    checkbox: () => [createBooleanImageRows(this.images, this.deletedImages, (change) => this.countImages(change))],
+    checkbox: () => [
+      createBooleanImageRows(this.vault, this.images, this.deletedImages, (change) => this.countImages(change)),
+    ],
     list: () => [
       this.optionSettings(false),
       this.check("allowNewOptions", "Allow new options while notes are edited"),
@@ -376,7 +380,7 @@ class ConfigPanel {
       name: key,
       def: this.chosen?.builtin ? this.chosen.def : this.definition(),
       builtin,
-      afterStoring: () => followDefinition(key, renames, deleted),
+      afterStoring: () => followDefinition(this.vault, key, renames, deleted),
     };
     this.shell.close();
     this.end(result);
@@ -430,15 +434,14 @@ class ConfigPanel {
 
 /** Notes take the new values of their options, and pictures that nothing names any more go. */
 async function followDefinition(
+  vault: VaultDataLayer,
   key: string,
   renames: Readonly<Record<string, string>>,
   deletedImages: readonly string[],
 ): Promise<void> {
-  const data = getWorkspaceScope().dataLayer;
-  if (!data) return;
-  await followOptionRenames(data, { key, renames });
+  await followOptionRenames(vault, { key, renames });
   for (const path of deletedImages) {
-    await data.deleteBooleanPropertyImage(path).catch((error: unknown) => {
+    await vault.deleteBooleanPropertyImage(path).catch((error: unknown) => {
       console.warn("A picture of a property couldn't be deleted:", error);
     });
   }
