@@ -143,7 +143,7 @@ export class DayView {
       previewOptions: { sourceNoteId: id, onHoverWikilink },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({
-          vault,
+          vault: data,
           noteId: id,
           session: source as unknown as NoteSessionLease,
           propertyPort,
@@ -152,7 +152,7 @@ export class DayView {
       createEditor: ({ container, content: text, ytext, propertyPort, columnsController, readOnly, onChange }) => {
         const editor = createEditor({
           el: container,
-          vault,
+          vault: data,
           noteId: id,
           ...(ytext ? { ytext } : { content: text }),
           frontmatter,

@@ -20,7 +20,6 @@ export const createBanner: NoteExtraFactory = ({ noteId, data, pane }) => {
     vault: data,
     el: host,
     noteId,
-    vault: data,
     getFrontmatter: () => values,
     onFrontmatterChange(listener) {
       listeners.add(listener);

@@ -13,7 +13,7 @@ import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platfor
 import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
+import { workspaceKeyOf } from "../../ui/vault/data-layer/workspace-scope";
 import {
   DEFAULT_INBOX_FOLDER,
   RECURRING_TASK_HISTORY_LIMIT_MAX,
@@ -46,7 +46,7 @@ export const generalTab: SettingsTabContent = {
       listsSection(),
       templates,
       createDeepLinksSection(),
-      createTrustedFoldersSection(getWorkspaceScope().workspaceKey),
+      createTrustedFoldersSection(page.data ? workspaceKeyOf(page.data) : ""),
       createLockedNotesSection(),
       createSettingsSection("Version history", ...createRetentionRows(page)),
       createSettingsSection("Import and export", ...createProfileRows(page)),

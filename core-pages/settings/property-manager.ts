@@ -294,7 +294,7 @@ class PropertyManager implements MountedTab {
   }
 
   private async edit(key: string): Promise<void> {
-    await this.work(() => editProperty(key, usualPropertyConfigPanel(requireVaultData())));
+    await this.work(() => editProperty(key, usualPropertyConfigPanel(this.data)));
   }
 
   private async rename({ key, count }: UsedProperty): Promise<void> {

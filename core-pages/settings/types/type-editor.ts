@@ -96,6 +96,7 @@ export class TypeEditor {
       this.identitySection(resolved),
       ...this.lineage(resolved),
       createPropertiesSection({
+        vault: this.ports.data,
         draft,
         resolved,
         snapshot: this.ports.snapshot(),

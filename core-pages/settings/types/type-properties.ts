@@ -16,7 +16,7 @@ import type {
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
-import { requireVaultData } from "../../../ui/vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { labelOfProperty } from "./catalogue";
 import { moveDraftProperty, type NoteTypeDraft, type PropertyPatch, patchDraftProperty } from "./draft";
 
@@ -27,6 +27,7 @@ const LONGEST_LABEL = 60;
 const NEVER_OFFERED: readonly string[] = ["id", "title", "type", "created", "updated", "tags", "private"];
 
 export interface TypePropertiesPorts {
+  readonly vault: VaultDataLayer | null;
   readonly draft: NoteTypeDraft;
   readonly resolved: ResolvedNoteType;
   readonly snapshot: NoteTypeRegistrySnapshot;
@@ -38,6 +39,7 @@ export interface TypePropertiesPorts {
 
 /** Which properties notes of a type carry, and how each shows in their header. */
 export function createPropertiesSection({
+  vault,
   draft,
   resolved,
   snapshot,
@@ -236,13 +238,14 @@ export function createPropertiesSection({
 
   async function addDraftProperty(): Promise<boolean> {
     try {
+      if (!vault) throw new Error("No vault is open.");
       const store = getPropertyDefinitionStore();
       const taken = new Set([...draft.properties.map(({ key }) => key), ...draft.fixedProperties, ...NEVER_OFFERED]);
       const builtins = Object.entries(BUILTIN_PROPERTY_FIELDS).flatMap(([key, def]) =>
         def.readOnly || def.hidden || taken.has(key) ? [] : [{ key, def }],
       );
       const chosen = await openWhenLoaded(store.loadDefs(), () =>
-        propertyConfigPanel(requireVaultData())(taken, { initialName: "", builtins }),
+        propertyConfigPanel(vault)(taken, { initialName: "", builtins }),
       );
       if (!chosen) return true;
       if (!chosen.builtin) await store.savePropertyDefinition(chosen.name, chosen.def);

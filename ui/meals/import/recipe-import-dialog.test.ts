@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { vaultWith } from "../../editor/kit/test-editor";
 import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { buildRecipeImportDraft } from "../../vault/meals/operations/recipe-import/structured-recipe";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
@@ -28,7 +29,7 @@ it("creates no recipe when it is cancelled while the picture is being fetched", 
 it("stores a photo once, however often the recipe has to be saved", async () => {
   const draft = buildRecipeImportDraft({ name: "Soup", recipeIngredient: ["2 onions"] }, {});
   const saveAsset = vi.fn(async () => {});
-  const vault = { saveAsset, resolveAssetPath: async () => null, listAssets: async () => [] };
+  const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null, listAssets: async () => [] });
   const importRecipe = vi.fn(async () => "soup").mockRejectedValueOnce(new Error("The disk is full."));
   const data = { ...vault, previewRecipeImport: () => draft, importRecipe } as unknown as RecipeImportData;
   const photo = { blob: new Blob(["x"], { type: "image/png" }), filename: "soup.png" };

@@ -8,7 +8,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { BANNER_KEY } from "../../note/types/builtins";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { BANNER_HEIGHT_DEFAULT } from "../../vault/settings/limits";
-import { type PictureVault, uploadImageAsset } from "../image-asset-upload";
+import { uploadImageAsset } from "../image-asset-upload";
 import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition";
 import "./note-banner.css";
 
@@ -18,7 +18,6 @@ const BANNER_KEYS = { image: BANNER_KEY, position: "bannerPosition", height: "ba
 type Values = Readonly<Record<string, unknown>>;
 
 export interface NoteBannerPorts {
-  readonly vault: PictureVault;
   readonly el: HTMLElement;
   readonly noteId: string;
   getFrontmatter(): Values;

@@ -29,6 +29,7 @@ export function buildNotePage(note: LastNote, { body, frontmatter }: NoteSource,
   applyNoteFont(root, frontmatter?.[noteFontPropertyKey]);
   const editor = createEditor({
     el: text,
+    vault: null,
     content: body,
     autoHeight: true,
     initialReadOnly: getReadingMode(note.noteId),
