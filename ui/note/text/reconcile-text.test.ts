@@ -77,6 +77,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     ["a\nMonday\nrun\neat\nTuesday\nrun\neat\n"],
   ],
   [
+    "what both wrote into an empty item",
+    "- a\n- [ ] \n",
+    "- a\n- [ ] x\n",
+    "- a\n- [ ] b\n",
+    ["- a\n- [ ] b\n- [ ] x\n"],
+  ],
+  [
     "new blocks of code that begin alike",
     "a\n",
     "a\n## Do\n```\nb\n```\n",

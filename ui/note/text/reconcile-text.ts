@@ -85,7 +85,9 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
  * could end up in the middle of what the other side did, such as a block of code. Null if both changed the lines.
  */
 function joinAround(merged: TextMerge, base: string, ours: string, theirs: string): string | null {
-  if (base.trim() === "") return merged.joinLines(ours, theirs);
+  // Two things that were written into an empty item are two items.
+  const isItem = EMPTY_ITEM.test(base) && [ours, theirs].every((text) => ITEM.test(text) && HAS_WORDS.test(text));
+  if (base.trim() === "" || isItem) return merged.joinLines(ours, theirs);
   const [mine, other] = [linesAround(base, ours), linesAround(base, theirs)];
   if (mine && other)
     return merged.joinLines(mine.above, other.above) + base + merged.joinLines(mine.below, other.below);
@@ -130,6 +132,8 @@ function joinAdded(one: readonly string[], other: readonly string[]): readonly s
 }
 
 const ITEM = /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/;
+const EMPTY_ITEM = /^[ \t]*(?:[-*+]|\d+[.)])[ \t]*(?:\[ \][ \t]*)?\n$/;
+const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 /** Whatever ends with a line of its own, and tables. */
 const BEGINS_BLOCK = /^[\s>*+-]*(?:```|~~~|\$\$|<|\|)/;
@@ -162,7 +166,7 @@ const indentOf = (line: string) => /^[ \t]*/.exec(line)![0].length;
 function isOneText(common: readonly string[], one: readonly string[], other: readonly string[]): boolean {
   const kinds = new Set([...one, ...other].map((line) => (line.trim() === "" ? "blank" : kindOf(line))));
   const isList = ITEM.test(one[0] ?? "") || common[0] === one[0] || common[0] === other[0];
-  return kinds.size === 1 && isList && common.some((line) => /[\p{L}\p{N}]/u.test(line));
+  return kinds.size === 1 && isList && common.some((line) => HAS_WORDS.test(line));
 }
 
 /** Its indentation and the marker with which it begins. */
