@@ -104,6 +104,27 @@ it.each<[string, string | null, string, string, unknown]>([
     "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | |\n| 4 | | <!--^=abcdefgh-->\n\nt\n",
   ],
   [
+    "a column that was added here, and a row and a cell there",
+    "| a | b |\n| --- | --- |\n| 1 | 2 |\n",
+    "| a | new | b |\n| --- | --- | --- |\n| 1 | x | 2 |\n",
+    "| a | b |\n| --- | --- |\n| 1 | 22 |\n| 3 | 4 |\n",
+    "| a | new | b |\n| --- | --- | --- |\n| 1 | x | 22 |\n| 3 |  | 4 |\n",
+  ],
+  [
+    "a column that was removed here, and another cell that changed there",
+    "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n",
+    "| a | c |\n| --- | --- |\n| 1 | 3 |\n| 4 | 6 |\n",
+    "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 66 |\n",
+    "| a | c |\n| --- | --- |\n| 1 | 3 |\n| 4 | 66 |\n",
+  ],
+  [
+    "a column that was removed here, and a row there that has something in it",
+    "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n",
+    "| a | c |\n| --- | --- |\n| 1 | 33 |\n",
+    "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n",
+    "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 33 |\n| 4 | 5 | 6 |\n",
+  ],
+  [
     "the width of a column that both changed",
     "<!-- quimbel:column id=a width=1 -->\nt\n",
     "<!-- quimbel:column id=a width=0.4 -->\nt\n",
