@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -46,19 +47,35 @@ it("describes a file in the same way for HEAD as for GET, and lets no page run f
   expect(policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';/);
 });
 
-it("tells the start page which vault is open, at each load", async () => {
+it("sends the start page with all that its first frame needs, and lets that one script run", async () => {
   const bundle = await mkdtemp(path.join(os.tmpdir(), "quimbel-scheme-"));
   onTestFinished(() => rm(bundle, { recursive: true }));
-  await writeFile(path.join(bundle, "index.html"), '<!doctype html><html lang="en">');
+  await mkdir(path.join(bundle, "assets"));
+  const page =
+    '<html lang="en"><script src="/boot.js"></script><script type="module" src="/main.js"></script>' +
+    '<link rel="stylesheet" crossorigin href="/assets/a.css"><link rel="stylesheet" crossorigin href="/assets/b.css">';
+  await writeFile(path.join(bundle, "index.html"), page);
+  await writeFile(path.join(bundle, "boot.js"), "draw('$&')");
+  await writeFile(path.join(bundle, "assets/a.css"), "a {}");
+  await writeFile(path.join(bundle, "assets/b.css"), "b {}");
   const handle = vi.fn();
   const vault = vi.fn().mockReturnValueOnce(null).mockReturnValue("desktop:1");
   registerAppProtocol({ handle }, bundle, null, { vault });
-  const load = async (): Promise<string> => {
-    const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
-    return response.text();
-  };
-  expect(await load()).toBe('<!doctype html><html lang="en">');
-  expect(await load()).toBe('<!doctype html><html data-vault="desktop:1" lang="en">');
+  const load = (): Promise<Response> => handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
+
+  const response = await load();
+  const whole = await response.text();
+  expect(whole).toBe(
+    `<html lang="en"><script>draw('$&')</script><script type="module" src="/main.js"></script>` +
+      '<link rel="stylesheet" media="not all" crossorigin href="/assets/a.css"><style>a {}</style>' +
+      '<link rel="stylesheet" media="not all" crossorigin href="/assets/b.css"><style>b {}</style>',
+  );
+  const digest = createHash("sha256").update("draw('$&')").digest("base64");
+  expect(response.headers.get("Content-Security-Policy")).toContain(
+    `script-src 'self' 'wasm-unsafe-eval' 'sha256-${digest}';`,
+  );
+  // The vault may be another one at each load.
+  expect(await (await load()).text()).toBe(whole.replace("<html", '<html data-vault="desktop:1"'));
 });
 
 it("lets the interface reach servers on this computer only when there are any", async () => {

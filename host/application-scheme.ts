@@ -14,6 +14,7 @@ import { MEDIA_EMBED_ORIGINS } from "./build-settings";
 import type { FileLogger } from "./file-logger";
 import { APP_URL } from "./navigation-rules";
 import type { PrivateScheme, SchemeRequest } from "./platform/ports";
+import { readStartPage } from "./start-page";
 
 /** Answers for addresses below one path. */
 export interface ServedPath {
@@ -65,17 +66,17 @@ async function answer(request: SchemeRequest, { bundleFolder, vault, logger, ser
   const file = (await isFile(wanted)) ? wanted : startPage;
   if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
   try {
-    const content = file === startPage ? withVault(await readFile(file, "utf8"), vault()) : await readFile(file);
-    const headers = { ...responseHeadersForPath(file, servers), "Content-Length": String(content.byteLength) };
+    const page = file === startPage ? await readStartPage(file, vault()) : null;
+    const content = page ? new TextEncoder().encode(page.text) : await readFile(file);
+    const headers = {
+      ...responseHeadersForPath(file, servers, page?.scripts),
+      "Content-Length": String(content.byteLength),
+    };
     return new Response(request.method === "HEAD" ? null : content, { headers });
   } catch {
     logger?.error("protocol_response_failed");
     return plainResponse(500, "Application resource unavailable");
   }
-}
-
-function withVault(page: string, vault: string | null): Uint8Array<ArrayBuffer> {
-  return new TextEncoder().encode(vault === null ? page : page.replace("<html ", `<html data-vault="${vault}" `));
 }
 
 /** The file that an address names, or `null` when it isn't ours or leads out of the bundle folder. */
@@ -142,10 +143,11 @@ const CONTENT_POLICY: readonly string[] = [
   "frame-ancestors 'self'",
 ];
 
-function contentPolicy({ standIn, accountServer }: ReachableServers): string {
+function contentPolicy({ standIn, accountServer }: ReachableServers, ownScripts: readonly string[]): string {
   // An account server elsewhere is encrypted, and allowed as it is.
   const account = accountServer?.startsWith("http:") ? new URL(accountServer) : null;
   const further = (rule: string) => [
+    ...(rule.startsWith("script-src ") ? ownScripts : []),
     ...(standIn && /^(?:connect|img|media|frame)-src /.test(rule) ? [standIn] : []),
     ...(account && rule.startsWith("connect-src ") ? [account.origin, `ws://${account.host}`] : []),
   ];
@@ -161,7 +163,11 @@ const FRAME_POLICIES: Readonly<Record<string, string>> = {
   ...EMAIL_FRAME_POLICIES,
 };
 
-export function responseHeadersForPath(filePath: string, servers: ReachableServers = {}): Record<string, string> {
+export function responseHeadersForPath(
+  filePath: string,
+  servers: ReachableServers = {},
+  ownScripts: readonly string[] = [],
+): Record<string, string> {
   const extension = path.extname(filePath).toLowerCase();
   // The build puts a digest into the names of these files, so a changed file has a new address.
   const lasting = path.basename(path.dirname(filePath)) === "assets";
@@ -172,7 +178,7 @@ export function responseHeadersForPath(filePath: string, servers: ReachableServe
     "Cross-Origin-Resource-Policy": "same-origin",
     "Referrer-Policy": "no-referrer",
     ...(extension === ".html" && {
-      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(servers),
+      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(servers, ownScripts),
     }),
     ...(LIVE_WORKER_FILE.test(path.basename(filePath)) && { "Content-Security-Policy": LIVE_WORKER_CSP }),
   };

@@ -3,7 +3,6 @@ import type { FirstWordsPart, Place } from "../../kit/startup/first-words";
 const LETTERS = [
   "color",
   "direction",
-  "font-family",
   "font-feature-settings",
   "font-size",
   "font-style",
@@ -42,6 +41,7 @@ export class PageParts {
   readonly styles: string[] = [];
   readonly parts: FirstWordsPart[] = [];
   private readonly area: DOMRect;
+  private readonly fonts = new Map<string, string>();
 
   /** @param length of all that the page holds, which its scroll bar tells. */
   constructor(page: HTMLElement, length: number) {
@@ -100,7 +100,7 @@ export class PageParts {
   /** False below the page's end. */
   private addText(node: Text): boolean {
     const element = node.parentElement!;
-    const style = declarations(getComputedStyle(element), LETTERS) + linesOf(element);
+    const style = this.lettersOf(getComputedStyle(element)) + linesOf(element);
     const range = document.createRange();
     const shift = shiftWithin(element);
     for (const { 0: words, index } of node.data.matchAll(/[^\t\n]+/g)) {
@@ -131,7 +131,14 @@ export class PageParts {
       width: field.clientWidth - beside - Number.parseFloat(style.paddingRight),
       height: Number.parseFloat(style.lineHeight),
     };
-    this.add(`${declarations(style, LETTERS)}width:${place.width}px;`, place, field.value);
+    this.add(`${this.lettersOf(style)}width:${place.width}px;`, place, field.value);
+  }
+
+  private lettersOf(style: CSSStyleDeclaration): string {
+    const { fontFamily } = style;
+    const present = this.fonts.get(fontFamily) ?? withoutMissingFonts(fontFamily);
+    this.fonts.set(fontFamily, present);
+    return `${declarations(style, LETTERS)}font-family:${present};`;
   }
 
   private add(
@@ -163,6 +170,24 @@ function isPainted(style: CSSStyleDeclaration): boolean {
 
 function declarations(style: CSSStyleDeclaration, names: readonly string[]): string {
   return names.map((name) => `${name}:${style.getPropertyValue(name)};`).join("");
+}
+
+const SAMPLE = "Hamburgefonstiv AVATAR 0123456789 éß";
+
+/** Each font that a system doesn't have costs the first frame some milliseconds. */
+function withoutMissingFonts(list: string): string {
+  const canvas = document.createElement("canvas").getContext("2d");
+  if (!canvas) return list;
+  const fonts = list.match(/"[^"]*"|[^",]+/g)?.flatMap((font) => font.trim() || []) ?? [];
+  const look = (from: number) => {
+    canvas.font = `100px ${fonts.slice(from).join()}`;
+    const { width, actualBoundingBoxAscent, fontBoundingBoxAscent } = canvas.measureText(SAMPLE);
+    return [width, actualBoundingBoxAscent, fontBoundingBoxAscent].join();
+  };
+  const wanted = look(0);
+  let first = 0;
+  while (first + 1 < fonts.length && look(first + 1) === wanted) first++;
+  return fonts.slice(first).join();
 }
 
 /** Lines below and through letters come from any element around them. */
