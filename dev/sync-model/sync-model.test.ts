@@ -1379,3 +1379,178 @@ it("a note that one device moves into a folder is one on all as the folder is sh
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, RunSetup, readonly Step[]]>([
+  [
+    "a word is still gone that one device had before it heard of the others' last changes",
+    { devices: 2 },
+    [
+      [1, "create", 330042189],
+      [1, "rest", 457435336],
+      [0, "remove", 786953360],
+      [1, "edit", 1662671345],
+      [1, "type", 664036062],
+      [0, "fault", 1382033702],
+      [1, "full", 194740764],
+      [1, "remove", 283851855],
+    ],
+  ],
+  [
+    "a note has gone elsewhere whose name another one took at once",
+    { devices: 2 },
+    [
+      [1, "create", 330042189],
+      [1, "create", 123407180],
+      [1, "rest", 457435336],
+      [0, "move", 249189141],
+      [0, "delete", 1009824879],
+      [0, "create", 1339709700],
+    ],
+  ],
+  [
+    "a note has gone elsewhere before any other device had the folder again",
+    { devices: 2 },
+    [
+      [1, "create", 330042189],
+      [1, "create", 123407180],
+      [1, "rest", 457435336],
+      [0, "move", 249189141],
+      [0, "type", 672036831],
+      [0, "delete", 1009824879],
+      [0, "create", 1339709700],
+    ],
+  ],
+  [
+    "a note has gone elsewhere while somebody was writing in it",
+    { devices: 3, indexed: [0, 2] },
+    [
+      [1, "create", 300884562],
+      [1, "create", 919119002],
+      [0, "rest", 1371325663],
+      [1, "move", 1858909078],
+      [2, "create", 77347702],
+      [1, "fault", 1509597518],
+      [2, "move", 519949752],
+      [1, "create", 502968500],
+      [1, "pause", 133271862],
+      [1, "type", 367029668],
+      [0, "type", 545968449],
+      [0, "pause", 1688739622],
+      [0, "start", 636927884],
+    ],
+  ],
+  [
+    "a note in conflict isn't taken for its copy",
+    { devices: 3, indexed: [2] },
+    [
+      [1, "create", 376468653],
+      [1, "rest", 1736164244],
+      [1, "delete", 1367957871],
+      [2, "type", 773671717],
+      [0, "full", 1136196393],
+      [1, "pause", 44098120],
+      [0, "pause", 244016450],
+      [2, "start", 476370130],
+      [0, "copy", 1636754479],
+      [0, "copy", 1071743306],
+      [0, "edit", 762879310],
+      [2, "pause", 867203985],
+      [0, "swap", 1268434921],
+    ],
+  ],
+  [
+    "a note has what another device wrote into it before it came there",
+    { devices: 3, indexed: [0] },
+    [
+      [0, "create", 1545473050],
+      [2, "rest", 1282895908],
+      [2, "copy", 846186101],
+      [0, "disconnect", 455215831],
+      [0, "edit", 1441999331],
+      [1, "move", 199426360],
+      [1, "create", 34241095],
+      [0, "show", 567787799],
+      [1, "disconnect", 894597038],
+    ],
+  ],
+  [
+    "a note has what somebody wrote into it after it had been private",
+    { devices: 2 },
+    [
+      [1, "full", 382619226],
+      [0, "create", 1566821482],
+      [0, "connect", 1873192718],
+      [0, "hide", 2095248214],
+      [1, "kill", 231826624],
+      [0, "show", 1140032684],
+      [0, "kill", 397184993],
+      [0, "edit", 604927313],
+    ],
+  ],
+  [
+    "a word is still gone that somebody removed from a note that they had taken out",
+    { devices: 3 },
+    [
+      [2, "create", 1342854006],
+      [0, "rest", 714434925],
+      [1, "move", 2128389501],
+      [1, "disconnect", 229458330],
+      [1, "remove", 1707854888],
+      [1, "create", 2023539810],
+    ],
+  ],
+  [
+    "a note stays that came back to it as another device took it elsewhere",
+    { devices: 2 },
+    [
+      [0, "rest", 259204486],
+      [1, "create", 297543479],
+      [1, "create", 1697087863],
+      [0, "set", 1125963686],
+      [0, "move", 452709908],
+      [1, "moveFolder", 101315748],
+      [1, "create", 1571244657],
+      [1, "work", 653596063],
+      [1, "edit", 351079292],
+      [1, "move", 434025392],
+      [1, "swap", 1311361211],
+      [0, "type", 1177741167],
+      [1, "kill", 226468063],
+    ],
+  ],
+])("once a folder is shared no longer, %s", async (_, setup, steps) => {
+  const { problem, log } = await play(stoppingSync, setup, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it("a new file in a shared folder isn't the private note that had its name, wherever that went", async () => {
+  const { problem, log } = await play(shareSync, { devices: 3 }, [
+    [2, "create", 548965658],
+    [1, "create", 790756116],
+    [2, "connect", 221013455],
+    [1, "rest", 866996384],
+    [0, "edit", 1014577768],
+    [2, "copy", 426849255],
+    [1, "jot", 886990077],
+    [0, "set", 1604780452],
+    [1, "edit", 1107560960],
+    [2, "hide", 1937372546],
+    [1, "work", 1052738878],
+    [1, "swap", 1865232281],
+    [1, "pause", 500388850],
+    [1, "work", 2133245709],
+    [1, "renew", 1963830361],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it("a new file has nothing that another person wrote into the one that had its name until just now", async () => {
+  const { problem, log } = await play(shareSync, { devices: 2 }, [
+    [1, "create", 2083318509],
+    [0, "rest", 1600765365],
+    [0, "edit", 909028275],
+    [1, "renew", 396132407],
+    [1, "rest", 601541718],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -90,8 +90,8 @@ export interface AgreedBefore {
 export interface NoteMovedOut {
   readonly file: string;
   readonly noteId: string;
-  /** With which both began. */
-  readonly base: Uint8Array;
+  /** With which both began; null if nobody can tell. */
+  readonly base: Uint8Array | null;
   /** Where it lay in the folder. */
   readonly from: string;
   /** What somebody else has made of it; null if that lies there. */
@@ -127,6 +127,8 @@ export interface RevisionAncestor {
   readonly revId: string;
   /** Null for a deletion. */
   readonly contentHash: string | null;
+  /** As in `FilePayloadMeta`. */
+  readonly after?: string;
 }
 
 export type ApplyResult =

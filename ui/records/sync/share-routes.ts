@@ -34,8 +34,11 @@ export interface ShareHoldings {
   placeOf(path: string, noteId: string | null): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
-  /** What the members have of a file, as far as this device knows and still keeps it. */
-  sharedContent(path: string): Promise<Uint8Array | null>;
+  /**
+   * What the members have of a file, as far as this device knows and still keeps it. Another one may have its place here by
+   * now: its number tells them apart. Without a path, it alone tells which one is meant.
+   */
+  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path is still to be done here. */
@@ -58,8 +61,8 @@ export interface ShareRouteTable {
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
-  /** What the members of the governing share have of a file. Null if that isn't known. */
-  sharedContent(path: string): Promise<Uint8Array | null>;
+  /** What the members of the governing share have of a file. Null if that isn't known. Its number as above. */
+  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
   /** Whether a share that lets go of its folder may still change the file at a path. */

@@ -1,7 +1,9 @@
 import { fileChangedError } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
+import { mergeBeside } from "../merge/merge-beside";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
@@ -64,8 +66,9 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
  * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. False if
  * somebody is changing that.
  */
-async function joinWithTwin(context: RemoteApplyContext, { path, meta }: IncomingRevision): Promise<boolean> {
+async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevision): Promise<boolean> {
   const { manifest, vault } = context;
+  const { path, meta } = revision;
   const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
   if (!known || !twin || known === twin || known.path === null || known.noteId === null) return true;
   const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
@@ -73,24 +76,37 @@ async function joinWithTwin(context: RemoteApplyContext, { path, meta }: Incomin
   if (!isUnsent || isOther) return true;
   // What was written at the new place since goes on there, unless the note was only copied there.
   const isSame = twin.contentHash === known.contentHash;
-  if (!isSame && !(await context.sharedContent?.(path))) return true;
+  const shared = isSame ? null : ((await context.sharedContent?.(path)) ?? null);
+  if (!isSame && !shared) return true;
+  const sharedHash = shared && (await hashOf(shared));
+  // The share may have begun with an older text than the vault has by now.
+  const isOlder =
+    sharedHash !== null && (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash);
   const from = known.path;
   try {
-    await vault.inTurn([from], async (open) => {
+    const here = await vault.inTurn([from, path], async (open) => {
       const files = new LocalFiles(context);
-      const there = await files.read(from, open.get(from));
-      if (there.hash !== known.contentHash) throw fileChangedError();
+      const [there, before] = [await files.read(from, open.get(from)), await files.read(path, open.get(path))];
+      if (there.hash !== known.contentHash || before.hash !== twin.contentHash) throw fileChangedError();
+      const versions = { path, base: shared ?? there.bytes, ours: before.bytes, theirs: there.bytes };
+      const isBaseUnknown = !isSame && !isOlder && { isBaseUnknown: true };
+      const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isBaseUnknown }, context.handwriting);
+      if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return null;
+      const isAsBefore = await files.hashes.areSame(merged.bytes, before.bytes);
+      if (!isAsBefore) await files.write(path, before, merged.bytes);
       await files.delete(from, there);
       await vault.changed(files.changes);
+      return files.describe(path, merged.bytes, isAsBefore ? before : null);
     });
+    if (here) {
+      const joined = { ...known, ...here };
+      await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
+    }
+    return true;
   } catch (error) {
     if (isOutdated(error)) return false;
     throw error;
   }
-  const { contentHash, size, mtime, changedAt, inode, lastSeenAt } = twin;
-  const joined = { ...known, path, contentHash, size, mtime, changedAt, inode, lastSeenAt };
-  await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
-  return true;
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */

@@ -1,11 +1,13 @@
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { diffTextToEdits } from "../../note/text/diff-text";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type {
   AcceptedVersion,
   ManifestEntry,
@@ -119,6 +121,7 @@ export class Arrival {
     const before = from === null ? null : await this.local.read(from, open.get(from));
     // Files were exchanged, and nobody has said so yet.
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
+    if (before && this.mayBeNew(from!, before)) throw fileChangedError();
     const decision = await this.decide(before);
     if (decision.kind === "conflict") {
       const place = before ? await this.takePlace(from, to, before) : { path: null };
@@ -149,6 +152,15 @@ export class Arrival {
     const written = await this.write(place, before, after, accepted);
     await this.finish(written, before, after, accepted);
     return { kind: "applied" };
+  }
+
+  /** Whether another program has put a file there that no look has found yet: it may have moved this one elsewhere. */
+  private mayBeNew(path: string, { onDisk }: LocalContent): boolean {
+    const { context, entry } = this;
+    const { inode, contentHash, lastSeenAt } = entry!;
+    const isSame = inode === undefined || onDisk.inode === undefined || inode === onDisk.inode;
+    if (isSame || onDisk.sha256 === contentHash) return false;
+    return (context.vault.writtenAt?.(path) ?? 0) <= lastSeenAt;
   }
 
   // What the file holds
@@ -234,7 +246,13 @@ export class Arrival {
     if (context.addressing === "by-file" || entry?.path == null || !isHiddenNote(revision.path, incoming)) return null;
     // Without an id, two people may have made two notes of one name.
     if (entry.noteId === null || entry.noteId !== noteIdIn(revision.path, incoming)) return null;
-    return (await context.sharedContent?.(entry.path)) ?? null;
+    const shared = (await context.sharedContent?.(entry.path)) ?? null;
+    const sharedHash = shared && (await hashOf(shared));
+    const isNext = (one: Pick<FilePayloadMeta, "after">) => one.after !== undefined && isAfter(one, sharedHash);
+    const lineage = await context.lineageOf(revision);
+    // What everybody has may also have come after it.
+    const isLater = isNext(revision.meta) || lineage.some((one) => isNext(one) || one.contentHash === sharedHash);
+    return isLater ? shared : null;
   }
 
   /** Somebody chose elsewhere, between the versions that are at stake here. */
@@ -269,12 +287,18 @@ export class Arrival {
     const follows =
       revision.parentRevId === serverRevId
         ? isAfter(revision.meta, baseHash)
-        : isNewer(revision.revId, serverRevId) && (await context.lineageOf(revision)).some(isAgreed);
+        : isNewer(revision.revId, serverRevId) &&
+          (this.isNamedBy(revision, baseHash) || (await context.lineageOf(revision)).some(isAgreed));
     if (!follows) return { kind: "unavailable" };
     // Only what neither side still has must be read.
     if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
     if (incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
     return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
+  }
+
+  /** Of a file that has left a shared folder, the first revision in the vault names what both had of it there. */
+  private isNamedBy({ parentRevId, meta }: IncomingRevision, baseHash: string | null): boolean {
+    return parentRevId === null && meta.after !== undefined && isAfter(meta, baseHash);
   }
 
   /** What is agreed on with the server once the file holds the result. */

@@ -1,5 +1,6 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
+import type { IVaultFs } from "../../../shared/fs/types";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
@@ -18,6 +19,17 @@ export function noteIdIn(path: string, bytes: Uint8Array): string | null {
 /** Two notes, as their ids tell. Everything else may be one file. */
 export function areOtherNotes(one: string | null, other: string | null): boolean {
   return one !== null && other !== null && one !== other;
+}
+
+/** Whether a note lies at a path, or something that may be it. */
+export async function isNoteAt(
+  fs: Pick<IVaultFs, "read" | "stat">,
+  path: string,
+  noteId: string | null,
+): Promise<boolean> {
+  if (noteId === null || !isMarkdownPath(path)) return (await fs.stat(path)) !== null;
+  const bytes = await readOrNull(fs, path);
+  return bytes !== null && !areOtherNotes(noteIdIn(path, bytes), noteId);
 }
 
 /**

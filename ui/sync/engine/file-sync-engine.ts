@@ -15,7 +15,7 @@ import type { StartPhase, StartProgress, SyncConflictSummary } from "../../recor
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, isNoteAt, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
@@ -167,7 +167,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.
-      const isMoved = entry.path === null || entry.path === path || !(await vault.fs.stat(entry.path));
+      const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
     return null;
@@ -339,11 +339,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (entry) await manifest.write({ files: new Map([[file, { ...entry, isWithdrawn: undefined }]]) });
   }
 
-  /** What the server has of a file, as far as this device knows and still keeps it. It may be deleted here. */
-  async acceptedContent(path: string): Promise<Uint8Array | null> {
+  /**
+   * What the server has of a file, as far as this device knows and still keeps it. It may be deleted here. Without a path, its
+   * number tells which one is meant.
+   */
+  async acceptedContent(path: string | null, file = ""): Promise<Uint8Array | null> {
     await this.started;
     const { manifest } = this.engine;
-    const entry = manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? "");
+    const same = manifest.get(file);
+    // One that never found room here is nothing that somebody has moved or deleted.
+    const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
+    const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
+    const entry = isMeant ? same : there;
     return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
   }
 

@@ -2,6 +2,7 @@ import { Slices } from "../../../shared/slices";
 import { MOVE_WINDOW_MS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { isNoteAt } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -63,8 +64,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   const { path, serverPath, serverRevId } = entry;
   const place = path ?? serverPath;
-  const isHere = place !== null && (await vault.fs.stat(place)) !== null;
-  if (place !== null && serverRevId !== null && !remote.isHandedOver(place, isHere)) {
+  const isTaken = place !== null && (await vault.fs.stat(place)) !== null;
+  // Another note may have its name by now.
+  const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId));
+  if (place !== null && serverRevId !== null && !remote.isHandedOver(place, isTaken)) {
     // Until then, only this engine knows what was agreed on.
     keptForShare.add(file);
     return;

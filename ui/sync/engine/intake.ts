@@ -12,7 +12,7 @@ import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followMoved } from "./leftovers";
-import { followOut } from "./moved-out";
+import { followOut, followOutBefore } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
@@ -99,6 +99,7 @@ function stateOf(
     !isResting &&
     !(areNamesOpen && files.some((other) => worklist.dirty.has(other))) &&
     !files.some((other) => missing.has(other)) &&
+    !isBehindShare(engine, received) &&
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
@@ -106,6 +107,16 @@ function stateOf(
   // What somebody has just connected leaves only once all has met.
   const isLeftBehind = isResting && !engine.firstMeeting.isOpen;
   return { concerns, isReady, isResting: isLeftBehind, isLast: remote.followsNotes(received.path) };
+}
+
+/**
+ * Whether the folder's share still brings what others did to the file. The vault has it again since then, and whoever took
+ * both the other way round would have old words come back.
+ */
+function isBehindShare({ remote, shareWaits }: EngineInternals, { path, revId }: FileRevision): boolean {
+  if (!remote.isChangingInShare(path)) return false;
+  // One that isn't open yet waits for the vault.
+  return remote.placeInShare(path, null) !== undefined && shareWaits.holds(revId, path);
 }
 
 /** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
@@ -196,8 +207,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
   try {
-    const followed = await followOut(engine, received, opened.revision);
+    const followed =
+      (await followOutBefore(engine, received, opened.revision, agreedBefore)) ??
+      (await followOut(engine, received, opened.revision));
     if (followed === "wait") return;
+    if (followed === "kept") return incoming.remove(item);
     if (followed === "later") {
       await engine.setAside.refuse(received, "path", "moved-to-share");
       return incoming.remove(item);

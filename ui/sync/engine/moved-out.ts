@@ -1,13 +1,16 @@
+import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
+import { noteIdIn } from "../apply/note-identity";
 import { hasPrivateNoteAt } from "../apply/private-note";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
@@ -16,12 +19,13 @@ const MAX_TRIES = 2;
  * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share
  * that is a deletion against an edit. Where the note lies now, both come together, and the deletion counts. "wait" if the
  * revision has to come again, "later" if that takes a share that isn't open yet, and null if it is nothing of the kind.
+ * "kept" if the vault has the folder again, and the note there: then it alone tells where its notes lie.
  */
 export async function followOut(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   revision: IncomingRevision,
-): Promise<"wait" | "later" | AgreedBefore | null> {
+): Promise<"wait" | "later" | "kept" | AgreedBefore | null> {
   const { manifest, options, remote, resting } = engine;
   const { path, bytes, revId, parentRevId, meta } = revision;
   const { file, contentHash, size } = meta;
@@ -49,10 +53,49 @@ export async function followOut(
     engine.lookNow([entry.path!]);
     return "wait";
   }
+  const isOfVault = isGoneThere && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
+  if (isOfVault) return "kept";
   // A file that was left behind on the server counts as deleted there, unless its own revision comes.
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
   const mayCome = isGoneHere || isDirty(entry);
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/**
+ * The same of a folder that begins to be shared: this device has moved the note out of there before it had the last words
+ * that another one wrote in it.
+ */
+export async function followOutBefore(
+  { manifest, options, remote }: EngineInternals,
+  received: WaitingRevision["received"],
+  { path, bytes, meta: { file, contentHash } }: IncomingRevision,
+  agreed: AgreedBefore | null,
+): Promise<AgreedBefore | null> {
+  const isLater = agreed?.isGone === true && agreed.theirs === "later" && agreed.bytes !== null;
+  const noteId = isLater && agreed.place === path && bytes ? noteIdIn(path, bytes) : null;
+  if (!options.before || noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
+  const isJoined = await options.before.joinMoved({ file, noteId, base: agreed!.bytes, from: path, changed: bytes });
+  return isJoined ? { contentHash, bytes: null, theirs: "earlier", isGone: true } : null;
+}
+
+/**
+ * Another device has moved a note out of a folder that is shared no longer, and has left it to the vault to say so. What
+ * lies at its old place here joins it.
+ */
+export async function followOutOfShare(
+  engine: EngineInternals,
+  from: string,
+  { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
+): Promise<boolean> {
+  const { line, remote } = engine;
+  const isOutside = path !== null && serverPath === path && !remote.isInSharedFolder(from);
+  if (!isOutside || serverRevId === null || noteId === null) return false;
+  const shared = await remote.sharedContent(from, file);
+  if (!shared) return false;
+  // Whoever moved it may not have had the last words that were written in the folder.
+  const history = line === "none" ? NO_HISTORY : await remote.historyAt(path).catch(() => NO_HISTORY);
+  const base = history.versions.includes(await hashOf(shared)) ? shared : null;
+  return joinMoved(engine, { file, noteId, base, from, changed: null });
 }
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
@@ -75,10 +118,8 @@ export async function joinMoved(
       const there = await files.read(to, open.get(to));
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
-      const merged = await mergeBeside(
-        { path: to, base, ours, theirs: there.bytes, acceptedIncoming: true },
-        handwriting,
-      );
+      const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
+      const merged = await mergeBeside({ ...versions, ...(!base && { isBaseUnknown: true }) }, handwriting);
       if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);

@@ -1,6 +1,6 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, fileOfStub, folderOf } from "../../../shared/fs/paths";
-import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
+import type { IVaultFs, VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
@@ -15,6 +15,7 @@ import { isDirty, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
+import { followOutOfShare } from "./moved-out";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
@@ -45,6 +46,7 @@ class Observation {
   private readonly byInode = new Map<number, string>();
   /** The files in folders, by their numbers. */
   private readonly inodes = new Map<string, ReadonlyMap<number, string>>();
+  private allInodes: ReadonlyMap<number, string> | null = null;
   private readonly unreadable = new Set<string>();
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
@@ -133,7 +135,7 @@ class Observation {
       for (const [index, path] of part.entries()) {
         const kind = stats[index]?.kind;
         if (kind === "dir") {
-          for await (const entry of fs.walk(path)) if (entry.kind === "file") take(entry.path);
+          for await (const entry of untilGone(fs.walk(path))) if (entry.kind === "file") take(entry.path);
         } else if (kind === "file") take(path);
         else {
           all.add(path);
@@ -222,18 +224,23 @@ class Observation {
 
   /**
    * Files that were renamed, and whose old names others have now. Nobody may have spoken of the new names yet, but mostly
-   * they are in the same folders.
+   * they are in the same folders. A note whose id is gone is looked for everywhere: that is rare, and what takes its place
+   * would be that note for everybody else.
    */
-  private async movedBeside(): Promise<string[]> {
+  private async movedAway(): Promise<string[]> {
     const { manifest, vault, isSyncedHere } = this.engine;
     const found: string[] = [];
     for (const [path, sight] of this.sights) {
-      const { inode, lastSeenAt = 0 } = manifest.at(path) ?? {};
+      const { inode, noteId = null, lastSeenAt = 0 } = manifest.at(path) ?? {};
       const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
       if (isSame || !sight || sight.noteId !== null || (vault.writtenAt?.(path) ?? 0) > lastSeenAt) continue;
       const folder = folderOf(path);
-      if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesIn(vault.fs, folder));
-      const other = this.inodes.get(folder)!.get(inode);
+      if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
+      let other = this.inodes.get(folder)!.get(inode);
+      if (other === undefined && noteId !== null) {
+        this.allInodes ??= await inodesOf(vault.fs.walk(""));
+        other = this.allInodes.get(inode);
+      }
       if (other !== undefined && !this.isSeen(other) && isSyncedHere(other)) found.push(other);
     }
     return found;
@@ -244,7 +251,7 @@ class Observation {
       const entry = this.engine.manifest.at(path);
       return sight && entry?.noteId !== sight.noteId ? [path] : [];
     });
-    const unseen = new Set<string>(await this.movedBeside());
+    const unseen = new Set<string>(await this.movedAway());
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
@@ -291,6 +298,7 @@ class Observation {
       await this.restIfDue();
       const { addressing, now, createNumber } = this.engine;
       const known = await this.numberElsewhere(path);
+      if (known === "of another") continue;
       const entry = newManifestEntry(known ?? createNumber(path));
       const made = addressing === "by-file" && { made: { at: now() } };
       this.found({ ...entry, ...made }, path, this.sights.get(path)!, known !== null);
@@ -299,10 +307,15 @@ class Observation {
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
-  private async numberElsewhere(path: string): Promise<string | null> {
-    const { options, manifest, remote } = this.engine;
+  private async numberElsewhere(path: string): Promise<string | "of another" | null> {
+    const { options, manifest, remote, lookNow } = this.engine;
     const { noteId } = this.sights.get(path)!;
     const known = await (options.before?.numberOf(path, noteId) ?? remote.numberInShare(path, noteId));
+    const other = known === null || options.before ? undefined : manifest.get(known);
+    if (other && other.path !== path && (await followOutOfShare(this.engine, path, other))) {
+      lookNow([path, other.path!]);
+      return "of another";
+    }
     const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known);
     return isFree ? known : null;
   }
@@ -432,14 +445,19 @@ export async function lookAtFile(
   }
 }
 
-async function inodesIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<ReadonlyMap<number, string>> {
+async function inodesOf(entries: AsyncIterable<VaultFsEntry>): Promise<ReadonlyMap<number, string>> {
   const inodes = new Map<number, string>();
+  for await (const { path, inode } of untilGone(entries)) if (inode !== undefined) inodes.set(inode, path);
+  return inodes;
+}
+
+/** What is in a folder, which somebody may delete or move meanwhile. */
+async function* untilGone(entries: AsyncIterable<VaultFsEntry>): AsyncGenerator<VaultFsEntry> {
   try {
-    for await (const { path, inode } of fs.list(folder)) if (inode !== undefined) inodes.set(inode, path);
+    yield* entries;
   } catch (error) {
     if (!isMissingEntryError(error)) throw error;
   }
-  return inodes;
 }
 
 /** Where links are in a folder, or what stands for a file just as they do. */

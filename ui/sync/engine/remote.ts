@@ -95,7 +95,7 @@ export interface SyncRemote extends OutboxWire {
   /** Has a note take up what came of it here, if a shared folder has it by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
-  sharedContent(path: string): Promise<Uint8Array | null>;
+  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */

@@ -33,6 +33,14 @@ function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string 
   return serverRevId === baseRevId ? baseHash : null;
 }
 
+/** The same of a file that the vault has anew: its folder is shared no longer, or it has left that, or is private. */
+async function sharedBefore({ remote }: EngineInternals, entry: ManifestEntry): Promise<string | null> {
+  const { file, path, serverRevId } = entry;
+  if (!remote.hasShares || serverRevId !== null || path === null) return null;
+  const bytes = (await remote.sharedContent(path, file)) ?? (await remote.sharedContent(null, file));
+  return bytes && hashOf(bytes);
+}
+
 export interface SealedPut {
   readonly put: OutgoingPut;
   readonly content: SealedBytes;
@@ -73,7 +81,7 @@ export async function putOf(
   const { remote, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const after = replacedBy(entry, baseRevId);
+  const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), after, ...settles }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };

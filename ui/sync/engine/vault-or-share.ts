@@ -4,8 +4,10 @@ import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, isNoteAt, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
+import { isNewer } from "../safety/manifest-entry";
+import { isAfter } from "../safety/payload";
 import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -31,8 +33,9 @@ export async function takeBack(
   const noteId = noteIdIn(path, bytes);
   const known = manifest.get(meta.file);
   if (known?.path != null && !isElsewhere(engine, known)) return "done";
+  // One whose conflict is about a file of the server isn't left: the server has it, too.
   const isLeft = (entry: ManifestEntry) =>
-    entry.serverRevId === null && entry.path !== null && !isElsewhere(engine, entry);
+    entry.serverRevId === null && entry.path !== null && !entry.conflict && !isElsewhere(engine, entry);
   const left = known ? undefined : [...manifest.withNoteId(noteId)].find(isLeft);
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
@@ -126,9 +129,12 @@ export async function whatWasAgreedBefore(
   revision: IncomingRevision,
 ): Promise<AgreedBefore | "later" | null> {
   const { manifest, options, remote } = engine;
-  const { path, bytes, meta } = revision;
+  const { path, bytes, meta, revId } = revision;
   const { file, contentHash } = meta;
-  const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
+  const { serverRevId = null, serverPath = null } = manifest.get(file) ?? {};
+  // Somebody has moved it out of the folder here, and the server has it there already.
+  const hasLeft = !options.before && serverRevId !== null && serverPath !== path && isNewer(serverRevId, revId);
+  const isNew = bytes !== null && (serverRevId === null || hasLeft);
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   const agreed = await options.before.agreedOn(file, path, contentHash);
@@ -141,23 +147,25 @@ export async function whatWasAgreedBefore(
 /** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
 async function agreedInShare(
   { remote, manifest, vault }: EngineInternals,
-  { path, meta: { file, contentHash: theirs } }: IncomingRevision,
+  { path, meta }: IncomingRevision,
   noteId: string | null,
 ): Promise<AgreedBefore | "later" | null> {
+  const { file, contentHash: theirs } = meta;
   if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
   if (remote.placeInShare(path, null) === undefined) return "later";
-  const bytes = await remote.sharedContent(path);
+  const bytes = await remote.sharedContent(path, file);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
   // One that was moved here meanwhile has the number that all devices know from the share.
   const here = manifest.get(file)?.path ?? null;
-  const isStillThere = (await vault.fs.stat(path)) !== null;
+  const isStillThere = await isNoteAt(vault.fs, path, noteId);
   // What was agreed on is another file than this one.
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
   const isGone = here === null && !isStillThere;
   const agreed = { contentHash, bytes: null, place: path, isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
+  if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };

@@ -109,8 +109,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.joinMoved?.(note) ?? false;
   }
 
-  async sharedContent(path: string): Promise<Uint8Array | null> {
-    return (await this.options.routes?.sharedContent?.(path)) ?? null;
+  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
+    return (await this.options.routes?.sharedContent?.(path, file)) ?? null;
   }
 
   get hasShares(): boolean {

@@ -75,8 +75,13 @@ class RouteTable implements ShareRouteTable {
     return isClosed ? undefined : false;
   }
 
-  async sharedContent(path: string): Promise<Uint8Array | null> {
-    return (await this.holdingsFor(path)?.sharedContent(path)) ?? null;
+  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
+    const holdings = path === null ? this.holdings.values() : [this.holdingsFor(path)];
+    for (const share of holdings) {
+      const bytes = await share?.sharedContent(path, file);
+      if (bytes) return bytes;
+    }
+    return null;
   }
 
   placeOf(path: string, noteId: string | null): string | null | undefined {

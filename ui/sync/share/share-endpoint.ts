@@ -271,9 +271,14 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
-  async sharedContent(path: string): Promise<Uint8Array | null> {
-    const at = this.find(path);
-    return (await at?.engine.acceptedContent(at.path)) ?? null;
+  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
+    const at = path === null ? null : this.find(path);
+    if (path !== null) return (await at?.engine.acceptedContent(at.path, file)) ?? null;
+    for (const { engine } of this.roots) {
+      const bytes = await engine.acceptedContent(null, file);
+      if (bytes) return bytes;
+    }
+    return null;
   }
 
   async backToShared(path: string): Promise<void> {
