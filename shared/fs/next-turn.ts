@@ -16,6 +16,12 @@ export function nextTurn(): Promise<void> {
   });
 }
 
+/** The same, but also lets whatever comes meanwhile run first. */
+export function idleTurn(): Promise<void> {
+  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void, options: object): Promise<void> } };
+  return scheduler ? scheduler.postTask(() => {}, { priority: "background" }) : nextTurn();
+}
+
 /** In characters. One pass over a text of this length takes some milliseconds. */
 const LONG_TEXT = 200_000;
 

@@ -26,7 +26,7 @@ export async function serializeVaultIndex(
     { name: "assets", entries: keyed(store.listAssetMeta(), ({ path }) => path) },
     { name: "assetIndexVersion", value: store.assets.complete ? 1 : 0 },
     { name: "searchRevisions", entries: entriesNow(store.searchRevisions) },
-    { name: "sourceFingerprints", entries: entriesNow(store.fingerprints.read()) },
+    { name: "sourceFingerprints", entries: entriesNow(store.fingerprints.all()) },
     { name: "folders", items: store.listFolders().sort() },
     { name: "links", entries: links.compactLinks() },
     { name: "fileReferenceSpecifications", entries: links.compactFileReferenceSpecs() },

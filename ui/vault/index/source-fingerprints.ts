@@ -1,22 +1,26 @@
+import { idleTurn } from "../../../shared/fs/next-turn";
 import { isPlainObject } from "../../../shared/json/values";
-import { atOnce, inSlices } from "../../../shared/slices";
+import { atOnce, SHORT_SLICE_MS, Slices } from "../../../shared/slices";
 import type { SourceFingerprintRecord } from "./records";
 import { entriesOf, entryOf } from "./sliced-json";
 
 /** Whoever asks for more before all are read goes through the vault, which takes longest file by file. */
-const MAX_LOOKUPS = 200;
+const MAX_LOOKUPS = 8;
 
 interface Stored {
   /** A member of the index's file. */
   readonly member: unknown;
   /** The paths for which it no longer counts. */
   readonly outdated: Set<string>;
+  /** Whoever reads on does so where the last one stopped. */
+  readonly reading: Generator<void, void, void>;
   lookups: number;
 }
 
 /**
  * What each file was when it was read, by its path. The index's file has one for every note, and nobody needs them to
- * show a vault. So they are read afterwards, and what somebody asks for before is looked up in the text.
+ * show a vault. So they are read while the window has nothing else to do, and what somebody asks for before is looked
+ * up in the text.
  */
 export class SourceFingerprints {
   private readonly known = new Map<string, SourceFingerprintRecord>();
@@ -26,7 +30,6 @@ export class SourceFingerprints {
     const { stored } = this;
     const known = this.known.get(path);
     if (known || !stored || stored.outdated.has(path)) return known ?? null;
-    if (stored.lookups === 0) void inSlices(this.readStored());
     stored.lookups += 1;
     if (stored.lookups > MAX_LOOKUPS) {
       atOnce(this.readStored());
@@ -52,29 +55,43 @@ export class SourceFingerprints {
   }
 
   keepStored(member: unknown): void {
-    this.stored = { member, outdated: new Set(), lookups: 0 };
+    const outdated = new Set<string>();
+    const stored = { member, outdated, reading: this.read(member, outdated), lookups: 0 };
+    this.stored = stored;
+    void this.readWhenIdle(stored);
   }
 
   /** What changes between two steps is minded. */
-  *readStored(): Generator<void, void, void> {
-    const { stored } = this;
-    if (!stored) return;
+  readStored(): Iterable<void> {
+    return this.stored?.reading ?? [];
+  }
+
+  /** All that are read by now. */
+  all(): ReadonlyMap<string, SourceFingerprintRecord> {
+    return this.known;
+  }
+
+  private async readWhenIdle(stored: Stored): Promise<void> {
+    const slices = new Slices(SHORT_SLICE_MS);
+    while (this.stored === stored) {
+      await idleTurn();
+      while (!slices.due() && !stored.reading.next().done);
+    }
+  }
+
+  private *read(member: unknown, outdated: ReadonlySet<string>): Generator<void, void, void> {
+    const isCurrent = () => this.stored?.member === member;
     try {
-      for (const [path, value] of entriesOf(stored.member) ?? []) {
-        if (this.stored !== stored) return;
-        if (isFingerprint(value) && !stored.outdated.has(path)) this.known.set(path, value);
+      for (const [path, value] of entriesOf(member) ?? []) {
+        if (!isCurrent()) return;
+        if (isFingerprint(value) && !outdated.has(path)) this.known.set(path, value);
         yield;
       }
     } catch (error) {
       // Notes without one are read again when the vault is compared with the index.
       console.warn("The index of the vault is damaged, and some notes will be read again", error);
     }
-    if (this.stored === stored) this.stored = null;
-  }
-
-  /** All that are read by now. */
-  read(): ReadonlyMap<string, SourceFingerprintRecord> {
-    return this.known;
+    if (isCurrent()) this.stored = null;
   }
 }
 

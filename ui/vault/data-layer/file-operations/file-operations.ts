@@ -24,18 +24,24 @@ const LOOK_MS = 15_000;
 /** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
 export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
   const runner = new OperationRunner(data, own);
+  let isEnded = false;
+  const recover = () => {
+    if (isEnded) return;
+    inLinkTurn(data, () => runner.recover()).catch((error) => {
+      console.warn("An interrupted move of files could not be finished", error);
+    });
+  };
   const leave = data.phases.onChange(async (phase) => {
     if (phase !== "active") return;
     leave();
     await runner.listInterrupted();
-    // The vault opens first.
-    setTimeout(() => {
-      inLinkTurn(data, () => runner.recover()).catch((error) => {
-        console.warn("An interrupted move of files could not be finished", error);
-      });
-    });
+    // The vault opens first. Where no move was interrupted, its window is shown first, too.
+    const { whenShown } = data.deps;
+    if (whenShown && !runner.hasInterrupted) void whenShown().then(recover);
+    else setTimeout(recover);
   });
   data.phases.onChange((phase) => {
+    isEnded = phase === "ended";
     if (phase !== "active") runner.stopLooking();
   });
   followMovedFolders(data, async (move) => {
@@ -342,6 +348,10 @@ class OperationRunner {
   /** To be called before anything moves. */
   async listInterrupted(): Promise<void> {
     this.interrupted = await listRecords(this.data);
+  }
+
+  get hasInterrupted(): boolean {
+    return this.interrupted.length > 0;
   }
 
   /** Takes up what the last run has left, once. The caller has the turn of all moves. */
