@@ -1,10 +1,25 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import type { Rectangle } from "./platform/ports";
+import path from "node:path";
+import type { Rectangle, WindowOptions } from "./platform/ports";
 
-export const MINIMUM_WINDOW_SIZE = { width: 720, height: 520 };
+const MINIMUM_WINDOW_SIZE = { width: 720, height: 520 };
 const MAXIMUM_SIDE = 16_384;
 /** How much of the window must lie on a screen for the user to be able to reach it. */
 const VISIBLE_SIDE = 80;
+
+/** Where the application's own folder keeps the place of its window. */
+export function windowStateFile(userData: string): string {
+  return path.join(userData, "window-state.json");
+}
+
+export function windowOptions(userData: string): WindowOptions {
+  return {
+    bounds: loadWindowBounds(windowStateFile(userData)),
+    defaultSize: { width: 1280, height: 800 },
+    minimumSize: MINIMUM_WINDOW_SIZE,
+    isVisible: isBoundsVisible,
+  };
+}
 
 export function parseWindowBounds(value: unknown): Rectangle | null {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return null;

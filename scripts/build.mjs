@@ -1,7 +1,7 @@
 // Builds the interface into build/app, the host into build/host, and the kit for plug-in authors.
 
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { build as esbuild } from "esbuild";
@@ -29,20 +29,31 @@ function sourceStamp() {
 }
 
 async function buildHost() {
+  // The names of its parts change with them.
+  rmSync(path.join(root, "build/host"), { recursive: true, force: true });
   const common = { bundle: true, sourcemap: true, logLevel: "warning", absWorkingDir: root };
-  await esbuild({
+  const program = {
     ...common,
-    entryPoints: {
-      main: "host/main.ts",
-      "local-llm-child": "host/local-model/local-llm-child.ts",
-      "note-summary": "ui/vault/index/note-summary.ts",
-    },
     outdir: "build/host",
     outExtension: { ".js": ".mjs" },
     platform: "node",
     target: "node20",
     format: "esm",
     packages: "external",
+  };
+  // In parts, so that the browser starts before most of it is read.
+  await esbuild({
+    ...program,
+    entryPoints: { main: "host/main.ts" },
+    splitting: true,
+    chunkNames: "part-[name]-[hash]",
+  });
+  await esbuild({
+    ...program,
+    entryPoints: {
+      "local-llm-child": "host/local-model/local-llm-child.ts",
+      "note-summary": "ui/vault/index/note-summary.ts",
+    },
   });
   await esbuild({
     ...common,

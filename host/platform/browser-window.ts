@@ -81,9 +81,7 @@ export class BrowserWindow implements AppWindow {
       });
       browser.exited.then(({ error }) => reject(error ?? new Error("The browser ended before its window opened.")));
     });
-    // A browser that ends fails the calls below before anybody waits for its page.
-    first.catch(() => {});
-    await Promise.all([
+    const watched = Promise.all([
       browser.send("Target.setDiscoverTargets", { discover: true }),
       // New pages wait until it is decided whether they may live.
       browser.send("Target.setAutoAttach", {
@@ -93,8 +91,15 @@ export class BrowserWindow implements AppWindow {
         filter: [{ type: "page" }],
       }),
     ]);
+    // The browser opens its store of cookies for this, which takes longer than to get a page ready.
+    const admitted = browser.send("Storage.setCookies", {
+      cookies: [{ ...parts.cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
+    });
+    // A browser that ends fails these calls before anybody waits for its page.
+    for (const early of [first, admitted]) early.catch(() => {});
+    await watched;
     window = new BrowserWindow(parts, options, await first);
-    await window.prepare();
+    await Promise.all([window.prepare(), admitted]);
     return window;
   }
 
@@ -210,7 +215,7 @@ export class BrowserWindow implements AppWindow {
 
   private async prepare(): Promise<void> {
     const { page } = this;
-    const { browser, cookie, injectedScript, headerRules } = this.parts;
+    const { browser, injectedScript, headerRules } = this.parts;
     browser.on("Target.targetDestroyed", ({ targetId }) => {
       if (targetId === page.targetId) this.end(false);
     });
@@ -229,9 +234,6 @@ export class BrowserWindow implements AppWindow {
       page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, PICTURE_ANSWERS, ...patterns] }),
       page.send("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
       limitPages(browser, page),
-      browser.send("Storage.setCookies", {
-        cookies: [{ ...cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
-      }),
       page.send("Runtime.runIfWaitingForDebugger"),
     ]);
     const comforts = [

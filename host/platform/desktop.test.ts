@@ -59,7 +59,6 @@ beforeAll(async () => {
     bridgeScript: path.join(host.folder, "host/window-bridge.js"),
     env: testEnvironment,
     firstWindow: options,
-    standIn: foreignOrigin(),
   });
   if (!started) throw new Error("Somebody else runs in the test's own folder.");
   desktop = started;
@@ -74,7 +73,7 @@ beforeAll(async () => {
   };
   registerAppProtocol(scheme, path.join(host.folder, "app"), null);
   desktop.requestHeaders.set(["http://127.0.0.1:*/embed/*"], "Referer", "https://product.example/");
-  window = await desktop.createWindow(options);
+  window = await desktop.createWindow({ ...options, standIn: foreignOrigin() });
   window.setNavigationPolicy(policy);
   const ready = new Promise<void>((resolve) => window.on("readyToShow", resolve));
   await window.load("app://quimbel/");

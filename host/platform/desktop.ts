@@ -25,10 +25,6 @@ export interface DesktopOptions {
   readonly env: NodeJS.ProcessEnv;
   /** What the first window will be. Its browser starts at once, while the host gets ready for it. */
   readonly firstWindow: WindowOptions;
-  /** Whether the page gets the bridges to models of this device. */
-  readonly hasLocalModels?: boolean;
-  /** The local server that stands in for the web, whose sign-in pages may open. */
-  readonly standIn?: string | null;
 }
 
 const MAX_BROWSER_STARTS = 3;
@@ -38,7 +34,7 @@ const MAX_BROWSER_STARTS = 3;
  * application already runs on this user-data folder; its window has then been brought to the front.
  */
 export async function startDesktop(settings: DesktopOptions): Promise<Desktop | null> {
-  const { userData, bridgeScript, env, firstWindow, hasLocalModels = false, standIn = null } = settings;
+  const { userData, bridgeScript, env, firstWindow } = settings;
   const claim = await claimInstance(userData);
   if (!claim) return null;
   const channels = new ChannelRegistry();
@@ -95,7 +91,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
         toolsId = (await window?.openDeveloperTools()) ?? null;
       },
     },
-    async createWindow(options) {
+    async createWindow({ hasLocalModels = false, standIn = null, ...options }) {
       const page = {
         origin: BROWSER_ORIGIN,
         address: server.bridgeAddress,

@@ -94,6 +94,14 @@ export interface WindowOptions {
   isVisible(bounds: Rectangle, displays: readonly Rectangle[]): boolean;
 }
 
+/** What the page of a window gets. */
+export interface PageOptions {
+  /** The bridges to models of this device. */
+  readonly hasLocalModels?: boolean;
+  /** The local server that stands in for the web, whose sign-in pages may open. */
+  readonly standIn?: string | null;
+}
+
 export interface AppWindowEvents {
   /** The first page has loaded. */
   readyToShow: () => void;
@@ -201,7 +209,7 @@ export interface Desktop {
   readonly menu: ApplicationMenu;
   readonly developerTools: DeveloperTools;
   readonly power: PowerEvents;
-  createWindow(options: WindowOptions): Promise<AppWindow>;
+  createWindow(options: WindowOptions & PageOptions): Promise<AppWindow>;
   /** The user started the application while it was running. `false` has the other start go on once this one has ended. */
   onActivate(listener: () => boolean): () => void;
   /** Closes the window without asking, and ends everything else that runs for the application. */

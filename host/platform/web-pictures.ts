@@ -1,5 +1,4 @@
 import { MAX_POINTS, picturePoints } from "../../shared/pictures/picture-points";
-import { svgWeight } from "../../shared/pictures/svg-weight";
 import { TOO_COMPLEX_PICTURE } from "../../shared/pictures/too-complex";
 import type { PageSession } from "./page-session";
 
@@ -32,6 +31,8 @@ export async function passPicture(
     return;
   }
   const { body, base64Encoded } = await page.send("Fetch.getResponseBody", { requestId });
+  // Its parser would be read before the window opens.
+  const { svgWeight } = await import("../../shared/pictures/svg-weight");
   const bytes = Buffer.from(body, base64Encoded ? "base64" : "utf8");
   if (isSvg ? (await svgWeight(bytes)) <= MAX_WEIGHT : picturePoints(bytes) <= MAX_POINTS) {
     await page.send("Fetch.continueRequest", { requestId });
