@@ -8,6 +8,7 @@ import { itemTypePresentation } from "../../ui/note/types/presentation";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { builtAssetPageRoute } from "../../ui/shell/asset-page-route";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { looksBinary } from "../../ui/viewers/decode-text";
 import { canOpenExternally, isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
 import { onPluginFileViewersChange, pluginFileViewers } from "../../ui/viewers/plugin-file-viewers";
@@ -26,6 +27,8 @@ import "./file-preview.css";
 
 /** What the page needs of the open vault. */
 export interface FilePreviewVault {
+  /** For what some files are made into. */
+  readonly data: VaultDataLayer;
   readonly kind: string;
   readonly workspaceKey: string;
   stat(path: string): Promise<{ readonly kind: "file" | "dir"; readonly size: number } | null>;
@@ -324,6 +327,7 @@ export class FilePreviewPage implements PageInstance {
       ...(openNewFileDialog && { openNewFileDialog: (options) => openNewFileDialog.call(ctx, options) }),
       workspaceKind: vault.kind,
       workspaceKey: vault.workspaceKey,
+      vault: vault.data,
       folderAccess: { listChildren: vault.listFolder, readBytes: (path) => vault.read(path) },
       reload: () => void this.render(),
     };

@@ -15,6 +15,7 @@ function openPage(initialParams: PageParams, files: Readonly<Record<string, Uint
   let navigate: (params: PageParams) => void = () => {};
   let change = () => {};
   const vault: FilePreviewVault = {
+    data: {} as FilePreviewVault["data"],
     kind: "personal",
     workspaceKey: "personal:",
     stat: async (path) => {

@@ -12,6 +12,7 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<F
 function openVault(): FilePreviewVault {
   const data = requireVaultData();
   return {
+    data,
     kind: data.workspacePolicy.kind,
     workspaceKey: workspaceKeyOf(data),
     stat: data.statFile,

@@ -3,7 +3,6 @@ import type { PageContext, PageInstance } from "../../ui/records/workspace/page-
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { offerVault } from "../../ui/shell/vault-page";
 import { openVaultData } from "../../ui/shell/workspace-vault";
-import { getWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { JournalPage } from "./journal-page";
 import "./journal.css";
 
@@ -18,7 +17,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       destroy: () => container.replaceChildren(),
     };
   }
-  if (getWorkspaceContext().kind === "shared-workspace") return showWhereJournalIs(container);
+  if (data.workspaceContext.kind === "shared-workspace") return showWhereJournalIs(container);
   const page = new JournalPage(container, ctx, data);
   const stopListening = ctx.onNavigate((params) => page.receive(params));
   void page.start(ctx.initialParams ?? {});

@@ -147,7 +147,7 @@ export class SavedViewPage {
         searchNodeKey: "saved-view",
         importRoutineSourceKind: "saved-view",
         importRoutineProvenanceLabel: `Saved View: ${record.name}`,
-        ...importRoutineActions(this.ctx),
+        ...importRoutineActions(this.ctx, this.data),
         onActiveViewChange: (viewId) => this.shown.remember(viewId),
         onDefaultViewChange: (viewId) => {
           this.chosenDefault = viewId;

@@ -405,7 +405,7 @@ class SearchPage {
       importRoutineSourceKind: "search-view",
       importRoutineProvenanceLabel: "Search results",
       onIgnoreEvent: (row) => void ignoreCalendarSeries(row),
-      ...importRoutineActions(this.ctx),
+      ...importRoutineActions(this.ctx, this.data),
     });
   }
 

@@ -1,6 +1,6 @@
 import type { OpenTarget, PageContext } from "../records/workspace/page-context";
 import type { OpenRowOptions, SearchViewOptions } from "../results/contract/options";
-import { getWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { resolveOpenTarget } from "./workspace-renderer/open-targets";
 import { workspaceVault } from "./workspace-vault";
@@ -26,8 +26,11 @@ export function pageViewOptions(ctx: PageContext): SearchViewOptions {
 }
 
 /** Lets a view begin import routines, which only people's own vaults have. */
-export function importRoutineActions(ctx: PageContext): Pick<SearchViewOptions, "actions"> {
-  if (getWorkspaceContext().kind !== "personal") return {};
+export function importRoutineActions(
+  ctx: PageContext,
+  data: VaultDataLayer | null,
+): Pick<SearchViewOptions, "actions"> {
+  if (data?.workspaceContext.kind !== "personal") return {};
   const importRoutine = (searchViewSeed: object) =>
     ctx.navigate("settings", { section: "import-routines", searchViewSeed });
   return { actions: { importRoutine } };

@@ -3,6 +3,7 @@ import type { FolderAccess } from "../../shared/html-embed/folder-snapshot";
 import type { PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 
 export interface PreviewReadOptions {
   /** By default the viewer's own limit. */
@@ -41,6 +42,8 @@ export interface PreviewPagePorts {
   readonly workspaceKey: string;
   /** Other files of the vault, for pages made of several. */
   readonly folderAccess: FolderAccess;
+  /** Where the file lies, for renderers that make notes and files of what it holds. */
+  readonly vault: VaultDataLayer;
   /** Shows the file again from the start. */
   reload(): void;
 }

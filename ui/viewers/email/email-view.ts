@@ -6,7 +6,6 @@ import { createButton } from "../../kit/controls";
 import { showToast } from "../../kit/toast";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { shellActions } from "../../records/workspace/shell-actions";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { PreviewRenderer, PreviewRendererInput } from "../preview-renderer";
 import { convertEmailFileToNote } from "./convert-email";
 import { readEmail } from "./email-readers";
@@ -140,7 +139,7 @@ class EmailView {
 
   private async save(attachment: EmailAttachment): Promise<void> {
     try {
-      const path = await saveEmailAttachment(requireVaultData(), this.input.path, attachment);
+      const path = await saveEmailAttachment(this.input.page.vault, this.input.path, attachment);
       showToast({ message: `Saved ${path}` });
     } catch (error) {
       showToast({ message: `Could not save ${attachment.filename}: ${messageOf(error)}` });
@@ -156,7 +155,7 @@ class EmailView {
   private async convert(): Promise<void> {
     const { path, page } = this.input;
     await convertEmailFileToNote(path, {
-      vault: requireVaultData(),
+      vault: page.vault,
       openNote: (noteId) => page.navigate("notes", { noteId }),
     });
   }
