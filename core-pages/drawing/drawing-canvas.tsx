@@ -119,19 +119,24 @@ export function mountDrawingCanvas(
   );
   const themes = new MutationObserver(() => canvas?.api.updateScene({ appState: { theme: currentTheme() } }));
   themes.observe(document.documentElement, { attributeFilter: ["data-theme"] });
-  // The component gives its menu button no name, and makes another one when its room changes.
-  const menuButtons = new MutationObserver(() => {
+  const parts = new MutationObserver(() => {
+    // The component gives its menu button no name, and makes another one when its room changes.
     host.querySelector(".main-menu-trigger:not([aria-label])")?.setAttribute("aria-label", "Drawing menu");
+    const link = host.querySelector(".excalidraw-hyperlinkContainer");
+    link?.classList.toggle("drawing-card-link", link.querySelector(CARD_LINK) !== null);
   });
-  menuButtons.observe(host, { childList: true, subtree: true });
+  parts.observe(host, { childList: true, subtree: true });
   return {
     destroy() {
       themes.disconnect();
-      menuButtons.disconnect();
+      parts.disconnect();
       root.unmount();
     },
   };
 }
+
+/** How the component shows the link of an element, to be read or to be changed. */
+const CARD_LINK = ["href", "value"].map((name) => `[${name}^="${DRAWING_CARD_LINK_PREFIX}"]`).join();
 
 const renew: RenewElement = (element, changes) =>
   component.newElementWith(element as unknown as ExcalidrawElement, changes);

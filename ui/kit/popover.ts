@@ -59,6 +59,7 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
   let lastPlace = trigger?.getBoundingClientRect();
 
   trigger?.setAttribute("aria-expanded", "true");
+  trigger?.classList.add("kit-trigger--open");
   document.body.append(element);
   reposition();
   document.addEventListener("pointerdown", pressElsewhere, { capture: true, signal });
@@ -116,6 +117,7 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
     listeners.abort();
     leaveKeys();
     trigger?.setAttribute("aria-expanded", "false");
+    trigger?.classList.remove("kit-trigger--open");
     // Give the focus back only if it is still ours: a press elsewhere has its own plans for it.
     const focusInside = element.contains(document.activeElement);
     element.remove();
