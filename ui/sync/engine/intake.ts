@@ -7,6 +7,7 @@ import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { addressesOf } from "../safety/file-outbox";
+import { pathDigest } from "../safety/payload";
 import { areNamesOpen } from "./give-way";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -223,6 +224,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const names = new Set([path, knownAs(engine, item).path]);
     const result = await applyRevision(engine, {
       ...opened.revision,
+      ...(isMovedToShare(engine, opened.revision) && { meta: { ...opened.revision.meta, moved: "share" } }),
       ...(known && { agreedBefore: known }),
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
     });
@@ -279,6 +281,18 @@ function unseenPlace(
   const place = agreedBefore && !agreedBefore.isGone && looks === 0 ? (agreedBefore.place ?? null) : null;
   const isSeen = place === null || place === received.path || manifest.get(file ?? "") || manifest.at(place);
   return isSeen ? null : place;
+}
+
+/**
+ * Whether a private note of a shared folder went to another name there, under which the share has it: this engine has left
+ * to the share what came there.
+ */
+function isMovedToShare(
+  { remote, setAside }: EngineInternals,
+  { path: from, bytes, meta: { movedTo } }: IncomingRevision,
+): boolean {
+  if (bytes !== null || movedTo === undefined || !remote.isInSharedFolder(from)) return false;
+  return setAside.list().some(({ path, reason }) => reason === "moved-to-share" && pathDigest(path) === movedTo);
 }
 
 /**

@@ -62,19 +62,21 @@ export async function followOut(
 }
 
 /**
- * The same of a folder that begins to be shared: this device has moved the note out of there before it had the last words
- * that another one wrote in it.
+ * The same of a folder that begins to be shared, or is no longer: this device has moved the note out of there before it had
+ * the last words that another one wrote in it.
  */
 export async function followOutBefore(
-  { manifest, options, remote }: EngineInternals,
+  engine: EngineInternals,
   received: WaitingRevision["received"],
   { path, bytes, meta: { file, contentHash } }: IncomingRevision,
   agreed: AgreedBefore | null,
 ): Promise<AgreedBefore | null> {
+  const { manifest, options, remote } = engine;
   const isLater = agreed?.isGone === true && agreed.theirs === "later" && agreed.bytes !== null;
   const noteId = isLater && agreed.place === path && bytes ? noteIdIn(path, bytes) : null;
-  if (!options.before || noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
-  const isJoined = await options.before.joinMoved({ file, noteId, base: agreed!.bytes, from: path, changed: bytes });
+  if (noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
+  const note = { file, noteId, base: agreed!.bytes, from: path, changed: bytes };
+  const isJoined = await (options.before?.joinMoved(note) ?? joinMoved(engine, note));
   return isJoined ? { contentHash, bytes: null, theirs: "earlier", isGone: true } : null;
 }
 

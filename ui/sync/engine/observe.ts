@@ -241,17 +241,26 @@ class Observation {
         this.allInodes ??= await inodesOf(vault.fs.walk(""));
         other = this.allInodes.get(inode);
       }
-      if (other !== undefined && !this.isSeen(other) && isSyncedHere(other)) found.push(other);
+      if (other === undefined || !isSyncedHere(other)) continue;
+      if (!this.isSeen(other)) found.push(other);
+      // Until that one can be read, nobody can tell which of them is which.
+      if (this.unreadable.has(other)) this.leaveForLater(path);
     }
     return found;
   }
 
+  private leaveForLater(path: string): void {
+    this.sights.delete(path);
+    this.unreadable.add(path);
+    this.engine.lookLater([path], UNREADABLE_MS);
+  }
+
   private async unseenCandidates(): Promise<ReadonlySet<string>> {
+    const unseen = new Set<string>(await this.movedAway());
     const changed = [...this.sights].flatMap(([path, sight]) => {
       const entry = this.engine.manifest.at(path);
       return sight && entry?.noteId !== sight.noteId ? [path] : [];
     });
-    const unseen = new Set<string>(await this.movedAway());
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
