@@ -103,6 +103,20 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["words added in the same place", "Price:\n", "Price: 12\n", "Price: 15\n", [["Price: 12\n", "Price: 15\n"]]],
   ["a deleted line and an edit of it", "a\nb c\nd\n", "a\nd\n", "a\nb x\nd\n", ["a\n", ["", "b x\n"], "d\n"]],
   ["an indented line and an edit of it", "a b\n", "  a b\n", "a c\n", ["  a c\n"]],
+  [
+    "tasks that came under a new one, and a tick",
+    "- [ ] a\n- [ ] b\n",
+    "- [ ] Trip\n  - [ ] a\n  - [ ] b\n",
+    "- [x] a\n- [ ] b\n",
+    ["- [ ] Trip\n  - [x] a\n  - [ ] b\n"],
+  ],
+  [
+    "a task that was removed above one that was ticked",
+    "- [x] a\n- [ ] b\n- [x] c\n",
+    "- [ ] b\n",
+    "- [x] a\n- [x] b\n- [x] c\n",
+    ["- [x] b\n"],
+  ],
   ["scripts without blanks", "価格は高い\n", "価格は安い\n", "値段は高い\n", ["値段は安い\n"]],
   [
     "links in them",

@@ -75,9 +75,56 @@ const MAX_COMPARED_LENGTH = 100_000;
 
 function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   const joined = base === null ? null : joinAround(merged, base, ours, theirs);
-  if (joined !== null) merged.agree(joined);
-  else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) merged.clash(ours, theirs, base);
+  if (joined !== null) {
+    merged.agree(joined);
+    return;
+  }
+  if (base !== null && mergeIndented(merged, base, ours, theirs)) return;
+  const regions = base === null ? [] : lineRegions(base, ours, theirs);
+  if (regions.length > 1) {
+    for (const { before, mine, other } of regions) {
+      if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
+      else mergeLines(merged, before, mine, other);
+    }
+  } else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) merged.clash(ours, theirs, base);
   else mergeWords(merged, base, ours, theirs);
+}
+
+/**
+ * Lines that one side has indented, with others above or below them, such as tasks that came under a new one. Compared by
+ * words, a task that was ticked on the other side could be the new one. False if that isn't what happened.
+ */
+function mergeIndented(merged: TextMerge, base: string, ours: string, theirs: string): boolean {
+  const [mine, other] = [indentedIn(base, ours), indentedIn(base, theirs)];
+  if (!mine && !other) return false;
+  merged.agree(merged.joinLines(mine?.above ?? "", other?.above ?? ""));
+  mergeLines(merged, base, mine?.lines ?? ours, other?.lines ?? theirs);
+  merged.agree(merged.joinLines(mine?.below ?? "", other?.below ?? ""));
+  return true;
+}
+
+/** To look for more lines takes long where many are the same. */
+const MAX_INDENTED = 200;
+
+function indentedIn(base: string, text: string): Record<"above" | "lines" | "below", string> | null {
+  const [wanted, lines] = [linesOf(base), linesOf(text)];
+  const isHere = (at: number) => wanted.every((line, index) => line.trimStart() === lines[at + index]?.trimStart());
+  const mayBe = lines.length > wanted.length && wanted.length <= MAX_INDENTED;
+  const at = mayBe ? lines.findIndex((_, index) => isHere(index)) : -1;
+  if (at < 0) return null;
+  const part = (from: number, to?: number) => lines.slice(from, to).join("");
+  return { above: part(0, at), lines: part(at, at + wanted.length), below: part(at + wanted.length) };
+}
+
+/** Changes of neighbouring lines, each by one side, such as a task that was removed above one that was ticked. */
+function lineRegions(base: string, ours: string, theirs: string): Region[] {
+  const [before, left, right] = [linesOf(base), linesOf(ours), linesOf(theirs)];
+  const changesIn = (lines: string[], side: Change["side"]) =>
+    diffLists(before, lines).map(({ before: [from, removed], after: [start, added] }) => ({
+      ...{ side, from, to: from + removed, start, end: start + added },
+    }));
+  const changes = [...changesIn(left, "ours"), ...changesIn(right, "theirs")];
+  return [...regionsOf(before, left, right, changes, true)];
 }
 
 /**
@@ -200,36 +247,66 @@ function wordsOf(text: string): string[] {
 
 function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   const [left, right] = [wordsOf(ours), wordsOf(theirs)];
-  const before = base === null ? commonOf(left, right) : wordsOf(base);
-  const changes = [...changesOf(before, left, "ours"), ...changesOf(before, right, "theirs")];
+  const words = base === null ? commonOf(left, right) : wordsOf(base);
+  const changes = [...changesOf(words, left, "ours"), ...changesOf(words, right, "theirs")];
+  for (const { from, to, before, mine, other } of regionsOf(words, left, right, changes)) {
+    if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
+    // Where only the space between the words differs, none of them is at stake.
+    else if (mine.trim() === other.trim()) merged.agree(compareText(mine, other) > 0 ? mine : other);
+    else if (from === to && base !== null && areWholeLines(words, to, mine, other)) {
+      merged.agree(merged.joinLines(mine, other));
+    } else if (base === null && isTypedOn(...bySize(mine, other))) merged.agree(bySize(mine, other)[1]);
+    else merged.clash(mine, other, base === null ? null : before);
+  }
+}
+
+/** A part of the base, and what became of it on each side: null if nothing did. */
+interface Region {
+  readonly from: number;
+  readonly to: number;
+  readonly before: string;
+  readonly mine: string | null;
+  readonly other: string | null;
+}
+
+/**
+ * The base in its order, cut where changes begin and end. Those that touch are one region. `isByItems` keeps them apart
+ * where one begins at the end of another, unless something was only added there: that may belong to either.
+ */
+function* regionsOf(
+  before: readonly string[],
+  left: readonly string[],
+  right: readonly string[],
+  changes: Change[],
+  isByItems = false,
+): Generator<Region> {
+  const unchanged = (from: number, to: number) => ({
+    ...{ from, to, before: before.slice(from, to).join(""), mine: null, other: null },
+  });
   changes.sort((a, b) => a.from - b.from);
   let at = 0;
   for (let index = 0; index < changes.length; ) {
     const first = changes[index]!;
     const touching = [first];
     let end = first.to;
-    while (++index < changes.length && changes[index]!.from <= end) {
-      touching.push(changes[index]!);
-      end = Math.max(end, changes[index]!.to);
+    for (let next = changes[++index]; next && next.from <= end; next = changes[++index]) {
+      const isAddition = [next, ...touching].some(({ from, to }) => from === end && to === end);
+      if (isByItems && next.from === end && !isAddition) break;
+      touching.push(next);
+      end = Math.max(end, next.to);
     }
-    merged.agree(before.slice(at, first.from).join(""));
     const versionOf = (side: Change["side"], words: readonly string[]) => {
       const own = touching.filter((change) => change.side === side);
       const [start, stop] = [own[0], own.at(-1)];
       if (!start || !stop) return null;
       return words.slice(start.start - (start.from - first.from), stop.end + (end - stop.to)).join("");
     };
-    const [mine, other] = [versionOf("ours", left), versionOf("theirs", right)];
-    if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? "");
-    // Where only the space between the words differs, none of them is at stake.
-    else if (mine.trim() === other.trim()) merged.agree(compareText(mine, other) > 0 ? mine : other);
-    else if (first.from === end && base !== null && areWholeLines(before, end, mine, other)) {
-      merged.agree(merged.joinLines(mine, other));
-    } else if (base === null && isTypedOn(...bySize(mine, other))) merged.agree(bySize(mine, other)[1]);
-    else merged.clash(mine, other, base === null ? null : before.slice(first.from, end).join(""));
+    if (at < first.from) yield unchanged(at, first.from);
+    const text = before.slice(first.from, end).join("");
+    yield { from: first.from, to: end, before: text, mine: versionOf("ours", left), other: versionOf("theirs", right) };
     at = end;
   }
-  merged.agree(before.slice(at).join(""));
+  if (at < before.length) yield unchanged(at, before.length);
 }
 
 const bySize = (ours: string, theirs: string): [shorter: string, longer: string] =>
