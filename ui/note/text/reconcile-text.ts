@@ -80,7 +80,8 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
     return;
   }
   if (base !== null && mergeIndented(merged, base, ours, theirs)) return;
-  const regions = base === null ? [] : lineRegions(base, ours, theirs);
+  const hasLines = base !== null && base.indexOf("\n") < base.length - 1;
+  const regions = hasLines ? lineRegions(base, ours, theirs) : [];
   if (regions.length > 1) {
     for (const { before, mine, other } of regions) {
       if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
