@@ -47,7 +47,8 @@ export default async (bench: Bench): Promise<void> => {
 function createRandom(seed: number): () => number {
   let state = seed;
   return () => {
-    state = (state * 1103515245 + 12345) & 0x7fffffff;
-    return state / 0x7fffffff;
+    // Others repeat themselves soon, and no line of the note would be one of a kind.
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
   };
 }

@@ -80,15 +80,19 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
     return;
   }
   if (base !== null && mergeIndented(merged, base, ours, theirs)) return;
+  if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) {
+    merged.clash(ours, theirs, base);
+    return;
+  }
   const hasLines = base !== null && base.indexOf("\n") < base.length - 1;
   const regions = hasLines ? lineRegions(base, ours, theirs) : [];
-  if (regions.length > 1) {
+  if (regions.length <= 1) mergeWords(merged, base, ours, theirs);
+  else {
     for (const { before, mine, other } of regions) {
       if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
       else mergeLines(merged, before, mine, other);
     }
-  } else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) merged.clash(ours, theirs, base);
-  else mergeWords(merged, base, ours, theirs);
+  }
 }
 
 /**

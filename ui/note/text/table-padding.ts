@@ -37,11 +37,12 @@ const APART = "\n\0";
  */
 export function withAnchorsApart(bodies: Bodies): Bodies {
   const [base, ours, theirs] = bodies;
+  if (!base?.includes("<!--^=")) return bodies;
   const apart = (body: string) =>
     body.replace(/(?<=\|)[ \t]*(<!--\^=[\w-]{8,}-->)$/gm, (all, anchor: string) =>
-      base?.includes(anchor) ? `${APART} ${anchor}` : all,
+      base.includes(anchor) ? `${APART} ${anchor}` : all,
     );
-  return [base && apart(base), apart(ours), apart(theirs)];
+  return [apart(base), apart(ours), apart(theirs)];
 }
 
 export function withAnchorsBack(text: string): string {
