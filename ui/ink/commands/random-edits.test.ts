@@ -1,6 +1,7 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
 import { encodeInkDocument, inkEncodedSize, parseInkDocument } from "../../records/ink/ink-document";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
 import { createInkHistory } from "../changes/history";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
@@ -18,6 +19,10 @@ it("leaves a page after any edits that can be saved, read again and taken back",
     const { stats: _, ...layout } = layoutInkSheet(sheet);
     const { stats: ___, ...fresh } = buildInkLayout(read, sheet.page.width);
     expect(plainLayout(layout)).toEqual(plainLayout(fresh));
+    // Each edit follows the order of the sheet before it.
+    const idsOf = (page: typeof sheet) =>
+      Object.keys(page.paragraphs).map((id) => [id, inkSheetOrder(page).itemIds(id)]);
+    expect(idsOf(sheet)).toEqual(idsOf(read));
     while (history.state().canUndo) {
       const step = history.undo(sheet);
       expect(step).toMatchObject({ status: "applied", skipped: [] });

@@ -84,11 +84,10 @@ class SheetOrder implements InkSheetOrder {
       touched("placements"),
     );
     this.itemIdGroups = new Map();
-    // Most edits change records and leave it at the same ids.
+    const touchedItems = touched("items");
+    if (!from || !touchedItems || touchedItems.size > MAX_FOLLOWED) return;
     for (const [id, ids] of known?.itemIdGroups ?? []) {
-      const [before, after] = [known!.items(id), this.items(id)];
-      const isSame = (item: InkItem, at: number) => item.id === after[at]!.id && item.kind === after[at]!.kind;
-      if (before === after || (before.length === after.length && before.every(isSame))) this.itemIdGroups.set(id, ids);
+      this.itemIdGroups.set(id, followIds(ids, id, from.items, items, touchedItems));
     }
   }
 
@@ -124,6 +123,44 @@ const EMPTY: readonly never[] = Object.freeze([]);
 const paragraphOf = (item: InkItem) => item.paragraphId;
 const ownerOf = (placement: InkPlacement) => placement.owner.id;
 const anchorOf = ({ anchor }: InkFigure) => (anchor.kind === "flow" ? anchor.target.id : null);
+
+/** Beyond these it is quicker to sort the ids anew. */
+const MAX_FOLLOWED = 64;
+
+/** The ids of a paragraph's items after an edit. Most edits leave it at the same ones, or add a word. */
+function followIds(
+  ids: InkItemIds,
+  paragraphId: string,
+  before: InkTable<InkItem>,
+  after: InkTable<InkItem>,
+  touched: ReadonlySet<string>,
+): InkItemIds {
+  const follow = (list: readonly string[], isListed: (item: InkItem | undefined) => boolean) => {
+    let next: string[] | null = null;
+    for (const id of touched) {
+      const isThere = isListed(after[id]);
+      if (isListed(before[id]) === isThere) continue;
+      next ??= list.slice();
+      const at = placeOfId(next, id);
+      if (isThere) next.splice(at, 0, id);
+      else next.splice(at, 1);
+    }
+    return next ?? list;
+  };
+  const all = follow(ids.all, (item) => item?.paragraphId === paragraphId);
+  const words = follow(ids.words, (item) => item?.paragraphId === paragraphId && item.kind === "word");
+  return all === ids.all && words === ids.words ? ids : { all, words };
+}
+
+function placeOfId(ordered: readonly string[], id: string): number {
+  let [from, to] = [0, ordered.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (compareText(ordered[middle]!, id) < 0) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
 
 /** A list with some records taken out and others put in where they belong. */
 export function replaceInkSiblings<Item extends OrderedRecord>(
