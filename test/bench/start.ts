@@ -4,18 +4,20 @@ import { existsSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { browserArguments } from "../../host/platform/browser-arguments";
 import { findBrowser } from "../../host/platform/find-browser";
 import { attachToWindow } from "../../host/platform/testing";
 import type { Bench } from "./bench";
+import { leaveNoteOpen } from "./vault/leave-note-open";
 
 const SIZE = { width: 1280, height: 800 };
 const ROUNDS = 7;
 
 /**
- * From the start of the program to the first painted window, and to the first words in it, which ours holds back for
- * a moment on purpose. The references show one word: the browser opened by the shortest program of the same runtime,
- * as our host opens it, and the browser alone.
+ * From the start of the program to the first painted window, and to the first words in it: those of the note that was
+ * open last, or those of the start itself, which it holds back for a moment on purpose. The references show one word:
+ * the browser opened by the shortest program of the same runtime, as our host opens it, and the browser alone.
  */
 export default async function measureStart(bench: Bench): Promise<void> {
   const env = {
@@ -34,11 +36,19 @@ export default async function measureStart(bench: Bench): Promise<void> {
   const bare = (folder: string) => [browser, ...browserArguments(port, path.join(folder, "browser"), page, env)];
   const opener = "const [file, ...args] = process.argv.slice(1); require('child_process').spawn(file, args)";
 
-  const ways = [
-    (_folder: string) => [process.execPath, "build/host/main.mjs"],
-    (folder: string) => [process.execPath, "-e", opener, "--", ...bare(folder)],
-    bare,
-  ].map((command) => ({ command, folder: bench.folder(), painted: [] as number[], words: [] as number[] }));
+  const ours = (_folder: string) => [process.execPath, "build/host/main.mjs"];
+  const [vault, withNote] = [await bench.folder(), await bench.folder()];
+  await writeSampleVault(vault, { notes: 100 });
+  await leaveNoteOpen(vault, withNote);
+
+  const ways = [ours, ours, (folder: string) => [process.execPath, "-e", opener, "--", ...bare(folder)], bare].map(
+    (command, way) => ({
+      command,
+      folder: way === 1 ? withNote : bench.folder(),
+      painted: [] as number[],
+      words: [] as number[],
+    }),
+  );
   // The first round fills the profiles and doesn't count. Taking turns lets all meet the same machine.
   for (let round = 0; round <= ROUNDS; round++) {
     for (const { command, folder, painted, words } of ways) {
@@ -51,11 +61,12 @@ export default async function measureStart(bench: Bench): Promise<void> {
   }
   server.close();
   const middle = (times: number[]) => times.sort((a, b) => a - b)[ROUNDS >> 1];
-  const [ours = 0, opened = 0, alone = 0] = ways.map(({ painted }) => middle(painted));
-  bench.row("start to painted window (at most 1.5)", ours, opened);
-  bench.row("  beside the browser alone", ours, alone);
-  const [words = 0, oneWord = 0] = ways.map((way) => middle(way.words));
-  bench.row("start to the first words", words, oneWord);
+  const [painted = 0, _withNote, opened = 0, alone = 0] = ways.map((way) => middle(way.painted));
+  bench.row("start to painted window (at most 1.5)", painted, opened);
+  bench.row("  beside the browser alone", painted, alone);
+  const [words = 0, note = 0, oneWord = 0] = ways.map((way) => middle(way.words));
+  bench.row("start to the words of the last note", note, oneWord);
+  bench.row("  to the first words without a vault", words, oneWord);
 }
 
 interface Times {
@@ -74,8 +85,14 @@ async function measure(command: readonly string[], userData: string, env: NodeJS
   await sleep(500); // Asking earlier would slow down what is measured.
   const { browser, page } = await attachToWindow(userData);
   const { painted, words } = await page.evaluate(firstPaints);
-  const session = await browser.newBrowserCDPSession();
-  session.send("Browser.close").catch(() => {});
+  if (file === process.execPath && args.length === 1) {
+    // As a person does who has seen the window. It gets the next start ready.
+    await page.waitForFunction(() => globalThis.__quimbelStartupDiagnostics?.().status === "ready");
+    program.kill("SIGTERM");
+  } else {
+    const session = await browser.newBrowserCDPSession();
+    session.send("Browser.close").catch(() => {});
+  }
   await ended;
   return { painted: painted - started, words: words - started };
 }
