@@ -179,7 +179,7 @@ export class ModelDevice {
       .buildSubscribe(server.credential)
       .then((frames) => {
         if (!isCurrent()) return;
-        for (const frame of frames) line.send(frame);
+        line.open(frames);
         process.engine.setConnected(true);
       })
       .catch(this.options.fail);

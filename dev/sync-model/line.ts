@@ -14,6 +14,8 @@ export class ModelLine {
   /** Of the way to the server: what has left may arrive although the device is gone. */
   private readonly wire = new Life();
   private end: LineEnd | null = null;
+  /** What was sent before the first frames; null once these have left. */
+  private early: (object | Uint8Array)[] | null = [];
 
   constructor(
     private readonly scheduler: Scheduler,
@@ -24,7 +26,15 @@ export class ModelLine {
     private readonly trace: (direction: "->" | "<-", frame: ClientFrame | ServerFrame) => void,
   ) {}
 
+  /** Whatever else a device has to say goes after these. */
+  open(first: readonly object[]): void {
+    const later = this.early ?? [];
+    this.early = null;
+    for (const message of [...first, ...later]) this.send(message);
+  }
+
   send(message: object | Uint8Array): void {
+    if (this.early) return void this.early.push(message);
     const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
     const frame: unknown = JSON.parse(text);
     if (!isVaultClientFrame(frame) && !isShareClientFrame(frame))
