@@ -90,7 +90,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     summarizeMany: (identity, paths) =>
       call<VaultBytes | null>(VAULT_IPC.summarizeMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes, options) =>
-      call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes, options)),
+      call<VaultFsStat | null>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes, options)),
     write: (identity, path, bytes, options) =>
       call<VaultFsStat | null>(VAULT_IPC.write, options?.replaces ? 4 : 3)(
         identity,

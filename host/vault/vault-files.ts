@@ -16,7 +16,7 @@ import type {
   VaultWatchEvent,
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
-import { writeAndLook } from "../../shared/fs/write-and-look";
+import { writeAndLook, writeNewAndLook } from "../../shared/fs/write-and-look";
 import { NotesAhead } from "./notes-ahead";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
@@ -126,17 +126,17 @@ export class VaultFiles {
     await this.ahead.start();
   }
 
-  /** Gives what the file is now, if that is known. */
   async write(file: unknown, bytes: unknown, replaced?: unknown): Promise<VaultFsStat | null> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
     return changing("write", path, () => writeAndLook(this.fs, path, content, conditionOf(replaced)));
   }
 
-  writeNew(file: unknown, bytes: unknown): Promise<void> {
+  /** Gives what the file is now, if that is known. So does `write`. */
+  writeNew(file: unknown, bytes: unknown): Promise<VaultFsStat | null> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    return changing("write", path, () => this.fs.writeNew(path, content));
+    return changing("write", path, () => writeNewAndLook(this.fs, path, content));
   }
 
   mkdir(folder: unknown): Promise<void> {

@@ -53,13 +53,13 @@ export interface VaultFileBridge {
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   /** What the index makes of many notes, as the JSON text of a list; `null` when they have to be read instead. */
   summarizeMany(identity: string, paths: readonly string[]): Promise<VaultBytes | null>;
+  /** Gives what the file is now, if that is known. So does `write`. */
   writeNew(
     identity: string,
     path: string,
     bytes: Uint8Array,
     options?: Pick<VaultWriteOptions, "handOver">,
-  ): Promise<void>;
-  /** Gives what the file is now, if that is known. */
+  ): Promise<VaultFsStat | null>;
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<VaultFsStat | null>;
   allowWriting(identity: string, path: string): Promise<void>;
   keepLastWords(identity: string, path: string, words: LastWords | null): Promise<void>;

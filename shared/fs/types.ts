@@ -21,7 +21,7 @@ export interface IVaultFs {
   /** The whole file if it holds at most `maxBytes`; a larger one fails before any byte is read. */
   readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes>;
   /** Creates a file where nothing is yet, whole or not at all, with missing parents. */
-  writeNew(path: string, bytes: Uint8Array, options?: Pick<VaultWriteOptions, "handOver">): Promise<void>;
+  writeNew(path: string, bytes: Uint8Array, options?: VaultNewFileOptions): Promise<void>;
   /** Creates or replaces a file, with missing parents; readers see the old bytes or the new, never a mixture. */
   write(path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
   /**
@@ -141,6 +141,8 @@ export interface VaultWriteOptions extends VaultCondition {
   /** Told what the file is now, by a storage that knows: it spares the caller a look. */
   readonly onWritten?: (stat: VaultFsStat) => void;
 }
+
+export type VaultNewFileOptions = Omit<VaultWriteOptions, keyof VaultCondition>;
 
 export interface VaultListOptions {
   readonly recursive?: boolean;

@@ -11,3 +11,14 @@ export async function writeAndLook(
   await fs.write(path, bytes, { ...options, onWritten: (stat) => told.push(stat) });
   return told[0] ?? null;
 }
+
+/** The same for a file where nothing is yet. */
+export async function writeNewAndLook(
+  fs: Pick<IVaultFs, "writeNew">,
+  path: string,
+  bytes: Uint8Array,
+): Promise<VaultFsStat | null> {
+  const told: VaultFsStat[] = [];
+  await fs.writeNew(path, bytes, { onWritten: (stat) => told.push(stat) });
+  return told[0] ?? null;
+}

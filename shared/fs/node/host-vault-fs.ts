@@ -23,6 +23,7 @@ import type {
   VaultFsStat,
   VaultListOptions,
   VaultMoveOptions,
+  VaultNewFileOptions,
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../types";
@@ -135,9 +136,9 @@ export class HostVaultFs implements IVaultFs {
     return paths.map((path) => this.root + sep + path.replaceAll("/", sep));
   }
 
-  async writeNew(path: string, bytes: Uint8Array): Promise<void> {
+  async writeNew(path: string, bytes: Uint8Array, { onWritten }: VaultNewFileOptions = {}): Promise<void> {
     await this.checkNewName(path);
-    await this.writeInTurn(path, bytes, { isNew: true }, () =>
+    const stat = await this.writeInTurn(path, bytes, { isNew: true }, () =>
       this.tree.at(path, { createParents: true }, async ({ folder, name, at, stats }) => {
         if (stats) throw alreadyExistsError();
         const temp = folder.entry(tempName(name, bytes.byteLength));
@@ -155,9 +156,10 @@ export class HostVaultFs implements IVaultFs {
           await unlink(temp).catch(() => {});
         }
         await folder.flush();
-        return null;
+        return onWritten ? describe(await lstat(at).catch(() => null)) : null;
       }),
     );
+    if (stat) onWritten?.(stat);
   }
 
   async write(path: string, bytes: Uint8Array, { replaces, onWritten }: VaultWriteOptions = {}): Promise<void> {

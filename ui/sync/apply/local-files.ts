@@ -36,6 +36,8 @@ export class LocalFiles {
   /** For the index. */
   readonly changes: SyncedPathChange[] = [];
   readonly hashes = new ContentHashes();
+  /** What the storage has told of the file that was written last. */
+  private written: { readonly path: string; readonly stat: VaultFsStat } | null = null;
 
   constructor(private readonly context: RemoteApplyContext) {}
 
@@ -66,6 +68,9 @@ export class LocalFiles {
   /** False when the name can't be used here, as with `move`. `run` as in `ReplacedFile`. */
   async write(path: string, before: LocalContent | null, after: Uint8Array, run?: string): Promise<boolean> {
     const { fs } = this.context.vault;
+    const onWritten = (stat: VaultFsStat) => {
+      this.written = { path, stat };
+    };
     try {
       if (before) {
         const { bytes, sha256 } = before.onDisk;
@@ -73,11 +78,15 @@ export class LocalFiles {
         const isWithin = noteIdIn(path, bytes) !== noteIdIn(path, after) && isSameButForIdentity(path, bytes, after);
         if (!isWithin) await this.keep(path, bytes, "sync-remote", "clean-replacement", run);
         const [given, options] = await toHandOver(after);
-        await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 } });
+        await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 }, onWritten });
         // What was typed since it was read stays in the editor, and is saved like all typing.
         before.open?.applyMergedBytes(after);
       } else {
-        if (!(await this.takeName(path, async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
+        const create = async () => {
+          const [given, options] = await toHandOver(after);
+          await fs.writeNew(path, given, { ...options, onWritten });
+        };
+        if (!(await this.takeName(path, create))) return false;
         await this.context.privatePlaces.settle(path);
       }
     } catch (error) {
@@ -129,7 +138,8 @@ export class LocalFiles {
   /** What an entry says of a file with this content, which lay here before or was just written. */
   async describe(path: string, content: Uint8Array, before: LocalContent | null): Promise<LocalMembers> {
     const isUntouched = before && (await this.hashes.areSame(before.onDisk.bytes, content));
-    const { mtime, changedAt, inode } = isUntouched ? before.onDisk : timesOf(await this.context.vault.fs.stat(path));
+    const look = () => (this.written?.path === path ? this.written.stat : this.context.vault.fs.stat(path));
+    const { mtime, changedAt, inode } = isUntouched ? before.onDisk : timesOf(await look());
     return {
       path,
       contentHash: await this.hashes.of(content),

@@ -24,6 +24,9 @@ export class FolderGoneError extends Error {
 export class MountedVault implements SyncedVault {
   readonly fs: SyncedFiles;
   readonly retitle: SyncedVault["retitle"];
+  /** A look for the folder that is yet to begin: whoever asks now shares it. */
+  private nextLook: Promise<void> | null = null;
+  private lastLook: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly vault: SyncedVault,
@@ -132,7 +135,7 @@ export class MountedVault implements SyncedVault {
       read: (path) => fs.read(at(path)),
       stat: (path) => this.stat(path),
       write: (path, bytes, options) => told(fs.write(at(path), bytes, options)),
-      writeNew: (path, bytes) => told(fs.writeNew(at(path), bytes)),
+      writeNew: (path, bytes, options) => told(fs.writeNew(at(path), bytes, options)),
       rename: (from, to, options) => told(fs.rename(at(from), at(to), options)),
       delete: (path, condition) => fs.delete(at(path), condition),
       deleteDir: (path, options) => fs.deleteDir(at(path), options),
@@ -152,9 +155,15 @@ export class MountedVault implements SyncedVault {
   }
 
   /** Without the folder itself nothing can be said of its files, least of all that they were deleted. */
-  private async requireFolder(): Promise<void> {
-    const folder = this.folder();
-    if (folder !== "" && !(await this.vault.fs.stat(folder))) throw new FolderGoneError(folder);
+  private requireFolder(): Promise<void> {
+    // Many new files come at once. A look that has begun before one was missed tells nothing of it.
+    this.nextLook ??= this.lastLook.then(async () => {
+      this.nextLook = null;
+      const folder = this.folder();
+      if (folder !== "" && !(await this.vault.fs.stat(folder))) throw new FolderGoneError(folder);
+    });
+    this.lastLook = this.nextLook.catch(() => {});
+    return this.nextLook;
   }
 
   private async *entries(all: AsyncIterable<VaultFsEntry>): AsyncGenerator<VaultFsEntry> {

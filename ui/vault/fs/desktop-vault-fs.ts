@@ -14,6 +14,7 @@ import type {
   VaultFsStat,
   VaultListOptions,
   VaultMoveOptions,
+  VaultNewFileOptions,
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
@@ -116,8 +117,9 @@ export class DesktopVaultFs implements IVaultFs {
     return text && (JSON.parse(new TextDecoder().decode(text)) as unknown[]);
   }
 
-  writeNew(path: string, bytes: Uint8Array, options?: Pick<VaultWriteOptions, "handOver">): Promise<void> {
-    return this.bridge.writeNew(this.session.identity, path, bytes, options);
+  async writeNew(path: string, bytes: Uint8Array, { onWritten, ...rest }: VaultNewFileOptions = {}): Promise<void> {
+    const stat = await this.bridge.writeNew(this.session.identity, path, bytes, rest);
+    if (stat) onWritten?.({ ...stat });
   }
 
   async write(path: string, bytes: Uint8Array, options: VaultWriteOptions = {}): Promise<void> {

@@ -3,7 +3,7 @@ import type { VaultFileBridge, VaultWatchBatch } from "../../../shared/bridge/va
 import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
 import { PathIdentityError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsEntry, VaultWatchEvent, VaultWriterGrant } from "../../../shared/fs/types";
-import { writeAndLook } from "../../../shared/fs/write-and-look";
+import { writeAndLook, writeNewAndLook } from "../../../shared/fs/write-and-look";
 
 export interface MemoryVaultBridge extends VaultFileBridge {
   /** Every call so far, as its name and arguments. */
@@ -74,7 +74,7 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
       const summaries = await fs.summarizeMany?.(paths);
       return summaries ? new TextEncoder().encode(JSON.stringify(summaries)) : null;
     }),
-    writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
+    writeNew: served("writeNew", (path, bytes) => writeNewAndLook(fs, path, bytes)),
     write: served("write", (path, bytes, options) => writeAndLook(fs, path, bytes, options)),
     allowWriting: served("allowWriting", async () => {}),
     keepLastWords: served("keepLastWords", async () => {}),
