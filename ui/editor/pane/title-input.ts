@@ -1,5 +1,8 @@
 import { buildElement } from "../../kit/build-element";
 
+/** Of an event that an outside calendar keeps up to date: another title would be lost with its next change. */
+export const TITLE_OF_CALENDAR = "This title comes from the calendar, and changes there.";
+
 export interface TitleInputPorts {
   /** The title as the note has it. */
   readonly getTitle: () => string;
@@ -51,7 +54,7 @@ export function createTitleInput(ports: TitleInputPorts) {
     const isFixed = ports.isDate();
     const isCalendars = ports.isCalendars();
     input.readOnly = isFixed || isCalendars || ports.isReadOnly();
-    if (isCalendars) input.dataset.tooltip = "This title comes from the calendar, and changes there.";
+    if (isCalendars) input.dataset.tooltip = TITLE_OF_CALENDAR;
     else delete input.dataset.tooltip;
     input.classList.toggle(FIXED, isFixed);
     input.placeholder = isFixed ? "" : "Untitled";

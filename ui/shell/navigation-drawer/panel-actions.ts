@@ -3,12 +3,14 @@ import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
+import { TITLE_OF_CALENDAR } from "../../editor/pane/title-input";
 import { forgetFolderTrust, listTrustedFolders } from "../../editor/surfaces/folder-trust";
 import { announce } from "../../kit/announce";
 import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../../kit/keep-typing";
 import type { MenuAction } from "../../kit/menu";
 import { showToast } from "../../kit/toast";
+import { isPolicyManagedKey } from "../../note/properties/field-class";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { withoutHash } from "../../note/text/inline-tags";
@@ -233,6 +235,7 @@ export class PanelActions {
   }
 
   private async renameNote(note: NoteItem, typed?: string): Promise<void> {
+    if (isPolicyManagedKey("title", note.meta.custom ?? {})) return void showToast({ message: TITLE_OF_CALENDAR });
     const { tree } = this.ports;
     const rename = async (title: string, wentOn: boolean) => {
       try {
