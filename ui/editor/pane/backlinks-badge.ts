@@ -1,4 +1,5 @@
 import { countOf } from "../../../shared/count-of";
+import { restAfter } from "../../../shared/slices";
 import { buildElement } from "../../kit/build-element";
 
 /** Says how many files refer to the note. Hidden while there are none. */
@@ -18,13 +19,20 @@ export function createBacklinksBadge(count: () => Promise<number>, onClick: () =
     isWanted = isRunning;
     if (isRunning) return;
     isRunning = true;
+    const start = performance.now();
     const sources = await count().catch(() => 0);
-    isRunning = false;
+    // Thousands of notes may change one after the other, as when links follow a new title.
+    setTimeout(
+      () => {
+        isRunning = false;
+        if (isWanted) void refresh();
+      },
+      restAfter(performance.now() - start),
+    );
     if (isDestroyed) return;
     element.hidden = sources === 0;
     element.textContent = countOf(sources, "backlink");
     element.setAttribute("aria-label", `References from ${countOf(sources, "source")}`);
-    if (isWanted) await refresh();
   }
 
   return {

@@ -210,6 +210,14 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void {
+    atOnce(this.refreshLinksForTitleInSteps(noteId, oldTitle, newTitle));
+  }
+
+  *refreshLinksForTitleInSteps(
+    noteId: string,
+    oldTitle: string | null,
+    newTitle: string | null,
+  ): Generator<void, void, void> {
     const affected = new Set(this.backlinks.ids(noteId));
     // The paths of its own links may count from its folder.
     if (this.sources.get(noteId)?.at(-1)?.form === "markdown") affected.add(noteId);
@@ -229,6 +237,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const isLong = links.length > LINKS_AT_ONCE && sourceId !== noteId && this.openBulks === 0;
       if (isLong) this.resolveSome(sourceId, links, links.filter(isConcerned), changed);
       else atOnce(this.lookUp([sourceId], changed));
+      yield;
     }
     if (this.watchers.has(noteId)) changed.add(noteId);
     this.notify(changed);

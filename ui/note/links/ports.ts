@@ -50,6 +50,12 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   removeNoteLinks(noteId: string): void;
   /** A note appeared (no old title), went (no new title) or was retitled: its links are looked up again. */
   refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void;
+  /** The same step by step, for a title that thousands of notes may name. Links lead where they did until their step. */
+  refreshLinksForTitleInSteps(
+    noteId: string,
+    oldTitle: string | null,
+    newTitle: string | null,
+  ): Generator<void, void, void>;
   /** Looks up every link again, as after loading the index or a change of bindings. */
   rebuildLinkBacklinks(): void;
   clearLinkIndex(): void;

@@ -35,6 +35,29 @@ export function hasIndexChanges(batch: IndexChangeBatch): boolean {
   );
 }
 
+/** Takes out what has changed so far, to be told while the batch is still being filled. */
+export function takeChanges(batch: IndexChangeBatch): IndexChangeBatch {
+  const taken: IndexChangeBatch = {
+    ...batch,
+    paths: new Map(batch.paths),
+    changes: batch.changes.splice(0),
+    files: batch.files.splice(0),
+    indexedDocuments: new Map(),
+    affectedTypes: new Set(batch.affectedTypes),
+  };
+  for (const { id } of [...taken.changes, ...taken.files]) {
+    const document = batch.indexedDocuments.get(id);
+    if (document) taken.indexedDocuments.set(id, document);
+    // Other texts are there before their changes are, and belong to those.
+    batch.indexedDocuments.delete(id);
+  }
+  batch.paths.clear();
+  batch.affectedTypes.clear();
+  const nothing = { fullReset: false, assetIndexChanged: false, indexChanged: false, folderStructureChanged: false };
+  Object.assign(batch, nothing);
+  return taken;
+}
+
 /** A path recorded again keeps its place, and the kind that says what became of it in all. */
 export function recordPathChange(batch: IndexChangeBatch, path: string, kind: PathChangeKind): void {
   const before = batch.paths.get(path);

@@ -2,9 +2,11 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
   appendVaultChange,
   createIndexChangeBatch,
+  hasIndexChanges,
   recordNoteCreated,
   recordNoteUpdate,
   recordPathChange,
+  takeChanges,
 } from "./change-batch";
 import { noteText, openTestIndex } from "./test-index";
 
@@ -40,6 +42,22 @@ it("tells everybody in the same order, whoever fails", async () => {
   expect(log).toEqual(["paths A.md", "file", "prefix A.md modified", "type", "changes tags,", "event A.md true"]);
   expect(index.getIndexRevision()).toBe(revision + 1);
   expect(() => index.subscribeVaultFilePrefix("/", () => {})).toThrow("must be non-empty");
+});
+
+it("takes out of a batch what is complete, and leaves a text whose change is still to come", async () => {
+  const { index } = await openTestIndex({ "A.md": noteText("a", "A"), "B.md": noteText("b", "B") });
+  const [a, b] = [index.getNoteMeta("a")!, index.getNoteMeta("b")!];
+  const batch = createIndexChangeBatch("links");
+  for (const { id, title } of [a, b]) batch.indexedDocuments.set(id, { kind: "upsert", id, title, content: "" });
+  const told = () => {
+    const { paths, changes, indexedDocuments, indexChanged, origin } = takeChanges(batch);
+    return [[...paths.keys()], changes.map(({ id }) => id), [...indexedDocuments.keys()], indexChanged, origin];
+  };
+  recordNoteUpdate(batch, a, a);
+  expect(told()).toEqual([["A.md"], ["a"], ["a"], true, "links"]);
+  recordNoteUpdate(batch, b, b);
+  expect(told()).toEqual([["B.md"], ["b"], ["b"], true, "links"]);
+  expect(hasIndexChanges(batch)).toBe(false);
 });
 
 it("records what became of a note", async () => {

@@ -1,5 +1,6 @@
 import { splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { inSlices } from "../../../../shared/slices";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
@@ -60,7 +61,7 @@ export async function restoreNoteBytes(
     addFolders(data, batch, subdir);
     indexWrittenNote(data, batch, meta, content, { ...written, hash: await hashOf(note.bytes) });
     if (content !== "") await data._reconcileLinkBindingsForBodyChange(noteId, "", content);
-    data.index.links.refreshLinksForTitle(noteId, null, meta.title);
+    await inSlices(data.index.links.refreshLinksForTitleInSteps(noteId, null, meta.title));
     for (const file of files.slice(1)) recordPathChange(batch, file.path, "created");
     recordNoteCreated(batch, meta, { origin: "restore" });
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });

@@ -7,7 +7,7 @@ import type { OutgoingLink, WikilinkTarget } from "../../../note/links/records";
 import { type LinkRewriteFunction, resolveLinkNow } from "../../../note/links/source-rewrites";
 import { extractWikilinks, parseWikilinkTarget, signedTitles } from "../../../note/links/wikilinks";
 import { noteTitleKey } from "../../../note/title-key";
-import { createIndexChangeBatch } from "../../index/change-batch";
+import { createIndexChangeBatch, hasIndexChanges, takeChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { baseNameOf, canonicalPath, fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -189,6 +189,8 @@ export async function planLinks(
 
 /** So many files are read and written at the same time, which the storage does together. */
 const WRITTEN_AT_ONCE = 32;
+/** Thousands of changed notes in one event would hold up the window. */
+const TOLD_AT_ONCE = 1_000;
 
 /**
  * Lets links follow the files that have changed by now, in one pass. Not to be called in a turn of any note. With a
@@ -214,7 +216,15 @@ export async function followLinks(
   const intents = plan.intents.map(([source, raw, target]): Intent => [present(source), raw, present(target)]);
   const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
   const batch = changeSet ?? createIndexChangeBatch();
-  const port = data._refactorDeps(undefined, batch);
+  const mayTell = !hasIndexChanges(batch);
+  const plainPort = data._refactorDeps(undefined, batch);
+  const port: LinkRewritePort = {
+    ...plainPort,
+    async writeBody(...args) {
+      await plainPort.writeBody(...args);
+      if (mayTell && batch.changes.length >= TOLD_AT_ONCE) index.commitIndexChanges(takeChanges(batch));
+    },
+  };
   const maintenance = linkMaintenance(data);
   const options = { sessionId, intentMap, detectSideEffects: keepsOthers, progress: together(progress) };
   const decide = maintenance.decideForChangedFiles(files, port, keepsOthers);

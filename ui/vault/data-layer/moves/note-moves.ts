@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { asTitle } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
+import { inSlices } from "../../../../shared/slices";
 import { isLinkableTitle } from "../../../note/links/link-text";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -132,7 +133,7 @@ async function moveNoteFile(
       await moveSynced(data, notePath(meta), path, isOwnFile);
       data._recordFileMove(notePath(meta), path);
       index.patchNoteMeta(noteId, { subdir: folder, filename });
-      index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
+      await inSlices(index.links.refreshLinksForTitleInSteps(noteId, meta.title, meta.title));
     } catch (error) {
       index.markNoteWriteFailed(noteId);
       throw error;

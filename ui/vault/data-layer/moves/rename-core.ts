@@ -1,4 +1,5 @@
 import { joinPath } from "../../../../shared/fs/paths";
+import { inSlices } from "../../../../shared/slices";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
@@ -31,7 +32,7 @@ export async function renameCore(
     try {
       await moveWithCompanions(data, before, path, batch, async () => {
         await data._renameFile(noteId, before, newTitle);
-        data.index.links.refreshLinksForTitle(noteId, before.title, newTitle);
+        await inSlices(data.index.links.refreshLinksForTitleInSteps(noteId, before.title, newTitle));
       });
     } catch (error) {
       if (data.index.getNoteMeta(noteId) !== before) await finishNoteMove(data, before, batch, context);

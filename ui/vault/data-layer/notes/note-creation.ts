@@ -80,7 +80,7 @@ export async function createNote(
     addFolders(data, batch, subdir);
     indexWrittenNote(data, batch, meta, body, file);
     if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
-    data.index.links.refreshLinksForTitle(id, null, meta.title);
+    await inSlices(data.index.links.refreshLinksForTitleInSteps(id, null, meta.title));
     recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }), ...(runId !== undefined && { runId }) });
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return meta.title;
