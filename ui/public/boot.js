@@ -42,11 +42,12 @@
     part.textContent = text;
     page.append(part);
   }
+  // The body isn't there yet, and the first frame may come before its end.
+  root.append(page);
   const follow = () => {
     page.hidden = innerWidth !== words.room[0] || innerHeight !== words.room[1];
+    if (!page.isConnected) removeEventListener("resize", follow);
   };
   follow();
   addEventListener("resize", follow);
-  // The body isn't there yet, and the first frame may come before its end.
-  root.append(page);
 })();
