@@ -83,6 +83,7 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     "- a\n- [ ] b\n",
     ["- a\n- [ ] b\n- [ ] x\n"],
   ],
+  ["an empty item that was removed, and what was written into it", "- a\n- \n", "- a\n", "- a\n- b\n", ["- a\n- b\n"]],
   [
     "new blocks of code that begin alike",
     "a\n",

@@ -137,9 +137,13 @@ function lineRegions(base: string, ours: string, theirs: string): Region[] {
  * could end up in the middle of what the other side did, such as a block of code. Null if both changed the lines.
  */
 function joinAround(merged: TextMerge, base: string, ours: string, theirs: string): string | null {
+  const isWritten = (text: string) => ITEM.test(text) && HAS_WORDS.test(text);
   // Two things that were written into an empty item are two items.
-  const isItem = EMPTY_ITEM.test(base) && [ours, theirs].every((text) => ITEM.test(text) && HAS_WORDS.test(text));
-  if (base.trim() === "" || isItem) return merged.joinLines(ours, theirs);
+  const areItems = EMPTY_ITEM.test(base) && isWritten(ours) && isWritten(theirs);
+  if (base.trim() === "" || areItems) return merged.joinLines(ours, theirs);
+  // Whoever removed the empty item, or ended the list there, did nothing to what was written into it.
+  if (EMPTY_ITEM.test(base) && isWritten(theirs) && ENDS_LIST.test(ours)) return theirs + ours;
+  if (EMPTY_ITEM.test(base) && isWritten(ours) && ENDS_LIST.test(theirs)) return ours + theirs;
   const [mine, other] = [linesAround(base, ours), linesAround(base, theirs)];
   if (mine && other)
     return merged.joinLines(mine.above, other.above) + base + merged.joinLines(mine.below, other.below);
@@ -185,6 +189,7 @@ function joinAdded(one: readonly string[], other: readonly string[]): readonly s
 
 const ITEM = /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/;
 const EMPTY_ITEM = /^[ \t]*(?:[-*+]|\d+[.)])[ \t]*(?:\[ \][ \t]*)?\n$/;
+const ENDS_LIST = /^(?:[ \t]*\n|$)/;
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 /** Whatever ends with a line of its own, and tables. */

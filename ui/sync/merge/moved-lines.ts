@@ -97,6 +97,9 @@ class Version {
       const start = this.lineAbove(at, (line) => line.trim() !== "");
       let above = this.lines[start];
       let blanks = this.lines.slice(start + 1, at);
+      const blanksAbove = blanks.length;
+      // What took the place of a single line is that line, whatever it says now.
+      const isSingle = [removed, added].every((lines) => lines.filter((line) => line.trim() !== "").length === 1);
       const isUnder = (line: string) =>
         /^\s/.test(line) || (!isHeading(line) && moved.has(this.lines[this.lineAbove(at, isHeading)] ?? ""));
       for (const line of added) {
@@ -104,7 +107,7 @@ class Version {
           blanks.push(line);
           continue;
         }
-        const before = known.has(line) ? undefined : [...edited].find((one) => areSimilar(one, line));
+        const before = known.has(line) ? undefined : [...edited].find((one) => isSingle || areSimilar(one, line));
         if (before !== undefined) {
           edits.set(before, [line]);
           edited.delete(before);
@@ -114,6 +117,9 @@ class Version {
         } else above = undefined;
         blanks = [];
       }
+      // A blank line that was added below them, rather than above.
+      const lines = above === undefined ? undefined : edits.get(above);
+      if (lines && blanks.length > blanksAbove) edits.set(above!, [...lines, ...blanks.slice(blanksAbove)]);
     }
     return edits;
   }

@@ -20,6 +20,7 @@ import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { withMovesFollowed } from "./moved-lines";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
+import { withSameWords } from "./reworded-lines";
 import { withReviewsHeading } from "./routine-steps";
 import { withSameColumns } from "./table-columns";
 
@@ -113,7 +114,7 @@ function mergeSides(
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
   const own = premergeHabitCompletionBlocks(bodies);
-  const texts = withMovesFollowed(withSameColumns([withReviewsHeading(own, lineEnd), own[1], own[2]]));
+  const texts = withMovesFollowed(withSameWords(withSameColumns([withReviewsHeading(own, lineEnd), own[1], own[2]])));
   const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
   const parts = reconcile(texts);
   const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");

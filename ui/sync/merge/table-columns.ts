@@ -154,10 +154,16 @@ function commonColumns(before: Table, ours: Table, theirs: Table): readonly stri
     const removed = without(before.columns, side.columns);
     if (!other.hasWrittenIn(removed, before)) gone.push(...removed);
   }
-  const byHeadings = (a: Table, b: Table) => compareText(JSON.stringify(a.columns), JSON.stringify(b.columns));
+  const isInOrder = (table: Table) => {
+    const common = before.columns.filter((column) => table.columns.includes(column));
+    return common.join("|") === table.columns.filter((column) => common.includes(column)).join("|");
+  };
+  // Whoever moved columns says where they stand.
+  const byOrder = (a: Table, b: Table) =>
+    Number(isInOrder(a)) - Number(isInOrder(b)) || compareText(JSON.stringify(a.columns), JSON.stringify(b.columns));
   // Each column stands behind the one that it followed.
   const columns: string[] = [];
-  for (const table of [...[ours, theirs].sort(byHeadings), before]) {
+  for (const table of [...[ours, theirs].sort(byOrder), before]) {
     for (const [at, column] of table.columns.entries()) {
       if (columns.includes(column) || gone.includes(column)) continue;
       const left = table.columns.slice(0, at).findLast((one) => columns.includes(one));
