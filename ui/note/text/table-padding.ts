@@ -52,6 +52,18 @@ export function withAnchorsBack(text: string): string {
 /** Puts another line in place of each row of the tables outside of code. `plain` is the row without its padding. */
 function mapTableRows(text: string, change: (plain: string, row: string) => string): string {
   const lines = text.split("\n");
+  for (const { start, end } of findTables(lines)) {
+    for (let at = start; at < end; at += 1) {
+      const plain = withoutPadding(lines[at]!);
+      lines[at] = change(at === start + 1 ? plain.replace(/-+/g, "---") : plain, lines[at]!);
+    }
+  }
+  return lines.join("\n");
+}
+
+/** The tables outside of code, each from its header to the line after its last row. */
+export function findTables(lines: readonly string[]): { readonly start: number; readonly end: number }[] {
+  const tables: { start: number; end: number }[] = [];
   let fence: Fence | null = null;
   for (let at = 0; at < lines.length; at += 1) {
     const line = lines[at]!;
@@ -61,14 +73,12 @@ function mapTableRows(text: string, change: (plain: string, row: string) => stri
     }
     fence = openFence(line);
     if (fence || !line.includes("|") || !isDelimiterRow(lines[at + 1] ?? "")) continue;
-    lines[at] = change(withoutPadding(line), line);
+    const start = at;
     at += 1;
-    lines[at] = change(withoutPadding(lines[at]!).replace(/-+/g, "---"), lines[at]!);
-    for (; isTableRow(lines[at + 1] ?? ""); at += 1) {
-      lines[at + 1] = change(withoutPadding(lines[at + 1]!), lines[at + 1]!);
-    }
+    while (isTableRow(lines[at + 1] ?? "")) at += 1;
+    tables.push({ start, end: at + 1 });
   }
-  return lines.join("\n");
+  return tables;
 }
 
 /** Whether a line is a row, if it stands below the header of a table. */

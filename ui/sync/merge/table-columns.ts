@@ -1,6 +1,5 @@
 import { compareText } from "../../../shared/json/values";
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
-import { isDelimiterRow, isTableRow } from "../../note/text/table-padding";
+import { findTables } from "../../note/text/table-padding";
 import { escapeCell, splitTableRow } from "../../note/text/table-row";
 
 type Texts = readonly [base: string | null, ours: string, theirs: string];
@@ -32,21 +31,7 @@ export function withSameColumns(texts: Texts): Texts {
 }
 
 function tablesIn(lines: readonly string[]): Table[] {
-  const tables: Table[] = [];
-  let fence: Fence | null = null;
-  for (let at = 0; at < lines.length; at += 1) {
-    const line = lines[at]!;
-    if (fence) {
-      if (closesFence(line, fence)) fence = null;
-      continue;
-    }
-    fence = openFence(line);
-    if (fence || !line.includes("|") || !isDelimiterRow(lines[at + 1] ?? "")) continue;
-    const start = at;
-    while (isTableRow(lines[at + 1] ?? "")) at += 1;
-    tables.push(new Table(start, lines.slice(start, at + 1)));
-  }
-  return tables;
+  return findTables(lines).map(({ start, end }) => new Table(start, lines.slice(start, end)));
 }
 
 /** A row that can be written anew, with the anchor that may stand behind it. */
