@@ -1,5 +1,6 @@
 import { diffIndices } from "node-diff3";
 import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
+import { diffLists } from "./compare-lists";
 import { changedLines } from "./line-changes";
 
 /** One edit of a text. `position` counts 16-bit units of the text before all edits. */
@@ -17,14 +18,14 @@ const TOKEN = /[\p{L}\p{M}\p{N}_]+|[^\S\n]+|./gsu;
  * The small edits that turn one text into another, so that cursors, undo steps and edits of others in the parts
  * between survive. They stand in ascending order and never overlap.
  */
-export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
+export function diffTextToEdits(oldText: string, newText: string, maxPairs = MAX_TOKEN_PAIRS): TextEdit[] {
   if (oldText === newText) return [];
   const whole = changedPart(oldText, newText);
   const { position: start, removed, inserted } = whole;
   if (removed === "" || inserted === "") return [fromLineStart(whole, oldText, 0)];
 
-  const tokens = tokensOfBoth(removed, inserted);
-  if (!tokens) return [whole];
+  const tokens = tokensOfBoth(removed, inserted, maxPairs);
+  if (!tokens) return diffLongPart(whole, maxPairs);
   const [oldTokens, newTokens] = tokens;
   const offsets = [0];
   for (const token of oldTokens) offsets.push(offsets[offsets.length - 1]! + token.length);
@@ -35,6 +36,24 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
     const moved = fromLineStart(edit, oldText, end);
     end = moved.position + part.length;
     return moved;
+  });
+}
+
+/** Compares words only within the lines that differ. As a single edit, many small ones would take the cursor along. */
+function diffLongPart(whole: TextEdit, maxPairs: number): TextEdit[] {
+  const [before, after] = [linesOf(whole.removed), linesOf(whole.inserted)];
+  const places = diffLists(before, after).flatMap(({ before: [from, count], after: [to, added] }) =>
+    count === added
+      ? before.slice(from, from + count).map((_, index) => [from + index, 1, to + index, 1] as const)
+      : [[from, count, to, added] as const],
+  );
+  if (places.length === 1 && places[0]![1] === before.length) return [whole];
+  const offsets = [whole.position];
+  for (const line of before) offsets.push(offsets.at(-1)! + line.length);
+  return places.flatMap(([from, count, to, added]) => {
+    const [old, next] = [before.slice(from, from + count), after.slice(to, to + added)];
+    const edits = diffTextToEdits(old.join(""), next.join(""), maxPairs / places.length);
+    return edits.map((edit) => ({ ...edit, position: offsets[from]! + edit.position }));
   });
 }
 
@@ -109,7 +128,7 @@ function linesOf(text: string): string[] {
 }
 
 /** Null when there are too many to compare, which shows long before the end of two large texts. */
-function tokensOfBoth(a: string, b: string): [string[], string[]] | null {
+function tokensOfBoth(a: string, b: string, maxPairs: number): [string[], string[]] | null {
   const found: [string[], string[]] = [[], []];
   const sources = [a.matchAll(TOKEN), b.matchAll(TOKEN)] as const;
   for (let more = true; more; ) {
@@ -120,7 +139,7 @@ function tokensOfBoth(a: string, b: string): [string[], string[]] | null {
       found[side].push(next.value[0]);
       more = true;
     }
-    if (found[0].length * found[1].length > MAX_TOKEN_PAIRS) return null;
+    if (found[0].length * found[1].length > maxPairs) return null;
   }
   return found;
 }

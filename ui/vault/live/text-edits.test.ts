@@ -7,11 +7,12 @@ import { applyTextEdits } from "./text-edits";
 it("turns any text into any other with edits that a shared text survives", () => {
   const text = fc.array(fc.constantFrom("a", "word", " ", "\n", "😀", "😁", "é", "\r\n", "#"), { maxLength: 12 });
   fc.assert(
-    fc.property(text, text, (before, after) => {
+    // Longer texts than one compares at once are compared by lines first.
+    fc.property(text, text, fc.constantFrom(2, 10, undefined), (before, after, maxPairs) => {
       const doc = new Y.Doc();
       const body = doc.getText();
       body.insert(0, before.join(""));
-      const edits = diffTextToEdits(before.join(""), after.join(""));
+      const edits = diffTextToEdits(before.join(""), after.join(""), maxPairs);
       doc.transact(() => applyTextEdits(body, edits));
       const other = new Y.Doc();
       Y.applyUpdate(other, Y.encodeStateAsUpdate(doc));
@@ -27,4 +28,14 @@ it("changes only the words that differ, and bounds the work of a total rewrite",
   expect(diffTextToEdits("one two three four", "1 two three 4")).toHaveLength(2);
   const words = (letter: string) => Array.from({ length: 5000 }, (_, i) => `${letter}${i}`).join(" ");
   expect(diffTextToEdits(words("a"), words("b"))).toHaveLength(1);
+});
+
+it("leaves the lines alone that stand between many others that were rewritten", () => {
+  const lines = (word: string) =>
+    Array.from({ length: 600 }, (_, i) => (i % 3 === 1 ? `${i} stays` : `${i} ${word} `.repeat(10))).join("\n\n");
+  const [before, after] = [lines("old"), lines("new")];
+  const cursor = before.indexOf("301 stays");
+  const edits = diffTextToEdits(before, after);
+  const around = edits.filter(({ position, removed }) => position <= cursor && position + removed.length >= cursor);
+  expect(around).toEqual([]);
 });

@@ -22,6 +22,7 @@ it.each([
   ] as const) {
     const doc = `before\n${clash("abc123", first, second)}`;
     const view = new EditorView({ state: EditorState.create({ doc, extensions: clashBlocks }) });
+    expect(view.dom.textContent.includes("First version: removed")).toBe(first === "");
     expect(resolveClash(view, "abc123", choice)).toBe(true);
     expect(view.state.doc.toString()).toBe(result);
     expect(resolveClash(view, "abc123", choice)).toBe(false);

@@ -87,9 +87,14 @@ function bringsMarker({ changes, newDoc }: Transaction): boolean {
 }
 
 function markerWidget(block: ClashBlock, line: number, isReadOnly: boolean): WidgetType | null {
-  if (line === block.startLine) return new ClashHeaderWidget(block.id, block.firstBy, block.secondBy, isReadOnly);
-  if (line === block.otherLine) return new ClashDividerWidget(block.secondBy);
-  return line === block.endLine ? new ClashEndWidget() : null;
+  const { id, startLine, otherLine, endLine, firstBy, secondBy } = block;
+  if (line === startLine) {
+    const label = versionLabel(firstBy, "First version", otherLine - startLine === 1);
+    return new ClashHeaderWidget(id, firstBy, secondBy, label, isReadOnly);
+  }
+  if (line === otherLine)
+    return new ClashDividerWidget(versionLabel(secondBy, "Second version", endLine - otherLine === 1));
+  return line === endLine ? new ClashEndWidget() : null;
 }
 
 class ClashHeaderWidget extends WidgetType {
@@ -97,6 +102,7 @@ class ClashHeaderWidget extends WidgetType {
     readonly id: string,
     readonly firstBy: string,
     readonly secondBy: string,
+    readonly firstLabel: string,
     readonly isReadOnly: boolean,
   ) {
     super();
@@ -104,7 +110,7 @@ class ClashHeaderWidget extends WidgetType {
 
   override eq(other: ClashHeaderWidget): boolean {
     const isSameClash = other.id === this.id && other.firstBy === this.firstBy && other.secondBy === this.secondBy;
-    return isSameClash && other.isReadOnly === this.isReadOnly;
+    return isSameClash && other.firstLabel === this.firstLabel && other.isReadOnly === this.isReadOnly;
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -139,7 +145,7 @@ class ClashHeaderWidget extends WidgetType {
               choice("both", "Keep both"),
             ],
       ),
-      buildElement("span", { class: "cm-clash-version-label", text: versionLabel(this.firstBy, "First version") }),
+      buildElement("span", { class: "cm-clash-version-label", text: this.firstLabel }),
     );
   }
 
@@ -167,17 +173,16 @@ function backButton(goBack: () => Promise<void>): HTMLElement {
 }
 
 class ClashDividerWidget extends WidgetType {
-  constructor(readonly author: string) {
+  constructor(readonly label: string) {
     super();
   }
 
   override eq(other: ClashDividerWidget): boolean {
-    return other.author === this.author;
+    return other.label === this.label;
   }
 
   override toDOM(): HTMLElement {
-    const text = versionLabel(this.author, "Second version");
-    return buildElement("div", { class: "cm-clash-divider cm-clash-version-label", text });
+    return buildElement("div", { class: "cm-clash-divider cm-clash-version-label", text: this.label });
   }
 
   override ignoreEvent(): boolean {
@@ -195,6 +200,7 @@ class ClashEndWidget extends WidgetType {
   }
 }
 
-function versionLabel(author: string, unknown: string): string {
-  return author ? `${author}’s version` : unknown;
+/** Somebody who removed the text has nothing to show for it. */
+function versionLabel(author: string, unknown: string, isRemoved: boolean): string {
+  return `${author ? `${author}’s version` : unknown}${isRemoved ? ": removed" : ""}`;
 }
