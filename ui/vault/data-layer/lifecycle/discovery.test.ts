@@ -82,8 +82,9 @@ it("stops when the workspace changes, and says nothing is left unfinished", asyn
     { onMaintenanceStatus: (status) => statuses.push(status) },
   );
   await fs.write("a.md", bytes(noteText("a", "Changed")));
-  fs.beforeStep = ({ operation }) => {
-    if (operation === "read") data.setWorkspaceContext({ kind: "unavailable", reason: "signed out" });
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path === "a.md")
+      data.setWorkspaceContext({ kind: "unavailable", reason: "signed out" });
   };
   await expect(data.discoverExternalChanges()).rejects.toMatchObject({ name: "AbortError" });
   expect(statuses.at(-1)?.kind).toBe("idle");
