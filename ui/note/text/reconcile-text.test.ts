@@ -84,6 +84,7 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     ["- a\n- [ ] b\n- [ ] x\n"],
   ],
   ["an empty item that was removed, and what was written into it", "- a\n- \n", "- a\n", "- a\n- b\n", ["- a\n- b\n"]],
+  ["a line that was read as it was being typed", "a\n", "a b c wor\n", "a b c words go on\n", ["a b c words go on\n"]],
   [
     "new blocks of code that begin alike",
     "a\n",

@@ -265,8 +265,9 @@ function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs
     else if (mine.trim() === other.trim()) merged.agree(compareText(mine, other) > 0 ? mine : other);
     else if (from === to && base !== null && areWholeLines(words, to, mine, other)) {
       merged.agree(merged.joinLines(mine, other));
-    } else if (base === null && isTypedOn(...bySize(mine, other))) merged.agree(bySize(mine, other)[1]);
-    else merged.clash(mine, other, base === null ? null : before);
+    } else if (base === null ? isTypedOn(...bySize(mine, other)) : isReadEarlier(before, ...bySize(mine, other))) {
+      merged.agree(bySize(mine, other)[1]);
+    } else merged.clash(mine, other, base === null ? null : before);
   }
 }
 
@@ -325,6 +326,12 @@ const bySize = (ours: string, theirs: string): [shorter: string, longer: string]
 /** Somebody was in the middle of a word when one version was taken. A number with more digits is another number. */
 function isTypedOn(shorter: string, longer: string): boolean {
   return longer.startsWith(shorter) && /\p{L}$/u.test(shorter) && /^\p{L}/u.test(longer.slice(shorter.length));
+}
+
+/** Whether one version is what somebody had typed of the other by then: nobody else begins with the same few words. */
+function isReadEarlier(before: string, shorter: string, longer: string): boolean {
+  const goesOn = isTypedOn(shorter, longer) || (longer.startsWith(shorter) && /^\s/.test(longer.slice(shorter.length)));
+  return goesOn && shorter.startsWith(before) && /\S\s+\S+\s+\S/.test(shorter.slice(before.length));
 }
 
 function areWholeLines(before: readonly string[], at: number, ours: string, theirs: string): boolean {
