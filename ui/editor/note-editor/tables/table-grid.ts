@@ -135,7 +135,7 @@ export class TableGrid {
       next.headers.length === before.headers.length &&
       next.alignments.every((alignment, column) => alignment === before.alignments[column]);
     if (!isSameShape) {
-      this.drawAll();
+      this.drawAllAround(before);
       return;
     }
     const context = cellContext(this.view);
@@ -307,6 +307,30 @@ export class TableGrid {
     this.table.style.setProperty("--cm-table-columns", isLong ? columnWidths(this.model) : "");
     this.head.replaceChildren(this.createRow(this.model.headers, "th"));
     this.body.replaceChildren(...this.model.rows.map((texts) => this.createRow(texts, "td")));
+  }
+
+  /** Other columns than before. Whoever writes in a cell goes on there, if it is still to be found. */
+  private drawAllAround(before: TableModel): void {
+    const { session } = this;
+    const place = session?.editor.hasFocus ? placeIn(this.model, before, addressOf(session.cell)) : null;
+    if (!session || !place) {
+      this.drawAll();
+      return;
+    }
+    const { doc, selection } = session.editor.state;
+    this.end(session);
+    this.drawAll();
+    // The note shows its new text only after this.
+    queueMicrotask(() => {
+      const next = this.element.isConnected && this.edit(place) ? this.session : null;
+      if (!next) {
+        if (doc.toString().trim() !== session.saved) offerLostText(doc.toString().trim());
+        return;
+      }
+      const { saved, original, writtenSource } = session;
+      Object.assign(next, { saved, original, writtenSource });
+      next.editor.dispatch({ changes: { from: 0, to: next.editor.state.doc.length, insert: doc }, selection });
+    });
   }
 
   private redrawCellsWith(sign: RegExp): void {
@@ -599,6 +623,21 @@ function findRow(
   const most = Math.max(0, ...shared);
   const isClear = most > 0 && shared.indexOf(most) === shared.lastIndexOf(most);
   return isClear ? start + shared.indexOf(most) : -1;
+}
+
+/** Where a cell is in a table that has got other columns. Null if that isn't clear. */
+function placeIn(table: TableModel, before: TableModel, { row, column }: CellAddress): CellAddress | null {
+  const heading = before.headers[column];
+  const isClear = [before, table].every(({ headers }) => headers.filter((one) => one === heading).length === 1);
+  if (!isClear) return null;
+  const places = before.headers.map((one) => table.headers.indexOf(one));
+  const address = { row, column: places[column]! };
+  if (row < 0) return address;
+  const rows = table.rows.map((cells) => places.map((place) => cells[place] ?? ""));
+  const own = before.rows[row]!.map((text, at) => (places[at]! < 0 ? "" : text));
+  if (rows[row]?.every((text, at) => text === own[at])) return address;
+  const found = findRow(own, column, rows, 0, rows.length);
+  return found < 0 ? null : { ...address, row: found };
 }
 
 function offerLostText(text: string): void {

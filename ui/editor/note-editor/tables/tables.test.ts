@@ -203,6 +203,24 @@ it("keeps what others write into the table, and into the cell that is edited, al
   expect(getContent()).toMatch(/\| 0 {3}\| 2 eggs +\|$/);
 });
 
+it("goes on in its cell when others add a column before it, or remove one", async () => {
+  const { getContent, setContent, click, press, type } = open(TABLE);
+  click(3);
+  await type("!");
+  setContent("| a   | new | b   |\n| --- | --- | --- |\n| 0   | 0   | 0   |\n| 1   | x   | 2   |", {
+    minimalChange: true,
+  });
+  await type("?");
+  commitTypedValues();
+  expect(getContent()).toMatch(/\| 0 +\| 0 +\| 0 +\|\n\| 1 +\| x +\| 2!\? +\|$/);
+  setContent("| b   |\n| --- |\n| 0   |\n| 2!? |", { minimalChange: true });
+  await type(".");
+  commitTypedValues();
+  expect(getContent()).toMatch(/\| 2!\?\. +\|$/);
+  press("Escape");
+  expect(getContent()).toMatch(/\| 0 +\|\n\| 2 +\|$/);
+});
+
 it("has the note take the next words when others remove the row in which somebody writes", async () => {
   const { getView, setContent, click } = open(TABLE);
   click(3);
