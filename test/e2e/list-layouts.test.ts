@@ -94,6 +94,33 @@ it("moves cards from day to day, and offers no column where a card can't go", as
   expect(await page.locator("[data-card-draggable]").count()).toBe(0);
 });
 
+it("leaves a long column where it is when a card is dragged out of it", async () => {
+  const beds = Array.from({ length: 120 }, (_, index) => `Bed ${index + 100}`);
+  const files = Object.fromEntries(beds.map((title) => [`Beds/${title}.md`, task(title, title, "todo")]));
+  const { application, page, item } = await openVault(files);
+  await item("My tasks").click();
+  const list = page.locator('[data-group-key="todo"] .quimbel-search-board-card-list');
+  await list.hover();
+  await page.mouse.wheel(0, 5000);
+  const inView = () =>
+    list.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      return [...element.querySelectorAll<HTMLElement>(".quimbel-search-card:has([role=link])")]
+        .map((card) => ({ id: card.dataset["id"]!, top: card.getBoundingClientRect().top }))
+        .filter((card) => card.top >= top && card.top < bottom);
+    });
+  await expect.poll(async () => (await inView()).length).toBeGreaterThan(2);
+  const [first, second] = await inView();
+  await list
+    .locator(`[data-id="${second!.id}"]`)
+    .dragTo(page.locator('[data-group-key="in-progress"] .quimbel-search-board-card-list'));
+  await expect.poll(() => application.read(`Beds/${second!.id}.md`)).toContain("status: in-progress");
+  await expect.poll(async () => (await inView()).some(({ id }) => id === second!.id)).toBe(false);
+  const [still] = await inView();
+  expect(still!.id).toBe(first!.id);
+  expect(Math.abs(still!.top - first!.top)).toBeLessThan(10);
+});
+
 it("takes the next card while the one before it is still being written", async () => {
   const { application, page, item, card } = await openVault({ "Paint.md": task("paint", "Paint the fence", "todo") });
   await item("My tasks").click();

@@ -119,8 +119,12 @@ export class LazyRows {
     if (this.isMeasured || !part.nextElementSibling || !this.isBuilt(part.lastElementChild!)) return;
     this.isMeasured = true;
     requestAnimationFrame(() => {
+      const list = part.parentElement;
       const height = part.offsetHeight / part.childElementCount;
-      if (height > 0) part.parentElement?.style.setProperty("--row-height", `${height}px`);
+      // A list that is drawn anew may know it already.
+      if (height > 0 && !list?.style.getPropertyValue("--row-height")) {
+        list?.style.setProperty("--row-height", `${height}px`);
+      }
     });
   }
 }

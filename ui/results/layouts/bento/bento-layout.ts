@@ -13,6 +13,7 @@ import { CARD_SIZES, CARDS_IN_PART, FIRST_IN_LAYOUT } from "../constants";
 import { acceptCards } from "../group-drop";
 import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
+import { type KeptPlace, placeOf, returnToPlace } from "../kept-place";
 import { withCardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
 import { holdHeight } from "../own-height";
@@ -51,8 +52,7 @@ function bentoIn(container: HTMLElement): Bento | undefined {
   return element ? layouts.get(element) : undefined;
 }
 
-interface BentoPlace {
-  readonly top: number;
+interface BentoPlace extends KeptPlace {
   readonly focusedId: string | null;
 }
 
@@ -116,11 +116,11 @@ class Bento {
   }
 
   place(): BentoPlace {
-    return { top: this.element.scrollTop, focusedId: focusedRowId(this.element) };
+    return { ...placeOf(this.element), focusedId: focusedRowId(this.element) };
   }
 
   returnTo(place: BentoPlace | null): void {
-    this.element.scrollTop = place?.top ?? 0;
+    if (place) returnToPlace(this.element, place, (card) => this.cards.built(card));
     focusRow(this.element, place?.focusedId ?? null, (card) => this.cards.built(card));
   }
 

@@ -12,6 +12,7 @@ import { FIRST_IN_COLUMN, FIRST_IN_LAYOUT } from "../constants";
 import { acceptCards } from "../group-drop";
 import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
+import { type KeptPlace, placeOf, returnToPlace } from "../kept-place";
 import { withBoardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
 import { holdHeight } from "../own-height";
@@ -57,7 +58,7 @@ interface BoardScroll {
   readonly focusedId: string | null;
   readonly left: number;
   /** By the keys of their groups. */
-  readonly columns: ReadonlyMap<string, number>;
+  readonly columns: ReadonlyMap<string, KeptPlace>;
 }
 
 class Board {
@@ -133,13 +134,16 @@ class Board {
     return {
       focusedId: focusedRowId(this.element),
       left: this.element.scrollLeft,
-      columns: new Map(this.lists().map((list) => [columnOf(list).dataset.groupKey ?? "", list.scrollTop])),
+      columns: new Map(this.lists().map((list) => [columnOf(list).dataset.groupKey ?? "", placeOf(list)])),
     };
   }
 
   scrollTo(state: BoardScroll | null): void {
     this.element.scrollLeft = state?.left ?? 0;
-    for (const list of this.lists()) list.scrollTop = state?.columns.get(columnOf(list).dataset.groupKey ?? "") ?? 0;
+    for (const list of this.lists()) {
+      const place = state?.columns.get(columnOf(list).dataset.groupKey ?? "");
+      if (place) returnToPlace(list, place, (card) => this.cards.built(card));
+    }
     focusRow(this.element, state?.focusedId ?? null, (card) => this.cards.built(card));
   }
 

@@ -10,6 +10,7 @@ import { cardOptionsOf } from "../card-options";
 import { releaseCard } from "../cards/card-endings";
 import { FIRST_IN_LAYOUT } from "../constants";
 import { focusedRowId, focusRow } from "../kept-focus";
+import { type KeptPlace, placeOf, returnToPlace } from "../kept-place";
 import { holdsRows, LazyRows } from "../lazy-rows";
 import { holdHeight } from "../own-height";
 import { rowSignature } from "../row-signature";
@@ -71,8 +72,7 @@ function listIn(container: HTMLElement): List | undefined {
   return element ? lists.get(element) : undefined;
 }
 
-interface ListPlace {
-  readonly top: number;
+interface ListPlace extends KeptPlace {
   readonly focusedId: string | null;
   readonly selection: ListSelectionState;
 }
@@ -160,11 +160,11 @@ class List {
 
   place(): ListPlace {
     const { element, selection } = this;
-    return { top: element.scrollTop, focusedId: focusedRowId(element), selection };
+    return { ...placeOf(element), focusedId: focusedRowId(element), selection };
   }
 
   returnTo(place: ListPlace | null): void {
-    this.element.scrollTop = place?.top ?? 0;
+    if (place) returnToPlace(this.element, place, (item) => this.items.built(item));
     if (place && this.isMulti) {
       this.selection = place.selection;
       this.applySelection();
