@@ -86,6 +86,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["an empty item that was removed, and what was written into it", "- a\n- \n", "- a\n", "- a\n- b\n", ["- a\n- b\n"]],
   ["a line that was read as it was being typed", "a\n", "a b c wor\n", "a b c words go on\n", ["a b c words go on\n"]],
   [
+    "a new item at the end of a list, and a new heading below it",
+    "- a\n",
+    "- a\n- b\n",
+    "- a\n\n## Later\n\n- c\n",
+    ["- a\n- b\n\n## Later\n\n- c\n"],
+  ],
+  [
     "new blocks of code that begin alike",
     "a\n",
     "a\n## Do\n```\nb\n```\n",

@@ -181,6 +181,12 @@ function joinAdded(one: readonly string[], other: readonly string[]): readonly s
   if (isOneText(common, one, other)) {
     return mergeLists(one, common, other).flatMap(({ ok, conflict }) => ok ?? [...conflict.a, ...conflict.b]);
   }
+  // What one side wrote on above stays there, and doesn't come under the other side's new heading.
+  const [top, start] = [headingIn(one), headingIn(other)];
+  if (top + start > 0 && (top < one.length || start < other.length)) {
+    const above = joinAdded(one.slice(0, top), other.slice(0, start));
+    return [...above, ...joinAdded(one.slice(top), other.slice(start))];
+  }
   // A blank line before both lists stands before the one that they become.
   const kinds = new Set([one[first], one.at(-1), other[begin]].map((line) => kindOf(line ?? "")));
   const isOneList = first === begin && kinds.size === 1 && ITEM.test(one[first] ?? "");
@@ -210,6 +216,14 @@ function sectionEnds(
     return level > 0 || end > at + 1 ? end : null;
   });
   return ends.includes(null) ? null : (ends as [number, number]);
+}
+
+/** Where the first heading begins, with the blank lines above it. There may be others in what is a block of its own. */
+function headingIn(lines: readonly string[]): number {
+  let at = lines.findIndex((line) => levelOf(line) > 0 || BEGINS_BLOCK.test(line));
+  if (at < 0 || levelOf(lines[at]!) === 0) return lines.length;
+  while (at > 0 && lines[at - 1]!.trim() === "") at -= 1;
+  return at;
 }
 
 /** Of a heading, otherwise 0. */
