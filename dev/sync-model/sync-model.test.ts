@@ -1612,3 +1612,43 @@ it("a new file has nothing that another person wrote into the one that had its n
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "a note that one device moves out of a shared folder while another one makes it private is one note",
+    [
+      [1, "create", 1889596194],
+      [0, "rest", 975655814],
+      [0, "hide", 1402743030],
+      [1, "move", 1247749875],
+      [0, "kill", 1465448208],
+    ],
+  ],
+  [
+    "the same if the others hear of the move first",
+    [
+      [1, "fault", 75644561],
+      [1, "create", 1889596194],
+      [0, "rest", 975655814],
+      [0, "hide", 1402743030],
+      [1, "move", 1247749875],
+      [0, "kill", 1465448208],
+      [1, "renew", 871298226],
+      [1, "work", 81650523],
+    ],
+  ],
+  [
+    "a new file gets to everybody that takes the place of a private note in a shared folder",
+    [
+      [0, "createLong", 374823307],
+      [1, "rest", 1368933314],
+      [1, "move", 1310304754],
+      [1, "hide", 682408890],
+      [0, "jot", 1966606267],
+      [1, "renew", 185214535],
+    ],
+  ],
+])("%s", async (_, steps) => {
+  const { problem, log } = await play(folderSync, { devices: 2 }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -46,14 +46,17 @@ export async function followOut(
   const follows = isNext || (!isOfShare && (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId));
   if (isGoneHere && !follows) return null;
   const base = await acceptedContent(engine, file, serverRevId);
-  if (!base || (entry.path !== null && (await hasPrivateNoteAt(engine, entry.path)))) return null;
+  // What its owner takes back has gone nowhere.
+  const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
+  if (!base || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const isJoined = await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes });
   if (isJoined) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
     return "wait";
   }
-  const isOfVault = isGoneThere && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
+  const isOfVault =
+    isGoneThere && !isHidden && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
   if (isOfVault) return "kept";
   // A file that was left behind on the server counts as deleted there, unless its own revision comes.
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
@@ -81,8 +84,8 @@ export async function followOutBefore(
 }
 
 /**
- * Another device has moved a note out of a folder that is shared no longer, and has left it to the vault to say so. What
- * lies at its old place here joins it.
+ * Another device has moved a note out of a folder that is shared no longer, or in which it is private here, and has left
+ * it to the vault to say so. What lies at its old place here joins it.
  */
 export async function followOutOfShare(
   engine: EngineInternals,
@@ -90,7 +93,7 @@ export async function followOutOfShare(
   { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
 ): Promise<boolean> {
   const { line, remote } = engine;
-  const isOutside = path !== null && serverPath === path && !remote.isInSharedFolder(from);
+  const isOutside = path !== null && serverPath === path;
   if (!isOutside || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
   if (!shared) return false;

@@ -181,9 +181,13 @@ class Observation {
 
   /** Members of a shared folder, too, give their notes the names of private ones. */
   private async isReplaced(path: string): Promise<boolean> {
-    const { manifest, remote, vault } = this.engine;
+    const { manifest, remote, vault, withheld } = this.engine;
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
-    if (!entry || !sight || entry.contentHash === sight.contentHash || !remote.isInSharedFolder(path)) return false;
+    if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
+    // Under the number of what its owner keeps to themselves, nobody would ever get it.
+    const wasKeptHere = entry.serverRevId === null && withheld.get(entry.file) === "private-note";
+    if (wasKeptHere && entry.noteId !== null && sight.noteId === null) return true;
+    if (!remote.isInSharedFolder(path)) return false;
     const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
     if (before === null || !isHiddenNote(path, before)) return false;
     const bytes = await readOrNull(vault.fs, path);
