@@ -146,7 +146,12 @@ it.each([
   ["the usual one", {}, {}, "medium"],
 ])("makes a new task one to do, with a priority: %s", async (_, templateFields, chosen, expected) => {
   const create = vi.fn(async () => "new-id");
-  const data = { create, createDrawing: vi.fn(), putCanvas: vi.fn() } as unknown as NoteCreationData;
+  const data = {
+    create,
+    createDrawing: vi.fn(),
+    putCanvas: vi.fn(),
+    carryBlocks: vi.fn(),
+  } as unknown as NoteCreationData;
   const templates = {
     resolveAndApply: async ({ existingFields = {} }: { existingFields?: object }) => ({
       status: "resolved",

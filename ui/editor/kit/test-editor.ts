@@ -32,6 +32,7 @@ export function vaultWith(parts: VaultParts): VaultDataLayer {
     getFile: () => null,
     statFile: async () => null,
     onVaultChange: () => () => {},
+    subscribeWithHints: () => () => {},
     ...parts,
   };
   return vault as unknown as VaultDataLayer;

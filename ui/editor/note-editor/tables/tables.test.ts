@@ -70,7 +70,7 @@ it("opens a pressed cell although the whole note is selected, but not after a dr
 function vaultFor(saveAsset: () => Promise<void>) {
   const readsNothing = { resolveTitle: () => null, resolveAssetSync: () => ({ state: "missing" }) };
   const links = { ...readsNothing, isLinkName: () => false, getAssetUrl: async () => null };
-  return vaultWith({ saveAsset, resolveAssetPath: async () => null, subscribeWithHints: () => () => {}, ...links });
+  return vaultWith({ saveAsset, resolveAssetPath: async () => null, ...links });
 }
 
 it.each(["while it is edited", "after it was left"])("shows pictures that are pasted into a cell: %s", async (when) => {
