@@ -96,6 +96,8 @@ export interface NoteMovedOut {
   readonly from: string;
   /** What somebody else has made of it; null if that lies there. */
   readonly changed: Uint8Array | null;
+  /** Only its number tells which one is meant: another one with its id is a copy. */
+  readonly isByNumber?: true;
 }
 
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */

@@ -9,6 +9,7 @@ import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
@@ -665,9 +666,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
     });
-    // A video is refused beside the loop, and whoever waits for it must not do so for ever.
+    // A video is refused beside the loop, or turns out not to have left before the last start. Whoever waits for it must
+    // not do so for ever.
+    const isNews = (entry: FileOutboxEntry | null) => entry?.blockedReason || (entry?.kind === "put" && entry.blobRef);
     manifest.onChange(({ outbox: changed }) => {
-      if ([...(changed?.values() ?? [])].some((entry) => entry?.blockedReason)) this.loop.wake();
+      if ([...(changed?.values() ?? [])].some(isNews)) this.loop.wake();
     });
     const incoming = new IncomingQueue();
     const ignoreRules = new IgnoreRules();

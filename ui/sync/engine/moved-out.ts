@@ -106,7 +106,7 @@ export async function followOutOfShare(
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { file, noteId, base, from, changed }: NoteMovedOut,
+  { file, noteId, base, from, changed, isByNumber }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -115,7 +115,7 @@ export async function joinMoved(
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
   // unless it still has its number.
   const isFromHere = entry.lastAppliedRemoteAt === null;
-  if (entry.file !== file && isFromHere !== (changed !== null)) return false;
+  if (entry.file !== file && (isByNumber || isFromHere !== (changed !== null))) return false;
   const to = entry.path!;
   const files = new LocalFiles(engine);
   try {

@@ -1,3 +1,4 @@
+import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { ApplyResult, IncomingRevision } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
@@ -6,10 +7,13 @@ import {
   type ConflictResolution,
   type ConflictResolutionRequest,
   type ConflictResolutionResult,
+  reviewTokenOf,
 } from "../../records/sync/conflict-resolution";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { Arrival, type Choice } from "../apply/arrival";
+import { hasPrivateNoteAt } from "../apply/private-note";
 import { sectionsIn } from "../conflicts/report-file";
 import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
@@ -68,10 +72,11 @@ export async function resolveConflict(
   // The last choice may have been about another report, which nobody else would take away.
   const before = entry.settles?.report === conflict.createdPath ? undefined : entry.settles;
   for (const section of before?.sections ?? []) await engine.unfinishedReports.begin(section, before!.report);
+  const joined = version === "local" ? await joinWhereItWent(engine, entry, conflict, reviewToken) : null;
   const choice: Choice = {
-    version,
+    version: joined ? "incoming" : version,
     settles: { report: conflict.createdPath, sections },
-    ...(reviewToken !== undefined && { reviewToken }),
+    ...((joined ?? reviewToken) !== undefined && { reviewToken: joined ?? reviewToken! }),
   };
   const result = await new Arrival(engine, incoming, entry, {}, choice).run();
   if (result.kind === "retry") {
@@ -80,6 +85,30 @@ export async function resolveConflict(
     return { ...request, kind: "retryable-failure", stage: "source-read", retryable: true, resolutionApplied: false };
   }
   return { ...request, kind: "resolved", report: report === null ? "missing" : "archived" };
+}
+
+/**
+ * A note that somebody keeps may only have gone from its place: into a shared folder, or out of one. It may have come to its
+ * new place after they were asked, and takes up their version there. Gives what tells that version, which then has to go
+ * from its old place. Null for all else.
+ */
+async function joinWhereItWent(
+  engine: EngineInternals,
+  { file, path, noteId }: ManifestEntry,
+  { remote: incoming, evidenceRefs }: SyncConflictRecord,
+  reviewToken: string | undefined,
+): Promise<string | null> {
+  const { vault, options, remote, revisions } = engine;
+  if (incoming !== null || path === null || noteId === null || (await hasPrivateNoteAt(engine, path))) return null;
+  const changed = await readOrNull(vault.fs, path);
+  const seen = changed && reviewTokenOf(await hashOf(changed));
+  if (!seen || (reviewToken !== undefined && seen !== reviewToken)) return null;
+  const ref = evidenceRefs?.ancestorBytesRef;
+  const ancestor = ref === undefined ? null : await revisions.getBaseBytes(ref);
+  const base = ancestor?.kind === "known" ? ancestor.bytes : null;
+  const note = { file, noteId, base, from: path, changed, isByNumber: true } as const;
+  const isJoined = await (options.before?.joinMoved(note) ?? remote.joinMoved(note));
+  return isJoined ? seen : null;
 }
 
 function versionOf({ resolution, edited }: ConflictResolutionRequest): Choice["version"] | null {
