@@ -230,7 +230,9 @@ export class People {
       const word = this.pick(wordsIn(text.replace(STATUS, "")));
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
-      device.disk.put(path, text.replaceAll(`${word}\n`, ""));
+      const after = text.replaceAll(`${word}\n`, "");
+      device.disk.put(path, after);
+      this.words.changeFile(after);
       this.removeWord(device, path, word);
     },
     /** A program that leaves a file as long as it was, and gives it the time that it had. */
@@ -369,6 +371,8 @@ export class People {
       if (!path) return;
       this.tell(device, `lets others see ${path}`);
       this.endDiary(device);
+      // It goes from the vault to the shared folder.
+      this.part(texts[path]!);
       this.words.release(wordsIn(texts[path]!));
       const id = idIn(texts[path]!) ?? path;
       this.published.add(id);

@@ -1690,3 +1690,39 @@ it.each<readonly [string, readonly Step[]]>([
   const { problem, log } = await play(folderSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, number, readonly Step[]]>([
+  [
+    "that another device has moved elsewhere at the same time",
+    1,
+    [
+      [0, "createLong", 338059852],
+      [1, "rest", 1426846951],
+      [1, "edit", 1402141354],
+      [1, "show", 1598895926],
+      [1, "jot", 1434370425],
+      [0, "disconnect", 2112814682],
+      [1, "move", 1788583479],
+      [0, "work", 1205296018],
+      [0, "move", 736482295],
+      [0, "move", 32425951],
+      [1, "pause", 444924968],
+    ],
+  ],
+  [
+    "of which a copy stays outside",
+    0,
+    [
+      [1, "createLong", 145514131],
+      [1, "copy", 1670176583],
+      [1, "rest", 1893409327],
+      [1, "fault", 654160797],
+      [1, "move", 397487475],
+      [0, "work", 1423080086],
+      [1, "copy", 17256154],
+    ],
+  ],
+])("a note moves into a shared folder %s, and all devices have the same", async (_, indexed, steps) => {
+  const { problem, log } = await play(folderSync, { devices: 2, indexed: [indexed] }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -74,6 +74,11 @@ export class Words {
     this.moved.add(text);
   }
 
+  /** A deleted file may have stayed for a word that another had written in it. Whoever takes that out again has seen the rest. */
+  changeFile(text: string): void {
+    if (this.deleted.has(text)) this.moved.add(text);
+  }
+
   /** It stands in a private note of this person. */
   keep(word: string, owner: string): void {
     this.kept.set(word, owner);

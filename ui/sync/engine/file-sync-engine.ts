@@ -53,6 +53,7 @@ import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
 import { scan } from "./scan";
+import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
@@ -68,6 +69,8 @@ import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
 const MAX_LOOKS_AT_SHOWN = 3;
+/** By then, whoever has moved a note has told that it isn't at its old place any more. */
+const LEFT_BEHIND_MS = 60_000;
 /** Timers may ring a moment before the clock has come so far. Whatever waits for its time would wait on for ever then. */
 const EARLY_MS = 20;
 /** Another program may have a file to itself for a moment. */
@@ -229,8 +232,32 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isOnServer = serverPath !== null && revId !== null;
       const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null }]] : []);
       await manifest.write({ files, heads });
+      engine.setTimer(() => this.leaveToShare(file), LEFT_BEHIND_MS);
       return true;
     });
+  }
+
+  /**
+   * The other device may know nothing of a note's old place, or have a copy there. As long as the server has it, so must all
+   * devices: then this one says that it went along, and whoever has a copy makes it a note of its own.
+   */
+  private leaveToShare(file: string): void {
+    const { engine, loop, brought } = this;
+    const { manifest, incoming } = engine;
+    const say = async () => {
+      const { entry, bytes } = brought.get(file) ?? {};
+      const { serverPath: path = null, serverRevId: baseRevId = null } = entry ?? {};
+      if (!entry || path === null || baseRevId === null || engine.line === "none") return;
+      // Others would take it for one that its owner has published.
+      if (!bytes || isHiddenNote(path, bytes)) return;
+      const head = await engine.remote.askForHead(path);
+      const isKnown =
+        manifest.get(file) || manifest.at(path) || manifest.outgoing(file) || incoming.concerns(path, file);
+      if (isKnown || !head || head.deleted || head.revId !== baseRevId) return;
+      await sealDeletion(engine, { entry, path, baseRevId, moved: "share" });
+      engine.sendNow();
+    };
+    loop.do(say).catch(engine.options.onError);
   }
 
   joinMoved(note: NoteMovedOut): Promise<boolean> {
