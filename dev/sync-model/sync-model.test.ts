@@ -1576,6 +1576,36 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "create", 184606395],
     ],
   ],
+  [
+    "no word comes back that was removed after the note had left it, while others wrote in the note there",
+    { devices: 3 },
+    [
+      [2, "create", 1077364286],
+      [2, "edit", 755512437],
+      [2, "rest", 1627637770],
+      [2, "retouch", 927749139],
+      [0, "move", 338550783],
+      [0, "remove", 1218032173],
+      [2, "choose", 605734633],
+    ],
+  ],
+  [
+    "no word comes back on a device that moved the note and was closed before it could tell",
+    { devices: 3 },
+    [
+      [0, "rest", 1279484913],
+      [0, "create", 31288194],
+      [1, "work", 2036294657],
+      [1, "work", 662070928],
+      [2, "fault", 86696865],
+      [1, "move", 1654435885],
+      [2, "swap", 139433061],
+      [2, "work", 80003651],
+      [2, "remove", 160861568],
+      [2, "move", 1429184855],
+      [2, "kill", 194418268],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -41,8 +41,8 @@ export interface ShareHoldings {
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
-  /** Whether something that others did to the file at a path is still to be done here. */
-  isChanging(path: string): boolean;
+  /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
+  isChanging(path: string | null): boolean;
 }
 
 /** Which paths go to a share instead of the personal vault. */
@@ -65,8 +65,10 @@ export interface ShareRouteTable {
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
-  /** Whether a share that lets go of its folder may still change the file at a path. */
-  isChanging(path: string): boolean;
+  /** Whether a share that lets go of its folder may still change the file at a path, or null for any. */
+  isChanging(path: string | null): boolean;
+  /** Whether such a share isn't open yet, and nobody can tell what it has. */
+  isOpening(): boolean;
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */

@@ -30,7 +30,7 @@ import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, noteIdIn, sinceDeletion } from "./note-identity";
+import { areOtherNotes, isFromShare, noteIdIn, sinceDeletion } from "./note-identity";
 import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -201,7 +201,7 @@ export class Arrival {
     const base = agreed?.theirs === "later" && !(local && isPrivateNote(context, path, local.bytes)) ? agreed : null;
     if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };
     const ancestor: MergeAncestor =
-      entry?.serverRevId == null || entry.staysAt === null
+      entry?.serverRevId == null || entry.staysAt === null || base?.bytes
         ? { kind: "known", bytes: local && incoming ? (base?.bytes ?? (await this.sharedBefore(incoming))) : null }
         : await this.ancestor(entry, local, incomingHash);
     const cameAfter = async () => {
@@ -284,21 +284,15 @@ export class Arrival {
     const { context, revision } = this;
     if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
     const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
-    const follows =
-      revision.parentRevId === serverRevId
-        ? isAfter(revision.meta, baseHash)
-        : isNewer(revision.revId, serverRevId) &&
-          (this.isNamedBy(revision, baseHash) || (await context.lineageOf(revision)).some(isAgreed));
+    const isNext = revision.parentRevId === serverRevId;
+    const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
+    const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
+    const follows = isNext ? isAfter(revision.meta, baseHash) : isNamed || lineage?.some(isAgreed);
     if (!follows) return { kind: "unavailable" };
     // Only what neither side still has must be read.
     if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
     if (incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
     return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
-  }
-
-  /** Of a file that has left a shared folder, the first revision in the vault names what both had of it there. */
-  private isNamedBy({ parentRevId, meta }: IncomingRevision, baseHash: string | null): boolean {
-    return parentRevId === null && meta.after !== undefined && isAfter(meta, baseHash);
   }
 
   /** What is agreed on with the server once the file holds the result. */

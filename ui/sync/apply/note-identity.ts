@@ -80,6 +80,11 @@ export function sinceDeletion(lineage: readonly RevisionAncestor[]): readonly Re
   return deletion < 0 ? lineage : lineage.slice(0, deletion);
 }
 
+/** Whether a file has left a shared folder with this revision: only then the first one in the vault names what it replaces. */
+export function isFromShare({ meta }: Pick<IncomingRevision, "meta">, lineage: readonly RevisionAncestor[]): boolean {
+  return meta.after !== undefined && sinceDeletion(lineage).length === 0;
+}
+
 /** Kinds of files that can have any name. Others belong to the note beside them. */
 const STANDS_ALONE: ReadonlySet<SyncedFileKind> = new Set(["note", "text", "opaque"]);
 

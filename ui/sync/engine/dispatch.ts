@@ -41,8 +41,11 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
-    const isNew = step.kind === "put" && step.entry.serverRevId === null;
-    if (isNew && shareWaits.holds(step.entry.file, step.path)) continue;
+    if (step.kind === "put" && step.entry.serverRevId === null) {
+      // A note may have come from any of them.
+      const places = step.entry.noteId === null ? [step.path] : [step.path, null];
+      if (shareWaits.holds(step.entry.file, ...places)) continue;
+    }
     if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
       doubtful.push(step.entry);
       continue;

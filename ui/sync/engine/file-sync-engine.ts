@@ -196,14 +196,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
-    const { versions, isShared } = history ?? NO_HISTORY;
+    const { versions, isShared, isMoved } = history ?? NO_HISTORY;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     if (agreedAt < 0 || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first.
     const isMovedThere =
-      versions[0] === null && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
+      versions[0] === null && !isMoved && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
     if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
@@ -421,9 +421,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     loop.do(withdraw).catch(engine.options.onError);
   }
 
-  /** Whether what others did to the file at a path is still to come, or to be done here. */
-  isChanging(path: string): boolean {
+  /** Whether what others did to the file at a path, or null for any, is still to come, or to be done here. */
+  isChanging(path: string | null): boolean {
     const { manifest, incoming, line } = this.engine;
+    if (path === null) return line !== "live" || incoming.size > 0;
     const { file = null, serverPath = null } = manifest.at(path) ?? {};
     return line !== "live" || incoming.concerns(path, file) || incoming.concerns(serverPath, null);
   }

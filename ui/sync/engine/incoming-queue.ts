@@ -96,6 +96,17 @@ export class IncomingQueue {
     this.room.leave(item);
   }
 
+  /** Has the next revision of the same path come in place of this one. False if there is none. */
+  overtake(item: WaitingRevision): boolean {
+    const { path, revId } = item.received;
+    const isNext = (other: WaitingItem) => other.kind === "revision" && other.received.path === path && other !== item;
+    const next = this.items.slice(this.items.indexOf(item)).find(isNext);
+    if (next?.kind !== "revision" || next.received.parentRevId !== revId) return false;
+    this.items = this.items.filter((other) => other !== next).map((other) => (other === item ? next : other));
+    this.room.leave(item);
+    return true;
+  }
+
   clear(): void {
     const gone = this.items;
     this.items = [];

@@ -201,6 +201,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
   const isUnknown = agreedBefore?.theirs === "unknown";
+  // Whoever could tell may have joined both by now.
+  if (isUnknown && incoming.overtake(item)) return;
   const tries = isUnknown ? MAX_TRIES : isGone ? 2 : triesOfTakenOut(engine, opened.revision);
   if (tries > 0 && resting.add(revId).failures < tries) return;
   await letOut(engine, opened.revision);

@@ -64,6 +64,8 @@ export interface FileHistory {
   readonly versions: readonly (string | null)[];
   /** A shared folder has it by now. */
   readonly isShared: boolean;
+  /** It has another path on this very server. */
+  readonly isMoved?: boolean;
 }
 
 export const NO_HISTORY: FileHistory = { versions: [], isShared: false };
@@ -107,8 +109,10 @@ export interface SyncRemote extends OutboxWire {
   placeInShare(path: string, noteId: string | null): string | null | undefined;
   /** Has a shared folder look anew at a file of which it may take nothing more. */
   holdBack(path: string): void;
-  /** Whether a shared folder that lets go of its files may still change the one at a path. */
-  isChangingInShare(path: string): boolean;
+  /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */
+  isChangingInShare(path: string | null): boolean;
+  /** Whether such a folder isn't open yet, and nobody can tell what it has. */
+  readonly isShareOpening: boolean;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */

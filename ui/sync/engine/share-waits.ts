@@ -20,8 +20,9 @@ export class ShareWaits {
     private readonly wakeEngine: () => void,
   ) {}
 
-  holds(file: string, path: string): boolean {
-    if (!this.remote.isChangingInShare(path)) {
+  /** Null for any of these folders. */
+  holds(file: string, ...places: readonly (string | null)[]): boolean {
+    if (!places.some((path) => this.remote.isChangingInShare(path))) {
       this.since.delete(file);
       return false;
     }

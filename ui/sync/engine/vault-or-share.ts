@@ -1,13 +1,14 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
+import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { areOtherNotes, isNoteAt, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { isNewer } from "../safety/manifest-entry";
-import { isAfter } from "../safety/payload";
+import { isAfter, pathDigest } from "../safety/payload";
+import { acceptedContent } from "./accepted-content";
 import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -40,7 +41,8 @@ export async function takeBack(
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
     const files = new Map([[left.file, null] as const, [meta.file, { ...left, file: meta.file }] as const]);
-    await manifest.write({ files });
+    // Of several copies that come at the same time, one alone takes it.
+    await manifest.write(() => (manifest.get(left.file) ? { files } : {}));
     return "done";
   }
   if (!isPrivate) return "done";
@@ -132,8 +134,11 @@ export async function whatWasAgreedBefore(
   const { path, bytes, meta, revId } = revision;
   const { file, contentHash } = meta;
   const { serverRevId = null, serverPath = null } = manifest.get(file) ?? {};
-  // Somebody has moved it out of the folder here, and the server has it there already.
-  const hasLeft = !options.before && serverRevId !== null && serverPath !== path && isNewer(serverRevId, revId);
+  // Somebody has moved it out of the folder, and the server has it at both places.
+  const isTwice = remote.hasShares && bytes !== null && serverRevId !== null && serverPath !== path;
+  const lineage = isTwice ? await engine.lineageOf(revision).catch(() => []) : [];
+  const hasLeft = isTwice && (isNewer(serverRevId, revId) || isFromShare(revision, lineage));
+  if (isTwice && !hasLeft) return agreedAtOtherPlace(engine, revision, manifest.get(file)!, lineage);
   const isNew = bytes !== null && (serverRevId === null || hasLeft);
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
@@ -144,6 +149,27 @@ export async function whatWasAgreedBefore(
   return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
 }
 
+/**
+ * The same of a file that the server had at two places, since somebody had moved it out of a shared folder. Whoever takes
+ * away the one that this device knows has joined its words with those at the other one.
+ */
+async function agreedAtOtherPlace(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  { file, serverPath, serverRevId, baseHash }: ManifestEntry,
+  lineage: readonly RevisionAncestor[],
+): Promise<AgreedBefore | null> {
+  const { remote } = engine;
+  const hasLeft = sinceDeletion(lineage).at(-1)?.after !== undefined;
+  if (!hasLeft || serverPath === null || lineage.some(({ revId }) => revId === serverRevId)) return null;
+  const head = await remote.askForHead(serverPath).catch(() => null);
+  if (!head?.deleted || head.parentRevId !== serverRevId) return null;
+  const deletion = await remote.openMeta(head).catch(() => null);
+  const isJoined = deletion?.moved === undefined && deletion?.movedTo === pathDigest(revision.path);
+  const bytes = isJoined ? await acceptedContent(engine, file, serverRevId) : null;
+  return bytes && { contentHash: baseHash!, bytes, theirs: "later" };
+}
+
 /** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
 async function agreedInShare(
   { remote, manifest, vault }: EngineInternals,
@@ -152,23 +178,30 @@ async function agreedInShare(
 ): Promise<AgreedBefore | "later" | null> {
   const { file, contentHash: theirs } = meta;
   if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
-  if (remote.placeInShare(path, null) === undefined) return "later";
-  const bytes = await remote.sharedContent(path, file);
+  const unsent = manifest.at(path);
+  // Two devices may have moved it to the same place.
+  const same = manifest.get(file) ?? (unsent?.noteId === noteId && unsent.serverRevId === null ? unsent : undefined);
+  const here = same?.path ?? null;
+  const isHere = noteId !== null && here !== null;
+  if (remote.placeInShare(path, null) === undefined || (isHere && remote.isShareOpening)) return "later";
+  const there = await remote.sharedContent(path, file);
+  // Somebody has moved it, and this device has it from there as well.
+  const bytes = there ?? (isHere ? await remote.sharedContent(null, file) : null);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
-  // One that was moved here meanwhile has the number that all devices know from the share.
-  const here = manifest.get(file)?.path ?? null;
   const isStillThere = await isNoteAt(vault.fs, path, noteId);
   // What was agreed on is another file than this one.
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
   const isGone = here === null && !isStillThere;
-  const agreed = { contentHash, bytes: null, place: path, isGone };
+  const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
-  if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
+  // What is as its folder had it some time ago has nothing new.
+  const isUnchanged = meta.after !== undefined && isAfter(meta, theirs) && !remote.isChangingInShare(null);
+  if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
 }

@@ -38,6 +38,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "hasRoutes"
         | "holdBack"
         | "isChanging"
+        | "isOpening"
         | "joinMoved"
         | "numberOf"
         | "placeOf"
@@ -130,8 +131,12 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     this.options.routes?.holdBack?.(path);
   }
 
-  isChangingInShare(path: string): boolean {
+  isChangingInShare(path: string | null): boolean {
     return this.options.routes?.isChanging?.(path) ?? false;
+  }
+
+  get isShareOpening(): boolean {
+    return this.options.routes?.isOpening?.() ?? false;
   }
 
   followsNotes(): boolean {
@@ -197,7 +202,7 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
     const versions = [head.deleted ? null : meta.contentHash, ...ancestors.map(({ contentHash }) => contentHash)];
-    return { versions, isShared: meta.moved !== undefined };
+    return { versions, isShared: meta.moved !== undefined, isMoved: meta.movedTo !== undefined };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {

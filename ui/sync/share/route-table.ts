@@ -101,10 +101,20 @@ class RouteTable implements ShareRouteTable {
     holdings?.holdBack(path);
   }
 
-  isChanging(path: string): boolean {
+  isChanging(path: string | null): boolean {
+    const isBusy = ({ state, shareSpaceId }: ShareRoute) =>
+      state === "moving-out" && (this.holdings.get(shareSpaceId)?.isChanging(null) ?? true);
+    if (path === null) return this.current.some(isBusy);
     const route = this.routeFor(path);
     if (route?.state !== "moving-out" || !mayTravel(route, path)) return false;
     return this.holdings.get(route.shareSpaceId)?.isChanging(path) ?? true;
+  }
+
+  isOpening(): boolean {
+    const isOpen = (route: ShareRoute) => route.state !== "moving-out" || this.holdings.has(route.shareSpaceId);
+    const isOpening = !this.current.every(isOpen);
+    this.isAwaited ||= isOpening;
+    return isOpening;
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {

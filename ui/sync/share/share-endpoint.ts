@@ -299,7 +299,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     at?.engine.holdBack(at.path);
   }
 
-  isChanging(path: string): boolean {
+  isChanging(path: string | null): boolean {
+    if (path === null) return this.roots.some(({ engine }) => engine.isChanging(null));
     const at = this.find(path);
     return at?.engine.isChanging(at.path) ?? false;
   }

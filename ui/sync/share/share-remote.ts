@@ -176,6 +176,7 @@ export class ShareRemote implements SyncRemote {
   }
 
   readonly hasShares = false;
+  readonly isShareOpening = false;
 
   /** What may leave here, the vault has decided. */
   isInSharedFolder(): boolean {
