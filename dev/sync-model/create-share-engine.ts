@@ -277,3 +277,14 @@ export const stoppingSync: ModelSync = {
   ...folderSync,
   createEngine: (ports) => new ModelOwnerEngine(ports, "F", true),
 };
+
+/** An owner with two devices, who shares one folder of their vault with somebody. */
+export const guestSync: ModelSync = {
+  ...folderSync,
+  createServer: () => {
+    documents.clear();
+    return new ShareServer(["anna", "anna", "bert"]);
+  },
+  createEngine: (ports) =>
+    ports.deviceId === "device-2" ? new ModelShareEngine({ ...ports, folder: "F" }) : new ModelOwnerEngine(ports, "F"),
+};

@@ -14,6 +14,8 @@ export interface IncomingRevision {
   readonly bytes: Uint8Array | null;
   /** What its file was where this device synced it before. */
   readonly agreedBefore?: AgreedBefore;
+  /** In a deletion: the owner of a shared folder has taken the file out of it. */
+  readonly isTakenOut?: boolean;
   /** Its owner keeps the note private: should it come here anew, it is so from the start. */
   readonly isPrivate?: boolean;
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
@@ -140,6 +142,8 @@ export type ApplyResult =
    * nothing was lost, and what was done will be found.
    */
   | { readonly kind: "retry"; readonly look: readonly string[] }
+  /** The others have the file no more. What lies at this path is for whoever wrote it alone, and has to go elsewhere first. */
+  | { readonly kind: "left"; readonly path: string }
   /** Set aside by name, so that the rest goes on. */
   | { readonly kind: "refused"; readonly problem: string };
 

@@ -124,6 +124,8 @@ export class Arrival {
     if (before && this.mayBeNew(from!, before)) throw fileChangedError();
     const decision = await this.decide(before);
     if (decision.kind === "conflict") {
+      // Nobody is to bring it back there, as another file than the one that its owner has.
+      if (before && revision.isTakenOut && !entry!.conflict) return { kind: "left", path: from! };
       const place = before ? await this.takePlace(from, to, before) : { path: null };
       return this.conflict(decision, before, place);
     }

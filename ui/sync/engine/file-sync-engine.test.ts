@@ -22,7 +22,7 @@ async function openTwo(files: Readonly<Record<string, string>>) {
   await send();
   const paths = () => Object.keys(there.texts());
   const text = (path: string) => there.texts()[path];
-  return { here, ours, send, paths, text, stop: () => Promise.all([ours.stop(), theirs.stop()]) };
+  return { here, there, ours, send, paths, text, stop: () => Promise.all([ours.stop(), theirs.stop()]) };
 }
 
 it("keeps on this device what its rules name, until they no longer do", async () => {
@@ -300,6 +300,21 @@ it("follows a note without an id to its new name, also when a new one has the ol
   };
   for (const fs of [here, there]) await expect.poll(() => fs.texts()).toMatchObject(expected);
   await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("follows a note that was saved just before its move, also when a new file has its old name", async () => {
+  const note = (text: string) => `---\nid: a\n---\n${text}\n`;
+  const { here, send, there, stop } = await openTwo({ "Plan.md": note("One") });
+  await expect.poll(() => there.texts()).toEqual(here.texts());
+  // An editor writes the file anew, which nobody has looked at yet.
+  await here.delete("Plan.md");
+  here.put("Old/Plan of May.md", note("One two"));
+  here.put("Plan.md", "Something else\n");
+  await send("Plan.md");
+  await send("Old/Plan of May.md");
+  const expected = { "Old/Plan of May.md": note("One two"), "Plan.md": "Something else\n" };
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()).toMatchObject(expected);
+  await stop();
 });
 
 it("keeps a file that somebody has brought back beside a new one that got its name meanwhile", async () => {

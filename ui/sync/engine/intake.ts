@@ -13,7 +13,7 @@ import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followMoved } from "./leftovers";
-import { followOut, followOutBefore } from "./moved-out";
+import { followOut, followOutBefore, isTakenOutThere } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
@@ -228,8 +228,13 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       ...opened.revision,
       ...(isMovedToShare(engine, opened.revision) && { meta: { ...opened.revision.meta, moved: "share" } }),
       ...(known && { agreedBefore: known }),
+      ...(isTakenOutThere(engine, received, opened.revision) && { isTakenOut: true }),
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
     });
+    if (result.kind === "left") {
+      await engine.options.takeOut!(result.path);
+      return engine.lookNow([result.path]);
+    }
     if (result.kind === "retry") {
       // What lies there now is another file, if this one was to be new.
       const begun = manifest.get(opened.revision.meta.file);

@@ -58,6 +58,8 @@ export interface EngineOptions {
    * need it.
    */
   takeOut?(path: string): Promise<boolean>;
+  /** Whether people find it there. Where a whole vault is shared, there is only the trash. */
+  hasPlaceOutside?(): boolean;
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }

@@ -36,20 +36,23 @@ export async function followOut(
   // Whoever moves a note just as something is written there has kept that from it.
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
-  if (serverRevId === null || !isNewer(revId, serverRevId) || !remote.isByOwner(received)) return null;
+  if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
   // What was deleted for good lies in the share's trash.
   const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
-  if (!isGoneThere && !isGoneHere) return null;
-  // What members wrote in between stays in the folder: they could give a file the id of any note.
+  const isByOwner = remote.isByOwner(received);
+  if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
   const isNext = parentRevId === serverRevId;
-  const follows = isNext || (!isOfShare && (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId));
+  const follows = isNext || (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId);
   if (isGoneHere && !follows) return null;
+  // Members, who may have written in between, could give a file the id of any note.
+  const isByNumber = isOfShare && isGoneHere && !(isByOwner && isNext);
   const base = await acceptedContent(engine, file, serverRevId);
   // What its owner takes back has gone nowhere.
   const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
   if (!base || (isHidden && (!isOfShare || meta.withdrawn))) return null;
-  const isJoined = await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes });
+  const from = entry.path ?? path;
+  const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
@@ -81,6 +84,19 @@ export async function followOutBefore(
   const note = { file, noteId, base: agreed!.bytes, from: path, changed: bytes };
   const isJoined = await (options.before?.joinMoved(note) ?? joinMoved(engine, note));
   return isJoined ? { contentHash, bytes: null, theirs: "earlier", isGone: true } : null;
+}
+
+/**
+ * Whether the owner of a shared folder has taken a file out of it. What they delete lies in the share's trash, and what
+ * they make private says so.
+ */
+export function isTakenOutThere(
+  { options, remote }: EngineInternals,
+  received: WaitingRevision["received"],
+  { bytes, meta: { size, withdrawn } }: IncomingRevision,
+): boolean {
+  const isMember = options.before === undefined && options.hasPlaceOutside?.() === true;
+  return isMember && bytes === null && size === 0 && !withdrawn && remote.isByOwner(received);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { fileNameOf, fileOfStub, folderOf } from "../../../shared/fs/paths";
+import { fileNameOf, fileOfStub, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
@@ -47,6 +47,7 @@ class Observation {
   /** The files in folders, by their numbers. */
   private readonly inodes = new Map<string, ReadonlyMap<number, string>>();
   private allInodes: ReadonlyMap<number, string> | null = null;
+  private newNotes: readonly string[] | null = null;
   private readonly unreadable = new Set<string>();
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
@@ -236,6 +237,10 @@ class Observation {
     const found: string[] = [];
     for (const [path, sight] of this.sights) {
       const { inode, noteId = null, lastSeenAt = 0 } = manifest.at(path) ?? {};
+      if (noteId !== null && sight?.noteId === null && !this.isNoteSeen(noteId)) {
+        this.newNotes ??= await this.unknownNotes();
+        found.push(...this.newNotes.filter((other) => !this.isSeen(other)));
+      }
       const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
       if (isSame || !sight || sight.noteId !== null || (vault.writtenAt?.(path) ?? 0) > lastSeenAt) continue;
       const folder = folderOf(path);
@@ -251,6 +256,23 @@ class Observation {
       if (this.unreadable.has(other)) this.leaveForLater(path);
     }
     return found;
+  }
+
+  private isNoteSeen(noteId: string): boolean {
+    return [...this.sights.values()].some((sight) => sight?.noteId === noteId);
+  }
+
+  /**
+   * Notes at names of which nothing is known yet. One in which somebody types has another number with each save, so that
+   * only its id tells where it went.
+   */
+  private async unknownNotes(): Promise<readonly string[]> {
+    const { manifest, vault, isSyncedHere } = this.engine;
+    const unknown: string[] = [];
+    for await (const { path, kind } of untilGone(vault.fs.walk(""))) {
+      if (kind === "file" && isMarkdownPath(path) && !manifest.at(path) && isSyncedHere(path)) unknown.push(path);
+    }
+    return unknown;
   }
 
   private leaveForLater(path: string): void {

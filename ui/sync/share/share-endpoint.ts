@@ -611,6 +611,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         vaultId: `${options.stateScope}:${rootScopeId}`,
         vault,
         takeOut: takeOutOfFolder,
+        hasPlaceOutside: () => vault.outside("") !== "",
       },
       (manifest) => {
         remotes.push(new ShareRemote(ports, manifest));

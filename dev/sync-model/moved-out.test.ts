@@ -1,0 +1,111 @@
+import { expect, it } from "vitest";
+import { createRandom } from "../sample-vault/sample-vault";
+import { guestSync } from "./create-share-engine";
+import { ModelDevice } from "./device";
+import { idIn, visibleFiles } from "./people";
+import { Scheduler } from "./scheduler";
+import { onStillPlatform } from "./still-platform";
+import { wordsIn } from "./words";
+
+const MAX_TURNS = 40_000;
+
+/** The owner's two devices and a guest's, with a note in a shared folder that all of them have. */
+class Friends {
+  readonly scheduler = new Scheduler();
+  private readonly server = guestSync.createServer();
+  private failure: unknown;
+  readonly devices: readonly ModelDevice[];
+
+  constructor(seed: number) {
+    const random = createRandom(seed);
+    this.scheduler.seed(seed);
+    this.devices = [0, 1, 2].map((index) => {
+      const name = `device-${index}`;
+      const habits = { foldsCase: false, clockError: 0, isIndexed: random() < 0.5, isForgetful: false };
+      const fail = (error: unknown) => {
+        this.failure ??= error;
+      };
+      const { scheduler, server } = this;
+      const world = { files: guestSync.files!, createEngine: guestSync.createEngine, scheduler, server, fail };
+      const sendsUpdates = random() < 0.5;
+      return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, sendsUpdates, ...world });
+    });
+  }
+
+  async rest(): Promise<void> {
+    for (const device of this.devices) {
+      device.start();
+      device.connect();
+      device.engine?.beginSharing?.();
+    }
+    for (let turn = 0; turn < MAX_TURNS; turn += 1) {
+      if (!(await this.turn()) && !this.scheduler.skipTo(Number.POSITIVE_INFINITY)) return;
+    }
+    throw new Error("The devices never come to rest");
+  }
+
+  async work(turns: number): Promise<void> {
+    for (let turn = 0; turn < turns; turn += 1) {
+      if (!(await this.turn())) this.scheduler.skipTo(this.scheduler.now() + 200);
+    }
+  }
+
+  private async turn(): Promise<boolean> {
+    const isBusy = await this.scheduler.next();
+    if (this.failure !== undefined) throw this.failure;
+    return isBusy;
+  }
+}
+
+const NOTE = "---\nid: n\n---\n# One\nw1_\n\n# Two\n\n# Three\n";
+
+async function play(seed: number): Promise<string | null> {
+  const friends = new Friends(seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    owner.disk.put("F/a.md", NOTE);
+    await friends.rest();
+    await friends.rest();
+    if (guest.disk.texts()["F/a.md"] !== NOTE) return `the guest has ${JSON.stringify(guest.disk.texts())}`;
+    const random = createRandom(seed);
+    const words: string[] = [];
+    const movesAt = Math.floor(random() * 8);
+    const write = (device: ModelDevice, section: string) => {
+      const path = visibleFiles(device).find((name) => idIn(device.disk.texts()[name]!) === "n");
+      if (path === undefined) return;
+      const word = `w${words.length + 2}_`;
+      words.push(word);
+      device.disk.put(path, device.disk.texts()[path]!.replace(`${section}\n`, `${section}\n${word}\n`));
+    };
+    for (let count = 0; count < 12; count += 1) {
+      if (count === movesAt) await owner.disk.rename("F/a.md", "b.md");
+      write(guest, "# One");
+      if (random() < 0.3) write(owner, "# Two");
+      if (random() < 0.2) write(other, "# Three");
+      if (random() < 0.1) friends.devices[Math.floor(random() * 3)]!.disconnect();
+      if (random() < 0.3) for (const device of friends.devices) device.connect();
+      await friends.work(Math.floor(random() * 60));
+    }
+    await friends.rest();
+    const state = friends.devices.map(({ disk }) =>
+      Object.fromEntries(Object.entries(disk.texts()).filter(([path]) => !path.startsWith("."))),
+    );
+    const problem = (what: string) => `${what}: ${JSON.stringify(state, null, 1)}`;
+    for (const device of friends.devices) {
+      if (device.engine!.conflicts().length > 0) return problem(`${device.name} asks`);
+    }
+    for (const device of [owner, other]) {
+      const notes = visibleFiles(device).filter((path) => idIn(device.disk.texts()[path]!) === "n");
+      if (notes.join() !== "b.md") return problem(`${device.name} has the note at ${notes}`);
+    }
+    const present = state.flatMap((texts) => Object.values(texts).flatMap(wordsIn));
+    const lost = words.filter((word) => !present.includes(word));
+    if (lost.length > 0) return problem(`lost ${lost}`);
+    if (owner.disk.texts()["b.md"] !== other.disk.texts()["b.md"]) return problem("the owner's devices differ");
+    return null;
+  });
+}
+
+it("goes on with a note where its owner has moved it, with what a guest wrote until they heard of that", async () => {
+  for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed), `seed ${seed}`).toBeNull();
+});
