@@ -1756,3 +1756,23 @@ it.each<readonly [string, number, readonly Step[]]>([
   const { problem, log } = await play(folderSync, { devices: 2, indexed: [indexed] }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("somebody can choose a version of a note in conflict whose folder is shared since, and goes on changing", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 2 }, [
+    [1, "create", 633046871],
+    [1, "connect", 952305073],
+    [1, "move", 1575339542],
+    [1, "pause", 1654016028],
+    [1, "move", 151499298],
+    [0, "full", 348239363],
+    [1, "remove", 1040123277],
+    [0, "connect", 1621277419],
+    [0, "move", 692828748],
+    [0, "delete", 1066793322],
+    [1, "type", 1297150086],
+    [1, "create", 1176178674],
+    [0, "rest", 763847632],
+    [0, "edit", 474647662],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

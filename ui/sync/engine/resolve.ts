@@ -17,6 +17,7 @@ import { hasPrivateNoteAt } from "../apply/private-note";
 import { sectionsIn } from "../conflicts/report-file";
 import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
+import { lookAtFile } from "./observe";
 import { placeOf } from "./progress";
 import { chooseValues } from "./value-clashes";
 
@@ -52,7 +53,8 @@ export async function resolveConflict(
   if (!CONFLICT_RESOLUTIONS.includes(resolution)) return { ...request, kind: "invalid-request", reason: "resolution" };
   const clashing = clashingAt(engine, path);
   if (clashing) return chooseValues(engine, clashing, request);
-  const entry = conflictAt(engine, path);
+  const known = conflictAt(engine, path);
+  const entry = known && (await asItIsNow(engine, known));
   const conflict = entry?.conflict;
   if (!entry || !conflict) return { ...request, kind: "no-longer-active" };
   if (conflict.conflictId !== conflictId) {
@@ -85,6 +87,15 @@ export async function resolveConflict(
     return { ...request, kind: "retryable-failure", stage: "source-read", retryable: true, resolutionApplied: false };
   }
   return { ...request, kind: "resolved", report: report === null ? "missing" : "archived" };
+}
+
+/** A shared folder may carry the file by now. Then nobody here has looked at it since. */
+async function asItIsNow({ vault, isShared, now }: EngineInternals, entry: ManifestEntry): Promise<ManifestEntry> {
+  if (entry.path === null || !isShared(entry.path)) return entry;
+  const sight = await lookAtFile(vault.fs, entry.path);
+  if (!sight) return { ...entry, path: null, contentHash: null, size: 0, mtime: 0 };
+  const { contentHash, size, mtime, changedAt, inode } = sight;
+  return { ...entry, contentHash, size, mtime, changedAt, inode, lastSeenAt: now() };
 }
 
 /**
