@@ -1776,3 +1776,45 @@ it("somebody can choose a version of a note in conflict whose folder is shared s
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, readonly number[], readonly Step[]]>([
+  [
+    "a file can have the name of a folder whose last file has just gone",
+    [1],
+    [
+      [2, "create", 1941042277],
+      [0, "rest", 1487546988],
+      [2, "set", 1091595945],
+      [1, "kill", 164569089],
+      [1, "work", 280601427],
+      [0, "move", 740250869],
+      [2, "work", 447143332],
+      [2, "createLong", 1027697932],
+      [2, "create", 1539990510],
+      [0, "kill", 1266526473],
+      [1, "edit", 877464935],
+      [2, "retouch", 684766474],
+      [2, "flatten", 498220886],
+      [2, "jot", 100301201],
+    ],
+  ],
+  [
+    "a word stays removed from a note that two devices move into a shared folder at the same time",
+    [],
+    [
+      [2, "create", 379271656],
+      [2, "rest", 1046489082],
+      [2, "createLong", 1642262702],
+      [0, "create", 1852292454],
+      [0, "remove", 989264460],
+      [1, "trouble", 168525469],
+      [0, "move", 1987405004],
+      [0, "remove", 1910105327],
+      [0, "create", 1111898931],
+      [2, "move", 88927308],
+    ],
+  ],
+])("%s", async (_, indexed, steps) => {
+  const { problem, log } = await play(folderSync, { devices: 3, indexed }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

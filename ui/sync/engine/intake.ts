@@ -1,5 +1,6 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
+import { isInFolder } from "../../../shared/fs/paths";
 import type { AgreedBefore, ApplyResult, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
@@ -65,7 +66,9 @@ function firstReady(engine: EngineInternals): readonly WaitingItem[] {
   const isOpen = areNamesOpen(engine);
   for (const item of engine.incoming.ready((revision) => stateOf(engine, revision, isOpen))) {
     const file = newFileOf(engine, item);
-    const isApart = file !== null && !paths.some((path) => areAlike(path, file.path));
+    // One may have the name of the other one's folder.
+    const isNear = (path: string) => isInFolder(path, file!.path) || isInFolder(file!.path, path);
+    const isApart = file !== null && !paths.some((path) => areAlike(path, file.path) || isNear(path));
     if (found.length > 0 && !isApart) break;
     found.push(item);
     if (!file) break;
@@ -306,9 +309,15 @@ function isMovedToShare(
  * How often a deletion waits that leaves a file to a share, if somebody has just moved the file out of there. This engine
  * forgets it then, and the share has yet to hear of the move.
  */
-function triesOfTakenOut(engine: EngineInternals, { path, meta }: IncomingRevision): number {
+function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): number {
   const { manifest, remote } = engine;
-  const last = meta.moved && manifest.get(manifest.head(path)?.file ?? "");
+  const there = bytes === null ? manifest.get(manifest.head(path)?.file ?? "") : undefined;
+  if (there?.path === null && there.noteId !== null && remote.hasShares) {
+    // Two devices have moved it into the folder. What both began with, the share can only learn here.
+    const place = remote.placeInShare(path, there.noteId);
+    return place != null && !remote.isHandedOver(place, true) ? MAX_TRIES : 0;
+  }
+  const last = meta.moved && there;
   if (!last || !isTakenOut(engine, last)) return 0;
   return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
 }
