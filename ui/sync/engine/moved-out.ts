@@ -119,6 +119,27 @@ export async function followOutOfShare(
   return joinMoved(engine, { file, noteId, base, from, changed: null });
 }
 
+/**
+ * A new note of the vault may be one that a shared folder was still bringing as this device first saw it. Then it takes the
+ * number that all devices know, or joins the note that has it. False if it is new indeed.
+ */
+export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { manifest, remote, lookNow } = engine;
+  const { file, path, noteId } = entry;
+  if (!remote.hasShares || path === null || noteId === null) return false;
+  const known = await remote.numberInShare(path, noteId);
+  const other = known === null || known === file ? undefined : manifest.get(known);
+  if (other) {
+    const isJoined = other.path !== path && (await followOutOfShare(engine, path, other));
+    if (isJoined) lookNow([path, other.path!]);
+    return isJoined;
+  }
+  if (known === null || known === file || manifest.head(known)) return false;
+  const files = new Map([[file, null] as const, [known, { ...entry, file: known }] as const]);
+  await manifest.write(() => (manifest.get(known) ? {} : { files }));
+  return true;
+}
+
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,

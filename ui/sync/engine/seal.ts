@@ -7,6 +7,7 @@ import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
+import { isKnownInShare } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import type { RevisionToSeal } from "./remote";
 
@@ -52,6 +53,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const { remote, revisions, vault, options } = engine;
   const { file } = entry;
   if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
+  if (entry.serverRevId === null && !options.before && (await isKnownInShare(engine, entry))) return null;
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
     throw error;

@@ -138,7 +138,14 @@ export async function whatWasAgreedBefore(
   const isTwice = remote.hasShares && bytes !== null && serverRevId !== null && serverPath !== path;
   const lineage = isTwice ? await engine.lineageOf(revision).catch(() => []) : [];
   const hasLeft = isTwice && (isNewer(serverRevId, revId) || isFromShare(revision, lineage));
-  if (isTwice && !hasLeft) return agreedAtOtherPlace(engine, revision, manifest.get(file)!, lineage);
+  if (isTwice && !hasLeft) {
+    const [known, twin] = [manifest.get(file)!, manifest.at(path)];
+    // What its share has brought to its new place joins it as soon as that is open.
+    const isBrought = twin?.serverRevId === null && known.noteId !== null && twin.noteId === known.noteId;
+    const mayWait = isBrought && known.contentHash === known.baseHash && !known.conflict;
+    if (mayWait && remote.placeInShare(path, null) === undefined) return "later";
+    return agreedAtOtherPlace(engine, revision, known, lineage);
+  }
   const isNew = bytes !== null && (serverRevId === null || hasLeft);
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
