@@ -1857,3 +1857,16 @@ it.each<readonly [string, readonly number[], readonly Step[]]>([
   const { problem, log } = await play(folderSync, { devices: 3, indexed }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a new file in the place of a private note that somebody has just moved doesn't replace that note elsewhere", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 3 }, [
+    [0, "rest", 2004195688],
+    [0, "create", 213512527],
+    [2, "set", 1844794241],
+    [0, "hide", 2022618013],
+    [2, "rest", 477001372],
+    [1, "renew", 651383786],
+    [2, "jot", 1230683218],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -185,12 +185,12 @@ class Observation {
     const { manifest, remote, vault, withheld } = this.engine;
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
-    // Under the number of what its owner keeps to themselves, nobody would ever get it.
-    const wasKeptHere = entry.serverRevId === null && withheld.get(entry.file) === "private-note";
+    // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
+    const wasKeptHere = withheld.get(entry.file) === "private-note";
     if (wasKeptHere && entry.noteId !== null && sight.noteId === null) return true;
-    if (!remote.isInSharedFolder(path)) return false;
+    if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
     const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
-    if (before === null || !isHiddenNote(path, before)) return false;
+    if (before === null || !(wasKeptHere || isHiddenNote(path, before))) return false;
     const bytes = await readOrNull(vault.fs, path);
     return bytes !== null && !isHiddenNote(path, bytes) && !isPublished(path, before, bytes);
   }
