@@ -1870,3 +1870,15 @@ it("a new file in the place of a private note that somebody has just moved doesn
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a note that its owner makes private in a shared folder doesn't go into a copy that they have outside", async () => {
+  const { problem, log } = await play(folderSync, { devices: 3 }, [
+    [2, "create", 1486073339],
+    [2, "rest", 1525790304],
+    [1, "set", 2117126081],
+    [0, "set", 1581027403],
+    [2, "copy", 970054211],
+    [2, "hide", 493788590],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

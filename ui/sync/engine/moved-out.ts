@@ -37,8 +37,8 @@ export async function followOut(
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
   if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
-  // What was deleted for good lies in the share's trash.
-  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
+  // What was deleted for good lies in the share's trash, and what its owner takes back has gone nowhere.
+  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0 && !meta.withdrawn;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
   const isByOwner = remote.isByOwner(received);
   if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
@@ -48,9 +48,8 @@ export async function followOut(
   // Members, who may have written in between, could give a file the id of any note.
   const isByNumber = isOfShare && isGoneHere && !(isByOwner && isNext);
   const base = await acceptedContent(engine, file, serverRevId);
-  // What its owner takes back has gone nowhere.
   const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
-  if (!base || (isHidden && (!isOfShare || meta.withdrawn))) return null;
+  if (!base || (isHidden && !isOfShare)) return null;
   const from = entry.path ?? path;
   const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
