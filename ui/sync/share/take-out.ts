@@ -3,6 +3,7 @@ import { folderOf, joinPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { NOT_SHARED } from "../../records/sync/constants";
 import type { SyncedVault } from "../../records/sync/synced-vault";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
 import { removeIfEmpty } from "../safety/empty-folders";
@@ -34,12 +35,19 @@ export async function takeOut(file: FileToTakeOut, onMoved: (path: string, folde
   const beside = unsharedFolder(folder.outside(""));
   for (let number = 1; ; number += 1) {
     const to = joinPath(beside, numberedPath(path, number));
-    const result = await vault.inTurn([from, to], async () => {
+    const result = await vault.inTurn([from, to], async (open) => {
       try {
+        // What somebody has just typed is in no file yet, and their note stays behind.
+        const text = open.get(from);
+        const typed = text?.getCurrentBytes();
+        if (text && typed && !sameBytes(text.onDisk, typed)) {
+          const replaces = { size: text.onDisk.length, sha256: await hashOf(text.onDisk) };
+          await vault.fs.write(from, typed, { replaces });
+        }
         await vault.fs.rename(from, to, { isNew: true });
       } catch (error) {
         if (isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError")) return "taken";
-        if (isMissingEntryError(error)) return "gone";
+        if (isMissingEntryError(error) || isFileChangedError(error)) return "gone";
         throw error;
       }
       await vault.changed([isOwnVault ? { kind: "move", from, to } : { kind: "delete", path: from }]);

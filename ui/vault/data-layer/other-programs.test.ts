@@ -419,6 +419,18 @@ it("keeps a note a note when another program has written it without its header",
   await data.shutdown();
 });
 
+it("saves a note where another program has just moved it, and leaves the new file of its old name alone", async () => {
+  const { data, fs, text } = await openTestVault({ "A.md": noteText("a", "A", "One\n") });
+  await fs.rename("A.md", "Old/A of May.md");
+  fs.put("A.md", "Something else\n");
+  await data.update("a", {}, "One two\n");
+  expect(await text("A.md")).toBe("Something else\n");
+  expect(await text("Old/A of May.md")).toMatch(/^id: a$.*One two/ms);
+  expect(data.index.getBareFile("A.md")).not.toBeNull();
+  expect(data.index.listDuplicateNoteIds()).toEqual([]);
+  await data.shutdown();
+});
+
 it("makes no second note of one that another program moves while it is renamed", async () => {
   const { data, fs, text } = await open();
   fs.beforeStep = async ({ path }) => {

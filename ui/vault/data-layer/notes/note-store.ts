@@ -15,7 +15,7 @@ import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { habitFieldsOf } from "../../index/habit-fields";
-import { notePath, pathOfFileKey } from "../../index/path-rules";
+import { isNotePath, notePath, pathOfFileKey } from "../../index/path-rules";
 import { isCustomPropertyEntry } from "../../index/property-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -143,7 +143,48 @@ export function authorOf(origin: ChangeOrigin | undefined): { readonly origin?: 
   return typeof origin === "object" ? origin : origin === undefined ? {} : { origin };
 }
 
-export async function doUpdate(
+export async function doUpdate(data: DataLayerInternals, noteId: string, change: NoteChange): Promise<void> {
+  try {
+    await updateAtItsPlace(data, noteId, change);
+  } catch (error) {
+    if (!(error instanceof NoteMovedError)) throw error;
+    await takeInMove(data, error);
+    await updateAtItsPlace(data, noteId, { ...change, preloadedNote: undefined });
+  }
+}
+
+/** Another program has moved the note, and made a new file of its old name. Nobody has told the index yet. */
+class NoteMovedError extends Error {
+  override readonly name = "NoteMovedError";
+
+  constructor(
+    readonly from: string,
+    readonly to: string,
+  ) {
+    super(`The note is no longer in this file: ${from}`);
+  }
+}
+
+async function takeInMove(data: DataLayerInternals, { from, to }: NoteMovedError): Promise<void> {
+  const batch = createIndexChangeBatch();
+  const changes = [to, from].map((path) => [path, "modified"] as const);
+  await data.index.reindexObservedChanges(data.fs, new Map(changes), batch);
+  data.index.commitIndexChanges(batch);
+}
+
+/**
+ * Some programs save a note without its id. If it lies elsewhere by now, this is another file, whose text must not be taken
+ * for the note's.
+ */
+async function requireSameNote(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
+  for await (const { path: other, kind } of data.fs.walk("")) {
+    if (kind !== "file" || !isNotePath(other) || data.index.getFileKey(other) !== null) continue;
+    const note = await readNoteText(data.fs, other).catch(() => null);
+    if (note?.frontmatter["id"] === noteId) throw new NoteMovedError(path, other);
+  }
+}
+
+async function updateAtItsPlace(
   data: DataLayerInternals,
   noteId: string,
   {
@@ -197,6 +238,7 @@ export async function doUpdate(
     const file = (isFirst ? preloadedNote?.note : undefined) ?? (await readNoteFile(data.fs, path));
     if (!isFirst) assertNotEmptied(file.size);
     assertWritable(file, noteId, path);
+    if (!Object.hasOwn(file.frontmatter, "id") && data.workspace.isPersonal) await requireSameNote(data, noteId, path);
     options.precondition?.(meta, file.frontmatter, file.content);
     const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody, madeFrom };
     if (!change) return null;
