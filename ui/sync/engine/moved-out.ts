@@ -1,10 +1,11 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
-import { hasPrivateNoteAt } from "../apply/private-note";
+import { hasPrivateNoteAt, isHiddenNote } from "../apply/private-note";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
@@ -123,9 +124,12 @@ export async function followOutOfShare(
  * number that all devices know, or joins the note that has it. False if it is new indeed.
  */
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
-  const { manifest, remote, lookNow } = engine;
+  const { manifest, remote, vault, lookNow } = engine;
   const { file, path, noteId } = entry;
   if (!remote.hasShares || path === null || noteId === null) return false;
+  // What the share has is what others may see of it.
+  const bytes = await readOrNull(vault.fs, path);
+  if (bytes === null || isHiddenNote(path, bytes)) return false;
   const known = await remote.numberInShare(path, noteId);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
