@@ -126,7 +126,7 @@ export async function followOutOfShare(
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, remote, vault, lookNow } = engine;
   const { file, path, noteId } = entry;
-  if (!remote.hasShares || path === null || noteId === null) return false;
+  if (path === null || noteId === null || !remote.isGivenBack(path)) return false;
   // What the share has is what others may see of it.
   const bytes = await readOrNull(vault.fs, path);
   if (bytes === null || isHiddenNote(path, bytes)) return false;

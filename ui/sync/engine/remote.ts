@@ -111,7 +111,9 @@ export interface SyncRemote extends OutboxWire {
   holdBack(path: string): void;
   /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */
   isChangingInShare(path: string | null): boolean;
-  /** Whether such a folder isn't open yet, and nobody can tell what it has. */
+  /** Whether a path lies in such a folder. */
+  isGivenBack(path: string): boolean;
+  /** Whether one of them isn't open yet, and nobody can tell what it has. */
   readonly isShareOpening: boolean;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;

@@ -135,6 +135,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.isChanging?.(path) ?? false;
   }
 
+  isGivenBack(path: string): boolean {
+    return this.options.routes?.routeFor?.(path)?.state === "moving-out";
+  }
+
   get isShareOpening(): boolean {
     return this.options.routes?.isOpening?.() ?? false;
   }

@@ -187,6 +187,10 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
+  isGivenBack(): boolean {
+    return false;
+  }
+
   holdBack(): void {}
 
   isChangingInShare(): boolean {
