@@ -38,8 +38,8 @@ export async function followOut(
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
   if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
-  // What was deleted for good lies in the share's trash, and what its owner takes back has gone nowhere.
-  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0 && !meta.withdrawn;
+  // What was deleted for good lies in the share's trash.
+  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
   const isByOwner = remote.isByOwner(received);
   if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
@@ -47,10 +47,10 @@ export async function followOut(
   const follows = isNext || (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId);
   if (isGoneHere && !follows) return null;
   // Members, who may have written in between, could give a file the id of any note.
-  const isByNumber = isOfShare && isGoneHere && !(isByOwner && isNext);
+  const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : meta.withdrawn === true);
   const base = await acceptedContent(engine, file, serverRevId);
   const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
-  if (!base || (isHidden && !isOfShare)) return null;
+  if (!base || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
