@@ -55,6 +55,18 @@ it("deletes a note with its handwriting, and brings both back", async () => {
   expect(await vault.data.listTrash()).toHaveLength(1);
 });
 
+it("brings back the same note also while it is still being deleted", async () => {
+  const { data } = await openPair();
+  const deleted = data.delete_(ID);
+  const entry = await vi.waitFor(async () => {
+    const [first] = await data.listTrash();
+    expect(first).toBeDefined();
+    return first!;
+  }, FAST);
+  await Promise.all([deleted, data.restoreTrashEntry(entry)]);
+  expect(data.index.getNoteMetaByPath("Ink.md")?.id).toBe(ID);
+});
+
 it("brings a deleted note back under a free name where others have taken its own", async () => {
   const vault = await openPair();
   const { sheet } = await readReadyInk(vault);

@@ -140,7 +140,8 @@ export class InkPairs {
     if (noteId !== id || original.wrapperPath !== originalPath) throw new InkFileOperationError("operation-conflict");
     data.workspace.policy.assertCanMutate(original.wrapperPath, "restore");
     data.workspace.policy.assertCanMutate(original.sidecarPath, "restore");
-    const copy = data.index.getNoteMeta(noteId);
+    // In the trash a note can be seen before its deletion is done.
+    const copy = await data._lockedWrite(noteId, async () => data.index.getNoteMeta(noteId));
     if (copy) return this.restoreBeside(copy, owner);
     return inLinkTurn(data, () =>
       data._lockedWrite(noteId, async () => {
