@@ -15,6 +15,8 @@ export interface ConfirmDialogOptions<T = never> {
   /** For what deletes or replaces. */
   readonly danger?: boolean;
   readonly confirmDisabled?: boolean;
+  /** Hears of an Enter that comes while confirming isn't possible. */
+  readonly onEarlyConfirm?: () => void;
   /** Further buttons; pressing one gives its value. */
   readonly extraChoices?: readonly { readonly text: string; readonly value: T }[];
   /** The further choice that a hasty Enter makes, where confirming costs something. */
@@ -73,7 +75,8 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
         return false;
       }
       event.preventDefault();
-      safe.click();
+      if (safe.disabled) options.onEarlyConfirm?.();
+      else safe.click();
       return true;
     }
   });

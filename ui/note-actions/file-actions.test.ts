@@ -65,6 +65,20 @@ it.each([
   expect(document.querySelector('[role="dialog"]')).toBeNull();
 });
 
+it.each([
+  [0, false],
+  [2, true],
+])("takes an Enter during a slow check for the answer where %i references break", async (count, isAsked) => {
+  preview.mockReturnValue(later(500, { count, sourceCount: count }));
+  const answer = confirmFileDeletion(vault, plan);
+  await vi.advanceTimersByTimeAsync(300);
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  await vi.advanceTimersByTimeAsync(300);
+  expect(button("Delete") !== undefined).toBe(isAsked);
+  if (isAsked) button("Delete").click();
+  expect(await answer).toBe(true);
+});
+
 it("goes on to the question when a slow or failed check ends", async () => {
   preview.mockReturnValue(later(500, null).then(() => Promise.reject(new Error("gone"))));
   vi.spyOn(console, "warn").mockImplementation(() => {});

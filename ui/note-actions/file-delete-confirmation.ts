@@ -38,12 +38,10 @@ export async function confirmFileDeletion(data: DeletionVault, items: Items): Pr
   isAsking = true;
   try {
     const checking = checkReferences(data, presentItems(items), texts);
-    const found = checking.then((answer) => (typeof answer === "string" ? null : answer));
+    const found = checking.then((answer) => (typeof answer === "boolean" ? null : answer));
     // An Enter that follows at once is the answer, and must not open what is to be deleted.
     return await openWhenLoaded(found, async (answer) =>
-      answer
-        ? showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) })
-        : (await checking) === "skipped",
+      answer ? showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) }) : (await checking) === true,
     );
   } finally {
     isAsking = false;
@@ -81,7 +79,8 @@ export function withDeletionProgress<T>(
   return toastWhileSlow(message, task, options);
 }
 
-type CheckAnswer = { readonly impact: Impact | null } | "skipped" | "cancelled";
+/** Whether to delete, if somebody has decided that before the check was done. */
+type CheckAnswer = { readonly impact: Impact | null } | boolean;
 
 async function checkReferences(
   data: DeletionVault,
@@ -104,17 +103,23 @@ async function checkReferences(
   if (early) return early;
 
   const checked = new AbortController();
-  const question = showConfirmDialog<"skipped">({
+  let isConfirmed = false;
+  const question: Promise<CheckAnswer> = showConfirmDialog<true>({
     ...texts,
     message: "Checking which other files link to it…",
     confirmText: "Checking…",
     confirmDisabled: true,
-    extraChoices: [{ text: "Delete without checking", value: "skipped" }],
+    onEarlyConfirm: () => {
+      isConfirmed = true;
+    },
+    extraChoices: [{ text: "Delete without checking", value: true }],
     signal: checked.signal,
-  }).then((choice): CheckAnswer => (choice === "skipped" ? "skipped" : "cancelled"));
+  });
   const answer = await Promise.race([check, question]);
   checked.abort();
-  return answer;
+  // Whoever has pressed Enter meanwhile is asked once more only if there is something to tell.
+  const isHarmless = typeof answer !== "boolean" && answer.impact?.count === 0;
+  return isConfirmed && isHarmless ? true : answer;
 }
 
 async function previewDeletion(data: DeletionVault, items: readonly DeletedItem[]): Promise<Impact | null> {
