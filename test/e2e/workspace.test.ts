@@ -186,7 +186,7 @@ it("opens what was asked for while the vault was still being opened", async () =
   });
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Garden" }).waitFor();
-  await page.getByRole("heading", { name: "Meals" }).waitFor();
+  await page.getByRole("tabpanel", { name: "Meals" }).getByRole("heading", { name: "Meals" }).waitFor();
   await expect.poll(() => page.title()).toBe("Meals — Quimbel");
 });
 
