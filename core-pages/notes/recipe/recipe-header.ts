@@ -293,6 +293,7 @@ export class RecipeHeader {
       slot: slots.find((slot) => slot.toLowerCase() === "dinner") ?? slots[0]!,
       slots,
       recipeId: noteId,
+      servings: this.servings,
       recentMeals: [],
     });
     if (!chosen || this.isDestroyed) return;

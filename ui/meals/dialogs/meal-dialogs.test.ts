@@ -66,6 +66,13 @@ describe("planning a meal", () => {
     expect(await result).toEqual({ kind: "leftovers", ...when, leftoversOf: "m1", extras: ["4 naan"] });
   });
 
+  it("plans as many servings as the recipe was scaled to", async () => {
+    const result = showPlanMealDialog({ ...options, recipeId: "curry", servings: 8.7 });
+    expect(document.querySelector(".mp-servings-row")?.textContent).toContain("9+Recipe makes 6");
+    named("Plan meal").click();
+    expect(await result).toMatchObject({ recipeId: "curry", servings: 9 });
+  });
+
   it("says that the recipes could not be read", async () => {
     vi.spyOn(console, "warn").mockImplementationOnce(() => {});
     const result = showPlanMealDialog({

@@ -31,6 +31,8 @@ export interface PlanMealOptions {
   readonly slot: string;
   readonly slots: readonly string[];
   readonly recipeId?: string | undefined;
+  /** What that recipe was scaled to before. Without it, the meal is as large as the recipe. */
+  readonly servings?: number | null;
   readonly recentMeals?: readonly RecentMeal[];
   /** All recipes there are. */
   readonly listRecipes: () => readonly RecipeChoice[];
@@ -140,6 +142,8 @@ class PlanMealDialog {
     const preset = this.recipes.find(({ id }) => id === this.options.recipeId);
     if (preset) this.chooseRecipe(preset.id);
     else this.drawRecipes();
+    const { servings } = this.options;
+    if (preset && typeof servings === "number") this.servings.set(Math.round(servings));
   }
 
   private drawRecipes(): void {
