@@ -35,8 +35,7 @@ export function CanvasMinimap({ editor }: CanvasLayerProps) {
 }
 
 function Minimap({ editor, size }: CanvasLayerProps & { readonly size: CanvasSize }) {
-  const readBoxes = useMemo(() => minimapReader(editor), [editor]);
-  const boxes = useBoardNodes(editor, readBoxes);
+  const boxes = useBoxes(editor);
   const viewport = useBoardView(editor, (view) => view.viewport);
   if (boxes.length === 0) return null;
   return (
@@ -58,15 +57,21 @@ function Minimap({ editor, size }: CanvasLayerProps & { readonly size: CanvasSiz
 }
 
 /** What the minimap draws. It waits while something is dragged, which has to be drawn many times a second. */
-function minimapReader(editor: CanvasEditorInternals): (nodes: CanvasNodeList) => readonly MinimapNode[] {
-  let last: readonly MinimapNode[] = [];
-  return (nodes) => {
-    if (editor.view.get().draggedId === null) last = minimapNodes(nodes);
-    return last;
-  };
+function useBoxes(editor: CanvasEditorInternals): readonly MinimapNode[] {
+  const isDragging = useBoardView(editor, (view) => view.draggedId !== null);
+  const last = useRef<readonly MinimapNode[]>([]);
+  // Another function asks anew at the end of a drag: what was dropped needn't change the nodes once more.
+  const read = useMemo(
+    () => (nodes: CanvasNodeList) => {
+      if (!isDragging) last.current = minimapNodes(nodes);
+      return last.current;
+    },
+    [isDragging],
+  );
+  return useBoardNodes(editor, read);
 }
 
-export function minimapNodes(nodes: CanvasNodeList): MinimapNode[] {
+function minimapNodes(nodes: CanvasNodeList): MinimapNode[] {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   return nodes.flatMap((node) => {
     if (node.hidden) return [];
