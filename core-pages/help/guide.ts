@@ -83,7 +83,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     html: `<p>The properties above a note’s text are its header: dates, choices, numbers, links to other notes. Add one with “Add property”.</p>
 <h4>Types</h4><p>A type says where new notes of a kind go, which properties they have and how they look. Make your own under Settings, Types.</p>
 <h4>Tags</h4><p>Write <code>#tag</code> in the text, or add it to the property Tags. Settings, Tags lists all of them, and renames one in every note at once.</p>
-<h4>Templates</h4><p>Add the property <code>template</code> to a note and tick it. The note can then be inserted with <code>/template</code>, or be what notes of a type start from.</p>`,
+<h4>Templates</h4><p>Add the property <code>template</code> to a note and tick it. The note can then be inserted with <code>/template</code>, or be what a new note starts from. In its text, <code>{{title}}</code>, <code>{{date}}</code> and <code>{{time}}</code> are filled in, and you write on at <code>{{cursor}}</code>.</p>`,
   },
   search: {
     title: "Search",

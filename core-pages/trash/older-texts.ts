@@ -48,7 +48,9 @@ export async function askForOlderTexts(
       heading: `Give ${countOf(older.length, "file")} an older text?`,
       bodyNode: questionOf(
         listOf(
-          "Nobody deleted these. They get the text of that time, and the trash or their History keeps the present one:",
+          older.length === 1
+            ? "Nobody deleted this one. It gets the text of that time, and the trash or its History keeps the present one:"
+            : "Nobody deleted these. They get the text of that time, and the trash or their History keeps the present one:",
           older,
         ),
         written.length > 0 && listOf("These were written in since then, and stay as they are:", written),

@@ -84,6 +84,8 @@ it("finds text without touching it, shows the way to headings, and saves a delet
   await rm(path.join(application.vault, "Plan.md"));
   await page.getByRole("button", { name: "Re-save" }).click();
   await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go");
+  await page.keyboard.type(" today");
+  await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go today");
 });
 
 it("keeps what is typed right after the key for finding out of the note", async () => {

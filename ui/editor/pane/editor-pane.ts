@@ -679,6 +679,8 @@ class NotePane implements EditorPane {
       return;
     }
     const reSave = async () => {
+      // The button goes with its notice, and whoever writes on is in the text.
+      editor.focus();
       session.replaceBody(editor.getContent(), { force: true, intent: "programmatic" });
       await session.flushPersistence();
       this.messages.showToast("The file is there again.");
