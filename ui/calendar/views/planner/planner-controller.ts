@@ -2,16 +2,13 @@ import { clamp } from "../../../../shared/clamp";
 import { restAfter } from "../../../../shared/slices";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { whenShown } from "../../../kit/when-shown";
-import { extractManagedCalendarDescription } from "../../../records/calendar/managed-body";
 import type { PageContext } from "../../../records/workspace/page-context";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
-import { loadNotePreviewTexts } from "../../../search/index/previews";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../../vault/index/records";
 import type { CalendarManagerStatus } from "../../replica/contracts";
-import type { CalendarRow } from "../calendar-rows";
 import { IMPORT_HEALTH_MS, LOOK_AGAIN_MS } from "../constants";
-import type { CalendarItemDetails } from "../item-preview";
+import { loadItemDetails } from "../item-details";
 import { type CalendarManagerPort, currentCalendarManager, onCalendarManagerChange } from "./calendar-manager-port";
 import type { CalendarPlanner, CalendarPlannerOptions } from "./contracts";
 import { isDatedNote } from "./dated-notes";
@@ -74,7 +71,7 @@ class Controller implements CalendarPlannerController {
         await this.manager?.refresh();
         await this.loadDecorations();
       },
-      loadEventDetails: (row) => this.loadDetails(row),
+      loadEventDetails: (row) => loadItemDetails(this.data, row, true),
       getCalendarStatus: () => {
         const status = this.manager?.status();
         return status?.hasCalendars ? status : null;
@@ -184,13 +181,6 @@ class Controller implements CalendarPlannerController {
     this.waitForMidnight();
     void this.loadDecorations();
     this.watchHealth();
-  }
-
-  private async loadDetails({ noteId, itemType }: CalendarRow): Promise<CalendarItemDetails> {
-    const note = itemType === "event" ? await this.data.get(noteId) : null;
-    const managed = note ? extractManagedCalendarDescription(note.content) : "";
-    if (managed !== "") return { description: managed };
-    return { description: (await loadNotePreviewTexts(this.data, [noteId], { includePrivate: true }))[noteId] ?? "" };
   }
 
   // Events of outside calendars

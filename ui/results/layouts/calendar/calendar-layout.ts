@@ -4,6 +4,7 @@ import { buildEntryLine, buildEntryRow, keepFocusByKey, startTimeOf } from "../.
 import { type CalendarEventIndex, createCalendarEventIndex } from "../../../calendar/views/calendar-event-index";
 import { isCancelled } from "../../../calendar/views/calendar-rows";
 import type { CalendarDayRow, CalendarListRow } from "../../../calendar/views/day-rows";
+import { loadItemDetails } from "../../../calendar/views/item-details";
 import { ItemPreview } from "../../../calendar/views/item-preview";
 import { formatCalendarDayLabels } from "../../../calendar/views/labels";
 import { openExternalLink } from "../../../editor/kit/external-links";
@@ -12,12 +13,10 @@ import { createIconButton } from "../../../kit/controls";
 import { joinTabStops } from "../../../kit/joined-stops";
 import { openMenu } from "../../../kit/menu";
 import { openPopover, type PopoverHandle } from "../../../kit/popover";
-import { extractManagedCalendarDescription } from "../../../records/calendar/managed-body";
 import { addDaysToDateKey, type DateKey } from "../../../records/routines/date-keys";
 import { isTaskDone } from "../../../records/routines/task-state";
 import type { SearchViewDefinition } from "../../../records/search/search-config";
 import type { CalendarMode } from "../../../records/search/view-options";
-import { loadNotePreviewTexts } from "../../../search/index/previews";
 import type { ViewRow } from "../../contract/columns";
 import type { ResultLayout } from "../../contract/layouts";
 import type { SearchView } from "../../contract/view";
@@ -91,7 +90,7 @@ class CalendarLayout implements SearchCalendar {
     const { openHoverFloat, scheduleTopHoverDismiss } = view.options;
     this.preview = new ItemPreview({
       name: `${NAME}-preview`,
-      loadDetails: (row) => this.loadDetails(row),
+      loadDetails: (row) => loadItemDetails(this.view.data, row, this.view.options.includePrivate === true),
       openNote: (row) => this.open(row),
       openUrl: (url) => void openExternalLink(url),
       ...(openHoverFloat && { openHoverFloat }),
@@ -476,15 +475,6 @@ class CalendarLayout implements SearchCalendar {
     });
     more.classList.add(`${NAME}-event-more`);
     return [join, more];
-  }
-
-  private async loadDetails({ noteId, itemType }: CalendarDayRow) {
-    const { data, options } = this.view;
-    const note = itemType === "event" ? await data.get(noteId) : null;
-    const managed = note ? extractManagedCalendarDescription(note.content) : "";
-    if (managed !== "") return { description: managed };
-    const { includePrivate = false } = options;
-    return { description: (await loadNotePreviewTexts(data, [noteId], { includePrivate }))[noteId] ?? "" };
   }
 }
 
