@@ -12,7 +12,7 @@ import { offerVault } from "../../ui/shell/vault-page";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { newKeysOf } from "../../ui/vault/index/file-changes";
-import { type OpenNote, openNote } from "./open-note";
+import { type OpenNote, type OpenNotePorts, openNote } from "./open-note";
 import "./notes.css";
 
 /** One note at a time, with everything that belongs to it. */
@@ -27,6 +27,8 @@ class NotesPage {
   /** What is asked of a note that isn't there yet. */
   private waiting: PageParams | undefined;
   private note: OpenNote | null = null;
+  /** Whoever reads on in another note has the side panel as it was. */
+  private sideTab: OpenNotePorts["sideTab"] = null;
   private gate: ReturnType<typeof mountLockedNoteView> | null = null;
   private readonly endings: (() => void)[] = [];
 
@@ -156,6 +158,7 @@ class NotesPage {
       el,
       data,
       ctx,
+      sideTab: this.sideTab,
       reopen: () => this.show(),
       // The folders of another key come right behind it.
       renew: () => void nextTurn().then(() => this.renew(data)),
@@ -214,6 +217,7 @@ class NotesPage {
   private closeNote(): void {
     this.gate?.destroy();
     this.gate = null;
+    if (this.note) this.sideTab = this.note.getSideTab();
     this.note?.close();
     this.note = null;
   }

@@ -1,5 +1,5 @@
 import { firstCaret } from "../../ui/editor/kit/markdown/line-words";
-import type { EditorPane } from "../../ui/editor/pane/contracts";
+import type { EditorPane, SideTab } from "../../ui/editor/pane/contracts";
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { describeDeletion } from "../../ui/editor/pane/status-line";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
@@ -31,6 +31,8 @@ export interface OpenNote {
   /** The line at which the text is read; null while something else is shown. */
   getTopLine(): number | null;
   getCaret(): number | null;
+  /** What the side panel shows beside the text. */
+  getSideTab(): SideTab | null;
   focus(): void;
   /** Shows the line or the properties that a link or a search leads to, and passes the rest on to the extras. */
   receive(params: PageParams): void;
@@ -42,6 +44,8 @@ export interface OpenNotePorts {
   readonly el: HTMLElement;
   readonly data: VaultDataLayer;
   readonly ctx: PageContext;
+  /** What the side panel is to show from the start; null leaves it closed. */
+  readonly sideTab: SideTab | null;
   reopen(): void;
   /** Opens the note anew where it is read: this pane can't write it any more. */
   renew(): void;
@@ -51,7 +55,7 @@ export interface OpenNotePorts {
 
 /** Opens a note for editing, with everything that the page hangs around it. */
 export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
-  const { el, data, ctx, layout } = ports;
+  const { el, data, ctx, layout, sideTab } = ports;
   const meta = data.getFile(noteId);
   let isOpen = true;
   const whileOpen =
@@ -84,6 +88,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       sidePanel: true,
       sidePanelResizable: true,
       sidePanelTabs: ["toc", "backlinks"],
+      ...(sideTab && { sidePanelDefaultOpen: true, sidePanelDefaultTab: sideTab }),
       sidePanelWidth: Number(localStorage.getItem(WIDTH_KEY)) || undefined,
       inlineProperties: true,
       fileWatch: true,
@@ -160,6 +165,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     noteId,
     getTopLine: () => (extras.some((extra) => extra.hidesText?.()) ? null : pane.getTopVisibleLine()),
     getCaret: () => pane.getSelectionPositions()?.head ?? null,
+    getSideTab: () => pane.getSidePanelTab(),
     focus() {
       if (!extras.some((extra) => extra.focus?.())) pane.focus();
     },

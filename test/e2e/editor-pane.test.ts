@@ -59,7 +59,7 @@ it("writes the properties that were changed, whatever is opened next", async () 
 });
 
 it("finds text without touching it, shows the way to headings, and saves a deleted note again", async () => {
-  const application = await openVault({ "Plan.md": plan });
+  const application = await openVault({ "Plan.md": plan, "Other.md": "## Elsewhere\n" });
   const { page } = application;
   await openNote(application, "Plan");
   await page.getByRole("textbox", { name: "Note text" }).click();
@@ -86,6 +86,10 @@ it("finds text without touching it, shows the way to headings, and saves a delet
   await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go");
   await page.keyboard.type(" today");
   await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go today");
+
+  // The side panel stays open from note to note.
+  await openNote(application, "Other");
+  await page.getByRole("button", { name: "Elsewhere", exact: true }).waitFor();
 });
 
 it("keeps what is typed right after the key for finding out of the note", async () => {

@@ -244,6 +244,8 @@ export interface EditorPane {
   getMainEl(): HTMLElement;
   getEditorAreaEl(): HTMLElement;
   getSidePanelWidth(): number;
+  /** What the side panel shows beside the text; null while it is closed or lies over the text. */
+  getSidePanelTab(): SideTab | null;
   getTopVisibleLine(): number;
   focus(): void;
   getSelectionPositions(): SelectionPositions | null;

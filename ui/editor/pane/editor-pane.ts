@@ -275,6 +275,7 @@ class NotePane implements EditorPane {
   getMainEl = () => this.frame.main;
   getEditorAreaEl = () => this.frame.text;
   getSidePanelWidth = () => this.around.getSideWidth();
+  getSidePanelTab = () => this.around.getSideTab();
   getTopVisibleLine = () => this.editor?.getTopVisibleLine() ?? 0;
   getSelectionPositions = () => this.editor?.getSelectionPositions() ?? null;
   whenCompositionEnded = (signal?: AbortSignal) => this.editor?.whenCompositionEnded(signal) ?? null;

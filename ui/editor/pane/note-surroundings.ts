@@ -62,12 +62,12 @@ export class NoteSurroundings {
     );
     frame.context.append(this.badge.element);
     this.stopWatching = data.onBacklinksChange?.(noteId, () => void this.badge.refresh());
+    // Opened later, it would push the text aside.
+    if (features.sidePanelDefaultOpen) this.side?.open(features.sidePanelDefaultTab);
   }
 
   /** Shows what the text doesn't have to wait for. */
   start(): void {
-    const { sidePanelDefaultOpen, sidePanelDefaultTab } = this.ports.options.features ?? {};
-    if (sidePanelDefaultOpen) this.side?.open(sidePanelDefaultTab);
     this.refresh();
   }
 
@@ -84,6 +84,10 @@ export class NoteSurroundings {
 
   getSideWidth(): number {
     return this.side?.getWidth() ?? 0;
+  }
+
+  getSideTab(): SideTab | null {
+    return this.coversText() ? null : (this.side?.activeTab ?? null);
   }
 
   showFieldCount(count: number): void {
@@ -166,9 +170,14 @@ export class NoteSurroundings {
 
   /** Closes the side panel where it lies over the text. */
   private uncoverText(): boolean {
-    if (!this.side?.isOpen || !this.ports.frame.root.classList.contains("editor-pane--narrow")) return false;
+    if (!this.side?.isOpen || !this.coversText()) return false;
     this.side.close();
     return true;
+  }
+
+  /** Whether an open side panel lies over the text here. */
+  private coversText(): boolean {
+    return this.ports.frame.root.classList.contains("editor-pane--narrow");
   }
 
   private createPropertiesSection(): InlineSection {

@@ -89,7 +89,7 @@ class ContentsView implements TableOfContents {
     for (const line of this.selected) if (!this.nodes.has(line)) this.selected.delete(line);
     el.classList.add("toc-container");
     if (tree.length === 0) {
-      el.replaceChildren(buildElement("p", { class: "toc-empty", text: emptyMessage }));
+      el.replaceChildren(buildElement("p", { class: "toc-empty", text: content === null ? "" : emptyMessage }));
       return;
     }
     el.replaceChildren(

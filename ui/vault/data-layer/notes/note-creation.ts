@@ -26,7 +26,7 @@ import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from 
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { folderForNew } from "../workspace/workspace-policies";
 import { ifStill, untilReplaced } from "../writing/replacing";
-import { readNoteFile, writeNoteBytesVerified } from "./note-files";
+import { assertUtf8, readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
 import { indexWrittenNote } from "./note-store";
 
@@ -210,7 +210,7 @@ export async function adoptBareFile(
   let keptFor: string | undefined;
   return untilReplaced(path, async () => {
     const file = await readNoteFile(data.fs, path);
-    if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+    assertUtf8(file, path);
     const ownId = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNoteId(path));
     newId ??= usableId(data, await data.idOfFile(path, file.rawText)) ?? data.createId();
     const id = ownId ?? newId;

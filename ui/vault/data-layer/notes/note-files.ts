@@ -42,6 +42,17 @@ export function parseNoteFile(bytes: Uint8Array): ParsedNote {
   return { frontmatter: own, inner, content, rawText, isUtf8 };
 }
 
+/**
+ * For whoever is about to write the file. People see its letters as they were probably meant, and only its own program
+ * knows them for certain.
+ */
+export function assertUtf8({ isUtf8 }: Pick<ParsedNote, "isUtf8">, path: string): void {
+  if (isUtf8) return;
+  throw new Error(
+    `This file is no UTF-8 text, and writing it would damage it. Save it as UTF-8 in another program first: ${path}`,
+  );
+}
+
 export interface VerifiedNoteWrite {
   readonly lastModified: number;
   readonly size: number;

@@ -32,6 +32,7 @@ import { noteNotFoundError } from "../workspace/workspace";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import {
+  assertUtf8,
   NoteLockedError,
   readNoteFile,
   readNoteText,
@@ -396,7 +397,7 @@ function isForeign(data: DataLayerInternals, noteId: string, file: NoteFileRead)
 }
 
 export function assertWritable(file: NoteFileRead, noteId: string, path: string): void {
-  if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+  assertUtf8(file, path);
   const { id } = file.frontmatter;
   if (typeof id === "string" && id !== "" && id !== noteId) throw new OtherNoteError(path);
 }
