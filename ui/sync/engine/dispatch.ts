@@ -1,6 +1,6 @@
 import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { isRefusedForGood } from "../../records/sync/outbox";
+import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";
@@ -76,6 +76,22 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
   }
   return isFull || doubtful.length > 0 ? null : settleLeftovers(engine);
+}
+
+/**
+ * Whether what was sealed for the server isn't to reach it any more. A full one may have refused it before its folder was
+ * shared, or while it still was: by the time there is room, somebody else has what came of it.
+ */
+export function isOutOfPlace({ remote, isShared }: EngineInternals, entry: FileOutboxEntry): boolean {
+  return remote.isReadOnly || (entry.kind === "put" && !entry.deleted && isShared(entry.path));
+}
+
+/** Takes that back, unless the server may know of it by now. */
+export function nextTakenBack(engine: EngineInternals): Work | null {
+  const { manifest, outbox } = engine;
+  const isDue = (entry: FileOutboxEntry) => isOutOfPlace(engine, entry) && !outbox.mayHaveArrived(entry.file);
+  const files = [...manifest.outbox()].filter(isDue).map(({ file }) => file);
+  return files.length === 0 ? null : async () => void (await outbox.withdraw(files));
 }
 
 function* shortFirst({ manifest, worklist }: EngineInternals, waiting: number): Generator<string> {

@@ -30,7 +30,7 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
-import { mayDelete } from "./dispatch";
+import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
@@ -192,7 +192,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const there = manifest.at(path);
     const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
     const isElsewhere = !isGone && !isExchanged && entry.path !== null && entry.path !== path;
-    if (isElsewhere && (await vault.fs.stat(path)) !== null) return null;
+    // Once the folder is shared no longer, the vault alone tells where its notes lie.
+    if (isElsewhere && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
@@ -425,8 +426,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isChanging(path: string | null): boolean {
     const { manifest, incoming, line } = this.engine;
     if (path === null) return line !== "live" || incoming.size > 0;
-    const { file = null, serverPath = null } = manifest.at(path) ?? {};
-    return line !== "live" || incoming.concerns(path, file) || incoming.concerns(serverPath, null);
+    const entry = manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? "");
+    const { file = null, serverPath = null, conflict = null } = entry ?? {};
+    return line !== "live" || conflict !== null || incoming.concerns(path, file) || incoming.concerns(serverPath, null);
   }
 
   /** Whoever works here may only read from now on. */
@@ -692,7 +694,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onStateChange: () => options.onProgress?.(),
       wire: remote,
       // What may have arrived before goes first, also while there is news to take in.
-      canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
+      canPublish: (entry) =>
+        (this.engine.line === "live" && !isOutOfPlace(this.engine, entry)) || outbox.mayHaveArrived(entry.file),
     });
     // A video is refused beside the loop, or turns out not to have left before the last start. Whoever waits for it must
     // not do so for ever.

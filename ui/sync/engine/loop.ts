@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { takeAnswer } from "./answers";
-import { nextOutgoing } from "./dispatch";
+import { nextOutgoing, nextTakenBack } from "./dispatch";
 import { nextGivingWay } from "./give-way";
 import { nextIncoming, nextSettlement } from "./intake";
 import type { EngineInternals } from "./internals";
@@ -158,10 +158,9 @@ export class EngineLoop {
     if (asked) return asked;
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
-    const maySend = engine.line === "live" && !engine.remote.isReadOnly;
-    return (
-      nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine) ?? (maySend ? nextOutgoing(engine) : null)
-    );
+    const work = nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine);
+    if (work || engine.line !== "live") return work;
+    return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? null : nextOutgoing(engine));
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */

@@ -22,6 +22,8 @@ import { settleForgotten } from "./unfinished-reports";
 
 /** Whatever this device's storage refuses is tried again after this time. */
 export const UNREADABLE_MS = 5000;
+/** For so long, one that this device's storage doesn't give may be a file that was moved. */
+const UNREADABLE_MOVE_MS = 60_000;
 const READ_AT_ONCE = 8;
 const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 const STATS_AT_ONCE = 128;
@@ -49,6 +51,8 @@ class Observation {
   private allInodes: ReadonlyMap<number, string> | null = null;
   private newNotes: readonly string[] | null = null;
   private readonly unreadable = new Set<string>();
+  /** Of new files, this device's storage doesn't give some yet. Null until all was looked at. */
+  private hasUnread: boolean | null = null;
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
@@ -379,7 +383,7 @@ class Observation {
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
-    const { missing, now, lookLater, longFiles, resting } = this.engine;
+    const { missing, now, lookLater, resting } = this.engine;
     const since = missing.get(entry.file);
     const isReplaced = this.sights.get(path) !== null;
     // At the second look, since that goes through the whole folder: most files are only moved or written anew.
@@ -392,12 +396,21 @@ class Observation {
       else this.files.set(entry.file, { ...entry, contentHash: entry.baseHash, size: entry.baseSize, mtime: 0 });
       return;
     }
-    const mayTurnUp = longFiles.mayBeReading(entry);
+    const mayTurnUp = this.mayTurnUp(entry);
     if (since === undefined) missing.set(entry.file, now());
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
     if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
+  }
+
+  /** Whether a file that is nowhere may be a new one of which nobody knows yet what it holds. */
+  private mayTurnUp(entry: ManifestEntry): boolean {
+    const { longFiles, manifest, now, unreadable } = this.engine;
+    const isNew = ([path, since]: readonly [string, number]) =>
+      !manifest.at(path) && now() - since < UNREADABLE_MOVE_MS;
+    this.hasUnread ??= [...unreadable].some(isNew);
+    return this.hasUnread || longFiles.mayBeReading(entry);
   }
 
   /**
@@ -422,12 +435,12 @@ class Observation {
 
   /** Files whose place another one has taken, and that turned up nowhere. */
   private expire(): void {
-    const { missing, manifest, now, longFiles } = this.engine;
+    const { missing, manifest, now } = this.engine;
     for (const [file, since] of missing) {
       const entry = this.files.get(file) ?? manifest.get(file);
       // Nobody here looks at what a shared folder has in its place by now.
       if (entry && entry.path !== null && !this.engine.isShared(entry.path)) continue;
-      if (entry && (now() - since < MOVE_WINDOW_MS || longFiles.mayBeReading(entry))) continue;
+      if (entry && (now() - since < MOVE_WINDOW_MS || this.mayTurnUp(entry))) continue;
       missing.delete(file);
       if (entry) this.files.set(file, this.withoutPlace(entry, true));
     }

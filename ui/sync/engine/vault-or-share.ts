@@ -179,10 +179,12 @@ async function agreedAtOtherPlace(
 
 /** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
 async function agreedInShare(
-  { remote, manifest, vault }: EngineInternals,
-  { path, meta }: IncomingRevision,
+  engine: EngineInternals,
+  revision: IncomingRevision,
   noteId: string | null,
 ): Promise<AgreedBefore | "later" | null> {
+  const { remote, manifest, vault } = engine;
+  const { path, meta } = revision;
   const { file, contentHash: theirs } = meta;
   if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
   const unsent = manifest.at(path);
@@ -201,16 +203,27 @@ async function agreedInShare(
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
   const isGone = here === null && !isStillThere;
+  if (isGone && wasBackBefore(await engine.lineageOf(revision))) return null;
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
   // What is as its folder had it some time ago has nothing new.
-  const isUnchanged = meta.after !== undefined && isAfter(meta, theirs) && !remote.isChangingInShare(null);
+  const isChanging = remote.isChangingInShare(null) || remote.isChangingInShare(path);
+  const isUnchanged = meta.after !== undefined && isAfter(meta, theirs) && !isChanging;
   if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
+}
+
+/**
+ * Whether a file was deleted before this one that had come out of a shared folder to the same path: then that is the file
+ * on which the share has agreed. Only the first revision of such a file names what it replaces.
+ */
+function wasBackBefore(lineage: readonly RevisionAncestor[]): boolean {
+  const before = lineage.slice(sinceDeletion(lineage).length + 1);
+  return sinceDeletion(before).at(-1)?.after !== undefined;
 }
 
 /** Whether two versions are of two files that had one name, one after the other. */

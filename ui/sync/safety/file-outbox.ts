@@ -216,8 +216,8 @@ export class FileOutbox {
     );
     const free = blocked.map((refused) => {
       const { blockedReason: _, ...entry } = refused;
-      // The file is sealed anew.
-      return [entry.file, isRefusedForGood(refused) ? null : { ...entry, nextAttemptAt: 0 }] as const;
+      // The file is sealed anew. Of any other the server has nothing: as long as it hasn't left again, it can be taken back.
+      return [entry.file, isRefusedForGood(refused) ? null : { ...entry, attempts: 0, nextAttemptAt: 0 }] as const;
     });
     if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
     await this.drain();
