@@ -358,7 +358,7 @@ export class HabitsPage {
   }
 
   private addHabit(): void {
-    const options = { defaultType: "habit", openProperties: true };
+    const options = { defaultType: "habit", openProperties: true, typeShownHere: "habit" };
     if (this.ctx.openNewFileDialog) this.ctx.openNewFileDialog(options);
     else shellActions.newNoteFromShell?.(options);
   }

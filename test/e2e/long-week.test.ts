@@ -143,7 +143,6 @@ it("plans, writes, draws, cooks and learns through a week, and finds all of it o
     await window().getByRole("dialog").getByPlaceholder("Title").fill("Stretch");
     await keys().press("Enter");
     await saved("habits/Stretch.md").toContain("type: habit");
-    await visit("habits");
     await window().locator(".habit-strip [data-today]").click(PATIENCE);
     await window().getByRole("dialog").waitFor();
     await keys().press("Enter");

@@ -25,7 +25,8 @@ export async function createNoteFromShell(
   options: NewFileDialogOptions = {},
   open: (noteId: string) => void,
 ): Promise<void> {
-  const { subdir, onCreated, onTypeChosen, showInsertLinkOption, firstLine, excludeTypes = [], ...given } = options;
+  const { subdir, onCreated, onTypeChosen, showInsertLinkOption, firstLine, excludeTypes = [], ...asked } = options;
+  const { typeShownHere, ...given } = asked;
   const data = openVaultData();
   if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
@@ -84,8 +85,9 @@ export async function createNoteFromShell(
     const created = await createRequestedNote(data, templates, request, { firstLine });
     // In a large vault, taking the note in and showing it are each enough for a turn.
     await nextTurn();
-    if (onCreated || shownPages() === before) return show(created).catch(refuse);
     // Who went on to another page meanwhile isn't called back from it.
+    const isAwaited = request.type !== typeShownHere && shownPages() === before;
+    if (onCreated || isAwaited) return show(created).catch(refuse);
     const action = { label: "Open", onClick: () => open(created.id) };
     showToast({ message: `“${request.title}” was created.`, action });
     return false;

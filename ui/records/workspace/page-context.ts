@@ -73,6 +73,8 @@ export interface NewFileDialogOptions {
   /** Stands above everything else in the new note, such as a link to what it was made from. */
   readonly firstLine?: string;
   readonly onCreated?: (created: { readonly id: string }) => void;
+  /** The page that asks shows new notes of this type itself: they aren't opened. */
+  readonly typeShownHere?: string;
   /** Hears of which type the note is to be. */
   readonly onTypeChosen?: (type: string) => void;
   readonly [option: string]: unknown;
