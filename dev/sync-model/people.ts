@@ -378,7 +378,10 @@ export class People {
       this.published.add(id);
       // Another device may have them, and hears of it later.
       this.words.release(this.keptIn.get(id) ?? []);
-      device.disk.put(path, texts[path]!.replace("private: true\n", ""));
+      const after = texts[path]!.replace("private: true\n", "");
+      device.disk.put(path, after);
+      // Somebody else may have deleted it as it became private, and it stayed for that.
+      this.words.changeFile(after);
     },
     /** The program knows nothing of sync. */
     jot: async (device: ModelDevice) => {

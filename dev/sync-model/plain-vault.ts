@@ -1,4 +1,4 @@
-import { isMarkdownPath } from "../../shared/fs/paths";
+import { isHiddenVaultPath, isMarkdownPath } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
 import { WriteQueues } from "../../shared/write-queues";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
@@ -35,7 +35,8 @@ export class PlainVault implements SyncedVault {
 
   async placeOf(noteId: string): Promise<string | null> {
     for await (const { path, kind } of this.fs.walk("")) {
-      const bytes = kind === "file" && isMarkdownPath(path) ? await readOrNull(this.fs, path) : null;
+      const isNote = kind === "file" && isMarkdownPath(path) && !isHiddenVaultPath(path);
+      const bytes = isNote ? await readOrNull(this.fs, path) : null;
       if (bytes && noteIdIn(path, bytes) === noteId) return path;
     }
     return null;

@@ -301,7 +301,12 @@ class Run {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
     });
-    const returned = this.words.returned(all.filter((path) => !isOdd(path)).map((path) => first![path]!));
+    // Where a note lies in two places, one may still have what somebody removed at the other.
+    const ids = all.map((path) => idIn(first![path] ?? ""));
+    const isTwice = (path: string) => ids.filter((id) => id && id === idIn(first![path] ?? "")).length > 1;
+    const returned = this.words.returned(
+      all.filter((path) => !isOdd(path) && !isTwice(path)).map((path) => first![path]!),
+    );
     // Without the version that both began with, nobody can tell what was removed from what was added.
     const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders;
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
