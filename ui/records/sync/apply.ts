@@ -131,8 +131,9 @@ export interface RevisionAncestor {
   readonly revId: string;
   /** Null for a deletion. */
   readonly contentHash: string | null;
-  /** As in `FilePayloadMeta`. */
+  /** Both as in `FilePayloadMeta`. */
   readonly after?: string;
+  readonly moved?: "share";
 }
 
 export type ApplyResult =

@@ -165,7 +165,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async numberOf(path: string, noteId: string | null): Promise<string | null> {
     const { manifest, outbox, vault } = this.engine;
-    const isKnown = (entry: ManifestEntry) => entry.serverRevId !== null || outbox.mayHaveArrived(entry.file);
+    const isKnown = ({ file, serverRevId, applying }: ManifestEntry) =>
+      serverRevId !== null || applying !== undefined || outbox.mayHaveArrived(file);
     const here = manifest.at(path) ?? [...this.brought.values()].find(({ entry }) => entry.path === path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
     for (const entry of manifest.withNoteId(noteId)) {
@@ -186,7 +187,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
     const isGone =
       isTakenOut(this.engine, entry) ||
-      (entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null);
+      (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
     // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
     // then the two exchange their places.
     const there = manifest.at(path);
@@ -197,7 +198,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
-    const { versions, isShared, isMoved } = history ?? NO_HISTORY;
+    const { versions, sharedAt, isMoved } = history ?? NO_HISTORY;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     if (agreedAt < 0 || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
@@ -205,7 +206,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // the folder again, nobody knows which came first.
     const isMovedThere =
       versions[0] === null && !isMoved && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
-    if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
+    if (theirsAt < 0 && sharedAt > agreedAt && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
   }
@@ -264,6 +265,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   joinMoved(note: NoteMovedOut): Promise<boolean> {
     if (note.changed === null) this.takeBrought(note.file);
     return joinMoved(this.engine, note);
+  }
+
+  /** The number of a note that followed another device into a shared folder, and stays with the vault since it is private. */
+  private numberBroughtTo(path: string, noteId: string | null): string | null {
+    const isSame = ({ entry }: { readonly entry: ManifestEntry }) => entry.path === path && entry.noteId === noteId;
+    const { file } = [...this.brought.values()].find(isSame)?.entry ?? {};
+    return noteId === null || file === undefined || this.engine.manifest.get(file) ? null : file;
   }
 
   /**
@@ -738,10 +746,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
-      createNumber: (path) =>
+      createNumber: (path, noteId) =>
         remote.addressing === "by-file"
           ? freeNumber(manifest, path)
-          : bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
+          : (this.numberBroughtTo(path, noteId) ?? bytesToHex((options.randomBytes ?? secureRandomBytes)(16))),
       deletions: new DeletionQuestion({
         ...options,
         bringBack: () => this.bringBack(),

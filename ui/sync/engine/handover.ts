@@ -74,7 +74,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   const isOnServer = serverPath !== null && serverRevId !== null;
   // One that can't have its name here is still with the others, and one that was moved is in the share.
-  const isGone = isOnServer && !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
+  const isNotInShare = isOnServer && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
+  const isGone = isNotInShare && !isHere;
   if (isGone && path !== null) {
     // Somebody may have moved it out of the folder just now. The next looks find it, or that it is nowhere.
     missing.set(file, now());
@@ -92,12 +93,15 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const there = await acceptedContent(engine, file, serverRevId);
   // Others would take it for one that its owner has published.
   const isPrivate = there !== null && isHiddenNote(serverPath, there);
-  if (isPrivate && !isGone && !(await isPublishedHere(engine, entry, there))) {
+  const isShown = isPrivate && !isGone && (await isPublishedHere(engine, entry, there));
+  // Another file may have the name of one that somebody deleted here.
+  const isDeletedHere = isGone || (isPrivate && !isShown && path === null && isNotInShare);
+  if (isPrivate && !isDeletedHere && !isShown) {
     keptForShare.add(file);
     return;
   }
   // The others are to look for it in the share only if it lay there before.
-  const isDeleted = isGone ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
+  const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
   const deletion = { entry, path: serverPath, baseRevId: serverRevId };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();
@@ -105,6 +109,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
 
 /** Another note may have the name here by now. */
 async function isPublishedHere({ vault }: EngineInternals, { path, serverPath }: ManifestEntry, there: Uint8Array) {
-  const bytes = path === null ? null : await readOrNull(vault.fs, path);
-  return bytes !== null && !isHiddenNote(path!, bytes) && isPublished(serverPath!, there, bytes);
+  const place = path ?? serverPath!;
+  const bytes = await readOrNull(vault.fs, place);
+  return bytes !== null && !isHiddenNote(place, bytes) && isPublished(serverPath!, there, bytes);
 }

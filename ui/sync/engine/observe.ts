@@ -338,7 +338,7 @@ class Observation {
       const { addressing, now, createNumber } = this.engine;
       const known = await this.numberElsewhere(path);
       if (known === "of another") continue;
-      const entry = newManifestEntry(known ?? createNumber(path));
+      const entry = newManifestEntry(known ?? createNumber(path, this.sights.get(path)!.noteId));
       const made = addressing === "by-file" && { made: { at: now() } };
       this.found({ ...entry, ...made }, path, this.sights.get(path)!, known !== null);
     }
@@ -355,7 +355,8 @@ class Observation {
       lookNow([path, other.path!]);
       return "of another";
     }
-    const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known);
+    // A shared folder may have had it, and lost it as it became private.
+    const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known)?.file;
     return isFree ? known : null;
   }
 

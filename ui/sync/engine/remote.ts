@@ -62,13 +62,13 @@ export interface UpdateOfFile extends ContentOfFile {
 export interface FileHistory {
   /** The hashes of its contents, newest first; null for a deletion. */
   readonly versions: readonly (string | null)[];
-  /** A shared folder has it by now. */
-  readonly isShared: boolean;
+  /** With which of them it went into a shared folder last. Another file may have its name by now. */
+  readonly sharedAt: number;
   /** It has another path on this very server. */
   readonly isMoved?: boolean;
 }
 
-export const NO_HISTORY: FileHistory = { versions: [], isShared: false };
+export const NO_HISTORY: FileHistory = { versions: [], sharedAt: Number.POSITIVE_INFINITY };
 
 /**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to

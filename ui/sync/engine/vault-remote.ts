@@ -23,7 +23,14 @@ import { VaultWire } from "../safety/vault-wire";
 import { type BlobTransfer, downloadContent, uploadContent } from "./blobs";
 import { Lineages } from "./lineage";
 import { Questions } from "./questions";
-import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote, UpdateOfFile } from "./remote";
+import {
+  type ContentOfFile,
+  type FileHistory,
+  NO_HISTORY,
+  type RevisionToSeal,
+  type SyncRemote,
+  type UpdateOfFile,
+} from "./remote";
 
 export interface VaultRemoteOptions extends ContentSealOptions {
   readonly vaultId: string;
@@ -202,11 +209,16 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async historyAt(path: string): Promise<FileHistory> {
     const head = await this.askForHead(path);
-    if (!head) return { versions: [], isShared: false };
+    if (!head) return NO_HISTORY;
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
-    const versions = [head.deleted ? null : meta.contentHash, ...ancestors.map(({ contentHash }) => contentHash)];
-    return { versions, isShared: meta.moved !== undefined, isMoved: meta.movedTo !== undefined };
+    const steps = [{ contentHash: head.deleted ? null : meta.contentHash, moved: meta.moved }, ...ancestors];
+    const sharedAt = steps.findIndex(({ moved }) => moved !== undefined);
+    return {
+      versions: steps.map(({ contentHash }) => contentHash),
+      sharedAt: sharedAt < 0 ? NO_HISTORY.sharedAt : sharedAt,
+      isMoved: meta.movedTo !== undefined,
+    };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {

@@ -28,6 +28,7 @@ import { LineLostError } from "../engine/questions";
 import {
   type ContentOfFile,
   type FileHistory,
+  NO_HISTORY,
   type RevisionToSeal,
   type SyncRemote,
   UnwantedRevisionError,
@@ -504,7 +505,7 @@ export class ShareRemote implements SyncRemote {
 
   /** The server tells no more than the last one. */
   async historyAt(): Promise<FileHistory> {
-    return { versions: [], isShared: true };
+    return NO_HISTORY;
   }
 
   // The line
