@@ -282,6 +282,8 @@ export class AssistantPage {
     this.ctx.setTitle(tabTitle(view));
     this.ctx.setContext({ docId: null });
     const answering = resolveSelectedModel({ selection: this.selection });
+    const canAnswer = answering.apiKey !== null || answering.provider === LOCAL_PROVIDER_ID;
+    if (canAnswer) this.turns.forgetMissingKey();
     elements.show({
       context: describeContext(view),
       warning: webOnly ? "" : contextWarning(context),
@@ -291,7 +293,7 @@ export class AssistantPage {
       chatOnly: this.isChatOnly,
       webOnly,
       isRunning,
-      canAnswer: answering.apiKey !== null || answering.provider === LOCAL_PROVIDER_ID,
+      canAnswer,
       isModelGone: this.isChatOnly && answering.model === "",
       isEmpty: this.transcript.isEmpty,
       hasHistory: conversation.history.length > 0,

@@ -25,9 +25,14 @@ async function start(files: Readonly<Record<string, string>>) {
   await page.getByRole("treeitem", { name: "Garden" }).click();
   await page.locator(".cm-line", { hasText: "apple" }).waitFor();
   await page.keyboard.press("Control+Shift+L");
+  await page.getByRole("textbox", { name: "Message" }).fill("Is anybody there?");
+  await page.keyboard.press("Enter");
+  const refusal = page.getByText("No API key configured for Anthropic.");
+  await refusal.waitFor();
   await page.getByRole("button", { name: "Add a key" }).click();
   await page.getByLabel("Anthropic", { exact: true }).fill("any");
   await page.getByRole("tab", { name: "AI — Garden" }).click();
+  await refusal.waitFor({ state: "detached" });
   const ask = async (question: string) => {
     // It is there once the answer before has ended.
     await page.getByRole("button", { name: "Send" }).waitFor();

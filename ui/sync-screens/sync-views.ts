@@ -1,6 +1,7 @@
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../kit/settings/controls";
+import { getDesktopAppInfo } from "../platform/desktop/desktop-platform";
 import type { SyncBindingErrorCode } from "../records/sync/sync-binding";
 import { chooseServer, getDefaultServerUrl, getGivenServer, type ServerChoice } from "../sync/account/server-choice";
 import { openJoinModal } from "./passphrase-modal";
@@ -66,11 +67,13 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
   );
 }
 
-const SERVER_REFUSALS: Readonly<Record<Exclude<ServerChoice, "chosen">, string>> = {
-  "no-address": "This is no address of a server.",
-  "not-encrypted":
-    "The address must begin with https://. A server on this computer is given when Quimbel starts, by QUIMBEL_ACCOUNT_SERVER.",
-};
+function describeRefusal(choice: Exclude<ServerChoice, "chosen">): string {
+  if (choice === "no-address") return "This is no address of a server.";
+  const rule = "The address must begin with https://.";
+  // A plain browser gets nothing from whoever starts the application.
+  if (getDesktopAppInfo() === null) return rule;
+  return `${rule} A server on this computer is given when Quimbel starts, by QUIMBEL_ACCOUNT_SERVER.`;
+}
 
 function serverRow({ serverChanged }: SyncViewContext): HTMLElement {
   const given = getGivenServer();
@@ -86,7 +89,7 @@ function serverRow({ serverChanged }: SyncViewContext): HTMLElement {
       const choice = chooseServer(input.value);
       input.setAttribute("aria-invalid", String(choice !== "chosen"));
       if (choice === "chosen") serverChanged();
-      else status.textContent = SERVER_REFUSALS[choice];
+      else status.textContent = describeRefusal(choice);
     },
   });
   const row = createSettingsRow(

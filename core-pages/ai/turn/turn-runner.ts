@@ -64,6 +64,8 @@ export class TurnRunner {
   private next: string | null = null;
   /** Offers to ask the last question once more. */
   private retry: HTMLElement | null = null;
+  /** Says that the question waits for a key. */
+  private missingKey: HTMLElement | null = null;
 
   constructor(private readonly page: TurnPage) {}
 
@@ -148,10 +150,17 @@ export class TurnRunner {
 
   private tellOfMissingKey(provider: string): void {
     const label = getAiProvider(provider)?.label ?? provider;
-    this.page.transcript.addError(
+    this.forgetMissingKey();
+    this.missingKey = this.page.transcript.addError(
       `No API key configured for ${label}. Open Settings → AI to add one.`,
       createButton({ label: "Add a key", small: true, onClick: () => this.page.showAiSettings() }),
     );
+  }
+
+  /** Somebody can answer now. */
+  forgetMissingKey(): void {
+    this.missingKey?.remove();
+    this.missingKey = null;
   }
 
   /** Answers the last question of the conversation. */

@@ -39,9 +39,11 @@ export function openSharedWithMeDialog(context: InviteContext): void {
   });
 }
 
-const WHAT_IS_MISSING: Partial<Record<SharingKeyStatus, string>> = {
-  unverified: "Others can invite you once you have confirmed your e-mail address. The link is in the e-mail you got.",
-  "not-registered": "Others can invite you once you have set up sharing under Settings → Sharing.",
+/** The e-mail about an invitation comes before the invitation itself, which a device of its sender brings. */
+const HOW_INVITATIONS_COME: Partial<Record<SharingKeyStatus, string>> = {
+  unverified: "Invitations arrive once you have confirmed your e-mail address. The link is in the e-mail you got.",
+  "not-registered": "Invitations arrive once you have set up sharing under Settings → Sharing.",
+  ready: "An invitation that you got an e-mail about arrives here within minutes while its sender is online.",
 };
 
 interface ShareHere extends ShareSpace {
@@ -131,8 +133,8 @@ class SharedWithMe {
 
   /** Whoever was invited before they could be given a key finds nothing here, either. */
   private async describeNothing(): Promise<string> {
-    const missing = WHAT_IS_MISSING[await this.context.recipient.key.status()];
-    return ["Nothing has been shared with you yet.", missing].filter(Boolean).join(" ");
+    const next = HOW_INVITATIONS_COME[await this.context.recipient.key.status()];
+    return ["Nothing has been shared with you yet.", next].filter(Boolean).join(" ");
   }
 
   private offerRow(
