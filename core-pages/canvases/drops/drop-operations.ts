@@ -61,9 +61,10 @@ export function dropOperations(editor: CanvasEditorInternals): DropOperations {
     onHoverOpen(target, anchorRect, title = "") {
       if (target.kind !== "meta") return;
       const meta = editor.data.getFile(target.id);
-      if (meta?.type && !PREVIEWED_TYPES.includes(meta.type)) return;
+      // A deleted note has nothing to show.
+      if (!meta || (meta.type && !PREVIEWED_TYPES.includes(meta.type))) return;
       const lineNumber = "lineNumber" in target ? target.lineNumber : undefined;
-      editor.page.openHoverFloat?.(title || meta?.title || "", anchorRect, {
+      editor.page.openHoverFloat?.(title || meta.title || "", anchorRect, {
         noteId: target.id,
         ...(lineNumber !== undefined && { lineNumber }),
         highlightLine: "highlightLine" in target && target.highlightLine === true,
