@@ -160,7 +160,8 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     title: "Journal",
     group: "Planning",
     html: `<p><kbd data-action="open-journal-today"></kbd> opens today’s note, <kbd data-action="open-journal-view"></kbd> the days in a row.</p>
-<h4>Daily notes from another program</h4><p>Add the property Type to such a note, and choose Journal. Its day is the one in its title, such as <code>2026-12-30</code>, or in its property Date.</p>`,
+<h4>Daily notes from another program</h4><p>Add the property Type to such a note, and choose Journal. Its day is the one in its title, such as <code>2026-12-30</code>, or in its property Date.</p>
+<p>For a whole folder, search for <code>path:Daily</code>, or what it is called, and press “Save as Saved View”. There, right-click a row and choose “Select”, then “Select all” and “Set type…”.</p>`,
   },
   calendar: {
     title: "Calendar",

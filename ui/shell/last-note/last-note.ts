@@ -67,7 +67,9 @@ export function measureNotePane(leaf: Element): Omit<LastNote, "noteId" | "path"
   const heading = main?.querySelector<HTMLTextAreaElement>(".inline-filename-header-input");
   const text = main?.querySelector<HTMLElement>(".editor-pane-text .cm-content");
   if (!main || !heading || !text?.checkVisibility()) return null;
-  const { top, right, bottom, left } = main.getBoundingClientRect();
+  const { top, right, bottom } = main.getBoundingClientRect();
+  // A side panel before the text is closed after the next start.
+  const { left } = (main.closest(".editor-pane-body") ?? main).getBoundingClientRect();
   const from = top - main.scrollTop;
   return {
     heading: heading.value,
