@@ -83,7 +83,8 @@ export const createContentFilter: NoteExtraFactory = ({ pane }) => {
 
 type FilteredPane = Parameters<NoteExtraFactory>[0]["pane"];
 
-export function contentFilterLabel({ criterion, callouts }: Pick<ContentFilterSnapshot, "criterion" | "callouts">) {
+export function contentFilterLabel(state: Pick<ContentFilterSnapshot, "criterion" | "callouts">) {
+  const { criterion } = state;
   switch (criterion?.kind) {
     case "tag":
       return `#${criterion.tag}`;
@@ -93,7 +94,8 @@ export function contentFilterLabel({ criterion, callouts }: Pick<ContentFilterSn
       return "Has highlight";
     case "callout": {
       const { type } = criterion;
-      return `${callouts.find((callout) => callout.type === type)?.label ?? type} callouts`;
+      // To count them takes a look at the whole text, and every note that opens asks for a label.
+      return `${state.callouts.find((callout) => callout.type === type)?.label ?? type} callouts`;
     }
     default:
       return "Filter content";

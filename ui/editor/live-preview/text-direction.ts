@@ -3,6 +3,7 @@ import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
 import { drawLines } from "../kit/drawn-lines";
 import { changesLines } from "../kit/hidden-ranges";
 import { wordsFrom } from "../kit/markdown/line-words";
+import { documentReading } from "../kit/structure/read-ahead";
 import { getStructureIndex } from "../kit/structure/structure-index";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { DecorationList } from "./decoration-list";
@@ -14,9 +15,13 @@ const BEGINS_AT_RIGHT = /^(?!!\[)\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]
 
 const line = Decoration.line({ attributes: { dir: "rtl" } });
 
+const directionsOfDocument = documentReading((doc) => ({
+  holdsBoth: [...doc.iter()].some((part) => RIGHT_TO_LEFT.test(part)),
+}));
+
 /** Asking each line for its direction costs a look at the page, which most texts never need. */
 const holdsBoth = StateField.define<boolean>({
-  create: ({ doc }) => [...doc.iter()].some((part) => RIGHT_TO_LEFT.test(part)),
+  create: ({ doc }) => directionsOfDocument(doc).holdsBoth,
   update(known, { changes, docChanged }) {
     let holds = known;
     if (docChanged && !holds) {

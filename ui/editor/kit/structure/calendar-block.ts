@@ -1,10 +1,13 @@
 import { type EditorState, StateField, type Text, type Transaction } from "@codemirror/state";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../../shared/calendar/constants";
 import type { TextRange } from "../contracts/view-modes";
+import { documentReading } from "./read-ahead";
+
+const blockOfDocument = documentReading((doc) => ({ block: findBlock(doc) }));
 
 /** What a calendar says in the note of an event, with the marker lines around it. Null in any other note. */
 export const calendarBlock = StateField.define<TextRange | null>({
-  create: ({ doc }) => findBlock(doc),
+  create: ({ doc }) => blockOfDocument(doc).block,
   update(block, transaction) {
     if (!transaction.docChanged) return block;
     const moved = block && {

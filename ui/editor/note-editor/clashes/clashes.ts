@@ -7,7 +7,7 @@ import { showToast } from "../../../kit/toast";
 import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../../records/editor/clash-blocks";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
-import { getStructureIndex } from "../../kit/structure/structure-index";
+import { documentReading } from "../../kit/structure/read-ahead";
 import "./clashes.css";
 
 export type ClashChoice = "first" | "second" | "both";
@@ -26,7 +26,7 @@ export const clashBlocks = StateField.define<DecorationSet>({
 
 export function buildClashDecorations(state: EditorState): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
-  for (const block of clashesOf(state)) {
+  for (const block of clashesOf(state.doc)) {
     for (let index = block.startLine; index <= block.endLine; index += 1) {
       const { from, to } = state.doc.line(index + 1);
       const widget = markerWidget(block, index, state.readOnly);
@@ -46,7 +46,7 @@ export interface ClashRange {
 
 /** The text of a clash with its markers, and what each version would leave in its place. */
 export function clashRegionRange(state: EditorState, id: string): ClashRange | null {
-  const block = clashesOf(state).find((one) => one.id === id);
+  const block = clashesOf(state.doc).find((one) => one.id === id);
   if (!block) return null;
   const { doc } = state;
   const textBetween = (before: number, after: number) =>
@@ -73,9 +73,7 @@ export function resolveClash(view: EditorView, id: string, choice: ClashChoice):
 const firstVersion = Decoration.line({ class: "cm-clash-line cm-clash-first" });
 const secondVersion = Decoration.line({ class: "cm-clash-line cm-clash-second" });
 
-function clashesOf(state: EditorState): ClashBlock[] {
-  return parseClashBlocks(getStructureIndex(state).lines);
-}
+const clashesOf = documentReading((doc): readonly ClashBlock[] => parseClashBlocks(doc.toJSON()));
 
 /** Whether an edit wrote on a line that looks like a marker. Most notes never have one. */
 function bringsMarker({ changes, newDoc }: Transaction): boolean {

@@ -1,4 +1,5 @@
 import { joinPath } from "../../../../shared/fs/paths";
+import { inSlices, Slices } from "../../../../shared/slices";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
@@ -23,7 +24,12 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
     getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
     readNoteBody: (noteId, options) => readNoteBody(data, noteId, options?.backgroundIo ?? false),
     getSourceGeneration: () => index.getIndexRevision(),
-    getOutgoingLinkTargets: async (noteId) => outgoingLinkTargets(data, noteId),
+    async getOutgoingLinkTargets(noteId) {
+      // A window that opens with a note asks at once, to mark files. To show the note comes first.
+      if (index.links.hasStoredLinks()) await data.deps.whenShown?.();
+      await index.readLinks();
+      return outgoingLinkTargets(data, noteId);
+    },
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
     announceSearchIndex() {
       const batch = createIndexChangeBatch("search-index");
@@ -48,7 +54,7 @@ async function readNoteBody(data: DataLayerInternals, noteId: string, background
   }
 }
 
-function outgoingLinkTargets(data: DataLayerInternals, noteId: string): OutgoingLinkTargets {
+async function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Promise<OutgoingLinkTargets> {
   const { index } = data;
   const meta = data.getFile(noteId);
   if (!meta) return { noteIds: [], paths: [] };
@@ -65,14 +71,18 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
     }
     return true;
   };
+  const slices = new Slices();
   for (const { targetId, raw } of index.links.getOutgoingLinks(meta.id)) {
+    if (slices.due()) await slices.rest();
     const { target } = parseWikilinkTarget(raw);
     const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfFileKey(targetId);
     if (path !== null) paths.add(path);
     else if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
   }
-  for (const { destination, kind } of index.links.getFileReferenceSpecs(meta.id)?.links ?? []) {
+  const references = await inSlices(index.links.fileReferenceSpecsInSteps(meta.id));
+  for (const { destination, kind } of references?.links ?? []) {
+    if (slices.due()) await slices.rest();
     const local = kind.startsWith("markdown") ? parseLocalLinkDestination(destination) : null;
     if (local && (local.root || !addFile(joinPath(meta.subdir, local.path)))) addFile(local.path);
   }
