@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../../shared/fs/next-turn";
 import { joinPath } from "../../../../shared/fs/paths";
 import { inSlices, Slices } from "../../../../shared/slices";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
@@ -28,6 +29,8 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
       // A window that opens with a note asks at once, to mark files. To show the note comes first.
       if (index.links.hasStoredLinks()) await data.deps.whenShown?.();
       await index.readLinks();
+      // Who opens a note with a hundred thousand links sees it first.
+      await nextTurn();
       return outgoingLinkTargets(data, noteId);
     },
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
