@@ -42,8 +42,12 @@ export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers): ()
     openNote: (noteId, place) => shellActions.shellNavigate?.("notes", { noteId, ...place }),
     openCanvas: (canvasId) => shellActions.navigateToCanvas?.(canvasId),
     openDrawing: (drawingId) => shellActions.navigateToDrawing?.(drawingId),
-    openMissing: ({ title, subdir }) =>
-      shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
+    openMissing({ title, subdir }) {
+      // Whoever may only read a shared folder wanted to read this one, and can't make it.
+      if (ownHandlers.vault?.workspacePolicy.role === "viewer")
+        showToast({ message: `“${title}” isn’t in this folder.` });
+      else shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir });
+    },
     ...ownHandlers,
   };
   const on = (type: string, open: (detail: unknown) => unknown) =>

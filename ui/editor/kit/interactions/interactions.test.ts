@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { shellActions } from "../../../records/workspace/shell-actions";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { createEditor } from "../../note-editor/create-editor";
-import { findBoardFile } from "./follow-links";
+import { findBoardFile, followLinks } from "./follow-links";
 import { editLinkAlias, findLinkAtElement } from "./link-alias";
 import { createHoverWikilinkCallback, linkHoverTarget } from "./link-hover";
 import { normalizePdfAnnotation, parsePdfAnnotationLink } from "./pdf-annotations";
@@ -177,4 +178,21 @@ it("finds a person's private drawing by the name of its file", async () => {
   });
   expect(await findBoardFile(data, "Sketch.excalidraw")).toBe("In/Sketch.excalidraw");
   await data.shutdown();
+});
+
+it("offers a new note for a link without one, but not to whoever may only read the folder", async () => {
+  const { data } = await openTestVault({ "Plan.md": "See [[Trip]]\n" });
+  onTestFinished(() => data.shutdown());
+  const newNoteFromShell = vi.fn();
+  Object.assign(shellActions, { newNoteFromShell });
+  onTestFinished(() => void Reflect.deleteProperty(shellActions, "newNoteFromShell"));
+  onTestFinished(followLinks(document.body, { vault: data }));
+  const pressLink = () => document.body.dispatchEvent(new CustomEvent("wikilinkClick", { detail: "Trip" }));
+  pressLink();
+  await vi.waitFor(() => expect(newNoteFromShell).toHaveBeenCalledOnce());
+
+  Object.defineProperty(data, "workspacePolicy", { value: { ...data.workspacePolicy, role: "viewer" } });
+  pressLink();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“Trip” isn’t in this folder."));
+  expect(newNoteFromShell).toHaveBeenCalledOnce();
 });
