@@ -1,3 +1,4 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
 import type { InkSourceSnapshot } from "../../vault/data-layer/operations/ink";
 import type { InkEditorPort } from "../contracts/editor-port";
 import type { InkRecoveryRecord } from "../contracts/recovery";
@@ -26,11 +27,14 @@ export async function openSheet(
   const read = await port.read(signal && { signal });
   if (read.status !== "ready") throw new Error(`This ink can't be opened now (${read.status}).`);
   const blocked = mayWrite ? null : "writer-unavailable";
-  const found = await port.recovery.read(read.sheet.id).catch((error) => {
+  const recovering = port.recovery.read(read.sheet.id).catch((error) => {
     // Where this device can store nothing, the note's file still takes what is written.
     console.warn("Unsaved handwriting could not be looked for", error);
     return null;
   });
+  // The layout of a long page needs it next, and would take too long with it.
+  inkSheetOrder(read.sheet);
+  const found = await recovering;
   signal?.throwIfAborted();
   // One that can't be read is kept aside by the next checkpoint.
   if (found?.status !== "ready") return { content: new SheetContent(read), blocked, conflict: null, checkpoint: null };
