@@ -91,24 +91,35 @@ export async function loadVaultIndex(
   return { ok: true, lastCleanShutdown: typeof lastCleanShutdown === "number" ? lastCleanShutdown : 0 };
 }
 
-/** Fills the tables, one record at each step, and tells of each that the file should hold in another form. */
+/** To look at the clock after each would take longer than to enter it. */
+const ENTRIES_AT_ONCE = 32;
+
+/** Pauses after each of some entries. */
+function* inGroups<T>(entries: Iterable<T>, enter: (entry: T) => void): Generator<void, void, void> {
+  let entered = 0;
+  for (const entry of entries) {
+    enter(entry);
+    entered += 1;
+    if (entered % ENTRIES_AT_ONCE === 0) yield;
+  }
+}
+
+/** Fills the tables, some records at each step, and tells of each that the file should hold in another form. */
 function* enterRecords(
   store: IndexStore,
   stored: Readonly<Record<string, unknown>>,
   repaired: () => void,
 ): Generator<void, void, void> {
-  for (const [id, value] of entriesOf(stored["notes"]) ?? []) {
+  yield* inGroups(entriesOf(stored["notes"]) ?? [], ([id, value]) => {
     const read = readStoredNote(id, value);
     if (read) store.takeNoteMeta(read.meta);
     if (!read || read.repaired) repaired();
-    yield;
-  }
-  for (const [path, value] of entriesOf(stored["bare"]) ?? []) {
+  });
+  yield* inGroups(entriesOf(stored["bare"]) ?? [], ([path, value]) => {
     const read = readStoredBareFile(path, value);
-    if (read) store.putBareFile(read.meta);
+    if (read) store.takeBareFile(read.meta);
     if (!read || read.repaired) repaired();
-    yield;
-  }
+  });
   for (const [path, value] of entriesOf(stored["assets"]) ?? []) {
     const lastModified = isPlainObject(value) ? readNumber(value["lastModified"]) : Number.NaN;
     const asset = buildAssetMeta(canonicalPath(path), lastModified);
@@ -145,11 +156,10 @@ function* keepTimes(store: IndexStore, stored: Readonly<Record<string, unknown>>
 /** Nobody waits for the links to be read: most of the time of a start would go there. */
 function* keepLinks(links: IndexInternals["links"], stored: Readonly<Record<string, unknown>>): Generator<void> {
   const own = new Map(entriesOf(stored["links"]));
-  for (const [noteId, references] of entryTextsOf(stored["fileReferenceSpecifications"]) ?? []) {
+  yield* inGroups(entryTextsOf(stored["fileReferenceSpecifications"]) ?? [], ([noteId, references]) => {
     links.keepStoredLinks(noteId, { references, links: own.get(noteId) });
     own.delete(noteId);
-    yield;
-  }
+  });
   for (const [noteId, others] of own) links.keepStoredLinks(noteId, { links: others });
 }
 

@@ -163,9 +163,6 @@ export function entryOf(member: unknown, key: string): unknown {
   return isPlainObject(member) && Object.hasOwn(member, key) ? member[key] : undefined;
 }
 
-/** Not the `m` flag, for which a line may also end within a text. */
-const ENTRY_KEY = /(?<=^|\n)("(?:[^"\\]|\\.)*"):/g;
-
 /** The entries of a map, read from their lines when somebody goes through them. */
 class MapParts {
   private readonly parts: string[] = [];
@@ -178,7 +175,12 @@ class MapParts {
   *[Symbol.iterator](): Generator<[string, unknown], void, void> {
     for (const lines of this.parts) {
       // Keys and values in turn: an object of so many members takes much longer to parse, and more memory.
-      const part = JSON.parse(`[${lines.replace(ENTRY_KEY, "$1,")}]`) as unknown[];
+      const pieces: string[] = [];
+      for (const line of lines.split("\n")) {
+        const key = keyOf(line) ?? "";
+        pieces.push(key, ",", line.slice(key.length + 1));
+      }
+      const part = JSON.parse(`[${pieces.join("")}]`) as unknown[];
       for (let at = 0; at < part.length; at += 2) yield [part[at] as string, part[at + 1]];
     }
   }

@@ -257,6 +257,21 @@ export class IndexStore implements StoreOperations {
     this.dirty = true;
   }
 
+  /** As `takeNoteMeta`, for a file without an id. */
+  takeBareFile(meta: NoteMeta): void {
+    const path = notePath(meta);
+    const isNew = !this.bareFiles.has(path) && !this.formerBareFiles.has(path) && meta.seenSince === undefined;
+    if (!isNew || this.properties.size > 0 || this.related.isInUse) {
+      this.putBareFile(meta);
+      return;
+    }
+    this.names.replace(meta.id, null, meta);
+    this.bareFiles.set(path, meta);
+    this.laterKeys.delete(meta.id);
+    this.allBareFiles = null;
+    this.dirty = true;
+  }
+
   removeBareFile(subdir: string, filename: string): void {
     const path = canonicalPath(joinPath(subdir, filename));
     if (this.dropBareFile(path) && !this.noteIdsByPath.has(path)) this.fingerprints.delete(path);

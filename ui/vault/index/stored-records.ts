@@ -36,7 +36,7 @@ export function readStoredBareFile(path: string, stored: unknown): StoredRecord<
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"]) || canonicalPath(path) !== notePath(place)) return null;
-  const meta = { ...stored } as unknown as NoteMeta;
+  const meta = stored as unknown as NoteMeta;
   const amended = [
     place !== stored && amend(meta, place),
     amend(meta, { id: fileKeyOf(path) }),
