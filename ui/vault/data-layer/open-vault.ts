@@ -139,7 +139,7 @@ async function openDataLayer(
 }
 
 /** A window whose first page never comes is as good as shown after this long. */
-const LONGEST_START_MS = 2_000;
+const LONGEST_START_MS = 5_000;
 
 function whenStarted(startup: VaultDataPorts["startup"]): Promise<void> {
   return new Promise((resolve) => {

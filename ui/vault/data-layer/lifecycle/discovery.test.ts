@@ -101,6 +101,22 @@ it("lets a search begin only once the vault was compared with the index", async 
   expect(titles(vault)).toEqual(["Changed while closed"]);
 });
 
+it("shows the window before it compares the vault for the search index", async () => {
+  let show = () => {};
+  const shown = new Promise<void>((resolve) => {
+    show = resolve;
+  });
+  const files = { "a.md": noteText("a", "A") };
+  const { data } = await open(files, { deferSourceReconciliation: true, whenShown: () => shown });
+  const compare = vi.spyOn(data.index, "catchUpScan");
+  const compared = data.reconcileSearchSources(() => {});
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(compare).not.toHaveBeenCalled();
+  show();
+  await compared;
+  expect(compare).toHaveBeenCalledOnce();
+});
+
 it("calls off the search for references when it is closed, and finds them at the next start", async () => {
   const first = await open({ "img/a.png": "png" });
   await first.data.shutdown();

@@ -179,6 +179,8 @@ async function reconcileSearchSources(
   noteId?: string,
 ): Promise<void> {
   if (noteId === undefined) {
+    // Searches don't wait for what is found, but the window would.
+    await data.deps.whenShown?.();
     try {
       await data.reconcileStartupSources();
     } catch (error) {
