@@ -48,7 +48,7 @@ import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
 import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { NO_HISTORY, type SyncRemote, WithheldError } from "./remote";
+import { NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -198,7 +198,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
-    const { versions, sharedAt, isMoved } = history ?? NO_HISTORY;
+    const { versions, isMoved } = history ?? NO_HISTORY;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     if (agreedAt < 0 || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
@@ -206,7 +206,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // the folder again, nobody knows which came first.
     const isMovedThere =
       versions[0] === null && !isMoved && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
-    if (theirsAt < 0 && sharedAt > agreedAt && !isMovedThere) return { ...agreed, theirs: "unknown" };
+    const isShared = versions.slice(0, agreedAt).includes(SHARED);
+    if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
   }

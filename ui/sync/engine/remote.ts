@@ -60,15 +60,14 @@ export interface UpdateOfFile extends ContentOfFile {
 
 /** What a file at a path of the server has been. */
 export interface FileHistory {
-  /** The hashes of its contents, newest first; null for a deletion. */
+  /** The hashes of its contents, newest first; null for a deletion, and `SHARED` where it went into a shared folder. */
   readonly versions: readonly (string | null)[];
-  /** With which of them it went into a shared folder last. Another file may have its name by now. */
-  readonly sharedAt: number;
   /** It has another path on this very server. */
   readonly isMoved?: boolean;
 }
 
-export const NO_HISTORY: FileHistory = { versions: [], sharedAt: Number.POSITIVE_INFINITY };
+export const SHARED = "shared";
+export const NO_HISTORY: FileHistory = { versions: [] };
 
 /**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to

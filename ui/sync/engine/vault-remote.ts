@@ -28,6 +28,7 @@ import {
   type FileHistory,
   NO_HISTORY,
   type RevisionToSeal,
+  SHARED,
   type SyncRemote,
   type UpdateOfFile,
 } from "./remote";
@@ -213,12 +214,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
     const steps = [{ contentHash: head.deleted ? null : meta.contentHash, moved: meta.moved }, ...ancestors];
-    const sharedAt = steps.findIndex(({ moved }) => moved !== undefined);
-    return {
-      versions: steps.map(({ contentHash }) => contentHash),
-      sharedAt: sharedAt < 0 ? NO_HISTORY.sharedAt : sharedAt,
-      isMoved: meta.movedTo !== undefined,
-    };
+    const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
+    return { versions, isMoved: meta.movedTo !== undefined };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
