@@ -113,6 +113,11 @@ it("draws links whose address stands elsewhere, and follows its changes", () => 
   expect(shown(view)[0]).toBe("[a][R] [r][] [r] [b][x] [sic]");
 });
 
+it("takes an address of somebody in angle brackets for a mail to them, not for a lost file", () => {
+  const links = open("From: Ada <ada@x.org>, <https://x.org>").contentDOM.querySelectorAll<HTMLElement>(".cm-md-link");
+  expect(Array.from(links, ({ dataset }) => dataset.href)).toEqual(["mailto:ada@x.org", "https://x.org"]);
+});
+
 it("tells words in brackets from links and footnotes", () => {
   const view = open("as [sic] in [[Plan]], [web](https://x.org), [kind](g) and word[^1]");
   expect(Array.from(view.contentDOM.querySelectorAll(".cm-plain-brackets"), (el) => el.textContent)).toEqual(["[sic]"]);

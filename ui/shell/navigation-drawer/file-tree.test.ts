@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { getGlobalSyncHandle } from "../../sync/sync-handle";
+import type { AssetMeta } from "../../vault/index/records";
 import { UnreadableEntries } from "../../vault/index/unreadable-entries";
 import { FileTree } from "./file-tree";
 import { movableInto, moveInto } from "./moves";
@@ -156,6 +157,19 @@ it("keeps the focus on a folder whose new name gives it another place", async ()
     expect(shown()).toEqual(["b", "c", "Plan"]);
     expect(document.activeElement).toBe(rowOf("c"));
   });
+});
+
+it("keeps the focus on a file that isn't a note as it gets another name", async () => {
+  const file = (path: string): AssetMeta => ({ path, filename: path, subdir: "", extension: "txt", lastModified: 1 });
+  vault.port.listAssets = async () => [file("b.txt"), file("y: z.txt")];
+  vault.tell({ assetIndexChanged: true });
+  await settle();
+  tree.focusRow("raw:y: z.txt");
+  await tree.showAhead({ names: new Map([["raw:y: z.txt", "a.txt"]]) }, async () => {
+    vault.port.listAssets = async () => [file("a.txt"), file("b.txt")];
+  });
+  expect(shown()).toEqual(["a", "b", "a.txt", "b.txt", "Plan"]);
+  expect(document.activeElement).toBe(rowOf("a.txt"));
 });
 
 it("doesn't try a refused name again when somebody leaves it", () => {

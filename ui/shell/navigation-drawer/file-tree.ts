@@ -6,7 +6,7 @@ import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
 import { FileMarks } from "./file-marks";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
-import { type FileItem, folderKey, type PanelItem } from "./panel-items";
+import { type FileItem, folderKey, type PanelItem, renamedKey } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { isPlaced, type LinkItem, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
@@ -64,8 +64,8 @@ export class FileTree {
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
-  /** The keys that folders got with their last change of place or name, by those from before: the focus goes along. */
-  private movedFolders: ReadonlyMap<string, string> = new Map();
+  /** The keys that rows got with their last change of place or name, by those from before: the focus goes along. */
+  private movedKeys: ReadonlyMap<string, string> = new Map();
   private listedKey: string | null = null;
   private activeKey: string | null = null;
   /** Where a selection of several rows begins. */
@@ -219,7 +219,7 @@ export class FileTree {
       selected.length === state.selectedFiles.size && selected.every((key) => state.selectedFiles.has(key));
     if (!isSame) state.selectedFiles = new Set(selected);
     if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
-      const renamed = this.rows.at(this.rows.indexOf(this.movedFolders.get(this.activeKey) ?? ""));
+      const renamed = this.rows.at(this.rows.indexOf(this.movedKeys.get(this.activeKey) ?? ""));
       const neighbour = this.rows.at(this.rows.indexOf(below.find((key) => this.rows.indexOf(key) >= 0) ?? ""));
       const next = renamed ?? neighbour ?? this.rows.at(Math.min(activeAt, rows.length - 1));
       this.activeKey = null;
@@ -237,8 +237,9 @@ export class FileTree {
 
   /** Shows a change of the tree while it is being made. */
   async showAhead<T>(change: Parameters<TreeSource["showAhead"]>[0], work: () => Promise<T>): Promise<T> {
-    const moved = [...(change.folders ?? [])].map(([from, to]) => [folderKey(from), folderKey(to)] as const);
-    this.movedFolders = new Map(moved);
+    const folders = [...(change.folders ?? [])].map(([from, to]) => [folderKey(from), folderKey(to)] as const);
+    const files = [...(change.names ?? [])].map(([key, name]) => [key, renamedKey(key, name)] as const);
+    this.movedKeys = new Map([...folders, ...files]);
     return this.source ? this.source.showAhead(change, work) : work();
   }
 

@@ -70,6 +70,10 @@ export function withEnding(name: string, { kind, path }: Pick<FileItem, "kind" |
 
 export const folderKey = (path: string) => `folder:${path}`;
 
+/** The key of a file under another name. A note keeps its own. */
+export const renamedKey = (key: string, name: string) =>
+  key.startsWith("meta:") ? key : `${/^\w+:(?:.*\/)?/s.exec(key)}${name}`;
+
 export function refOf(item: PanelItem): PanelItemRef {
   if (item.kind === "note") return { kind: "note", id: item.meta.id };
   return { kind: item.kind === "folder" ? "folder" : "file", path: item.path };

@@ -105,7 +105,11 @@ function definitionsOfDocument(state: EditorState): LinkDefinitions {
  */
 export function linkAddress(state: EditorState, link: SyntaxNode): string | null {
   const url = link.getChild("URL");
-  if (url) return state.sliceDoc(url.from, url.to).replace(/^<(.*)>$/, "$1");
+  if (url) {
+    const address = state.sliceDoc(url.from, url.to).replace(/^<(.*)>$/, "$1");
+    // Between `<` and `>` alone, what has no scheme is the address of somebody.
+    return link.name === "Autolink" && !address.includes(":") ? `mailto:${address}` : address;
+  }
   const marks = link.getChildren("LinkMark");
   if (marks.length !== 2) return "";
   const definitions = linkDefinitionsOf(state);
