@@ -65,7 +65,7 @@ async function publish(bench: Bench, count: number) {
     times.ours = await share(server.owner, { role: "owner", vault: createSyncedVault(fs, data), admit });
     await withBenchVault(bench, [], async (there) => {
       await there.fs.mkdir(FOLDER);
-      const vault = createSyncedVault(there.fs, there.data);
+      const vault = createSyncedVault(there.fs.createBackgroundIoScope!(), there.data);
       times.theirs = await share(server.member, { role: "editor", vault, admit: async () => {} });
       for (const { path } of notes) if (!(await there.fs.stat(path))) throw new Error(`${path} did not arrive.`);
     });

@@ -68,7 +68,9 @@ export class LocalFiles {
   /** False when the name can't be used here, as with `move`. `run` as in `ReplacedFile`. */
   async write(path: string, before: LocalContent | null, after: Uint8Array, run?: string): Promise<boolean> {
     const { fs } = this.context.vault;
+    let written = null as VaultFsStat | null;
     const onWritten = (stat: VaultFsStat) => {
+      written = stat;
       this.written = { path, stat };
     };
     try {
@@ -94,7 +96,8 @@ export class LocalFiles {
       await removeIfEmpty(fs, folderOf(path));
       throw error;
     }
-    this.changes.push({ kind: "upsert", path, bytes: after });
+    // Whatever lies there by now, this was its time when it held these bytes.
+    this.changes.push({ kind: "upsert", path, bytes: after, ...(written && { lastModified: written.modifiedAt }) });
     return true;
   }
 

@@ -71,12 +71,17 @@ it("takes no more than it was told to, and nothing once it is closed", async () 
     bytes: bytesOf("long text"),
   });
   await expect(small.decodeShareRevision({ ...PLACE, ...encoded })).rejects.toMatchObject({ code: "size-limit" });
-  const sealing = codec.encodeShareRevisionWithMeta({ ...PLACE, relativePath: "a", bytes: bytesOf("late") });
+  const sealing = ["late", "later".repeat(200_000)].map((text) =>
+    codec.encodeShareRevisionWithMeta({ ...PLACE, relativePath: "a", bytes: bytesOf(text) }),
+  );
   codec.close();
   codec.close();
-  // What was under way is sealed with the key, not with what is left of it.
-  const opened = await small.openShareMetadata({ ...PLACE, ...(await sealing).encoded });
-  expect(opened.originalSize).toBe(4);
+  // What was under way is sealed with the key, not with what is left of it, also once another one is done.
+  const whole = await createShareFileCodec(KEY);
+  const opened = await Promise.all(
+    sealing.map(async (one) => whole.decodeShareRevision({ ...PLACE, ...(await one).encoded })),
+  );
+  expect(opened.map(({ meta }) => meta.originalSize)).toEqual([4, 1_000_000]);
   await expect(codec.pathTokenFor("a", "r")).rejects.toMatchObject({ code: "codec-closed" });
   await expect(createShareFileCodec(KEY.slice(1))).rejects.toMatchObject({ code: "invalid-input" });
 });

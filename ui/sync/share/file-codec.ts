@@ -86,7 +86,8 @@ export interface ShareFileCodec {
   ): Promise<{ readonly encoded: ShareEncodedRevision; readonly meta: ShareFileMetadata }>;
   /** What a revision tells, without its content. */
   openShareMetadata(revision: Omit<ShareRevisionToDecode, "encryptedContent">): Promise<ShareFileMetadata>;
-  decodeShareRevision(revision: ShareRevisionToDecode): Promise<ShareDecodedRevision>;
+  /** `opened` is what `openShareMetadata` has given for this very revision, if somebody has asked. */
+  decodeShareRevision(revision: ShareRevisionToDecode, opened?: ShareFileMetadata): Promise<ShareDecodedRevision>;
   pathTokenFor(relativePath: string, rootScopeId: string): Promise<string>;
   /** The address of a file below a root. */
   tokenForFileId(fileId: string, rootScopeId: string): Promise<string>;
@@ -141,6 +142,8 @@ async function deriveTokenKey(key: Uint8Array<ArrayBuffer>): Promise<CryptoKey> 
 
 class Codec implements ShareFileCodec {
   private isOpen = true;
+  /** The key for all who seal and open at the same time: each copy would have to be taken in anew. */
+  private lent: { readonly key: Uint8Array<ArrayBuffer>; users: number } | null = null;
 
   constructor(
     private readonly key: Uint8Array<ArrayBuffer>,
@@ -198,9 +201,12 @@ class Codec implements ShareFileCodec {
     });
   }
 
-  async decodeShareRevision(revision: ShareRevisionToDecode): Promise<ShareDecodedRevision> {
+  async decodeShareRevision(
+    revision: ShareRevisionToDecode,
+    opened?: ShareFileMetadata,
+  ): Promise<ShareDecodedRevision> {
     return this.withKey(async (key) => {
-      const meta = await this.openShareMetadata(revision);
+      const meta = opened ?? (await this.openShareMetadata(revision));
       const { relativePath, originalSize, compression, contentHash } = meta;
       const { encryptedContent, localRootPath = "" } = revision;
       const found = { relativePath, localPath: joinPath(localRootPath, relativePath), meta };
@@ -259,11 +265,17 @@ class Codec implements ShareFileCodec {
   /** Whoever closes the codec meanwhile never has it seal with zeros. */
   private async withKey<T>(work: (key: Uint8Array) => Promise<T>): Promise<T> {
     if (!this.isOpen) throw new ShareCodecError("codec-closed");
-    const key = this.key.slice();
+    this.lent ??= { key: this.key.slice(), users: 0 };
+    const { lent } = this;
+    lent.users += 1;
     try {
-      return await work(key);
+      return await work(lent.key);
     } finally {
-      key.fill(0);
+      lent.users -= 1;
+      if (lent.users === 0) {
+        lent.key.fill(0);
+        this.lent = null;
+      }
     }
   }
 

@@ -473,8 +473,9 @@ export class ShareRemote implements SyncRemote {
     const meta = await this.openMeta(received);
     if (received.deleted) return { bytes: null, meta };
     const encryptedContent = typeof content === "string" || !content ? content : await bytesOf(content);
+    const { revision, meta: known } = this.origin(received);
     const opened = await this.options.codec
-      .decodeShareRevision({ ...this.origin(received).revision, encryptedContent })
+      .decodeShareRevision({ ...revision, encryptedContent }, known)
       .catch((error: unknown) => Promise.reject(payloadErrorOf(error)));
     const refusal = opened.bytes && this.options.refusalOfContent(opened.relativePath, opened.bytes);
     if (refusal) throw new FilePayloadError("content-validate", refusal);
