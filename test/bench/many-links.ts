@@ -10,7 +10,7 @@ const LINKS_PER_LINE = 25;
 /** References and the indexes' saves follow once the workspace is there. */
 const WATCH_MS = 8_000;
 
-/** A note with 100,000 links: the longest task of the window when its vault opens, when it is opened and edited. */
+/** The window's longest task with a note of 100,000 links: at a start, as it opens, while it is edited, and as a start shows it again. */
 export default async function measure(bench: Bench): Promise<void> {
   const vault = await bench.folder();
   await writeLinkedVault(vault);
@@ -19,23 +19,30 @@ export default async function measure(bench: Bench): Promise<void> {
   // The first look at a vault is measured elsewhere: here it only leaves its indexes.
   await first.run(waitFor, '[role="treeitem"]').finally(() => sleep(WATCH_MS).then(() => first.close()));
 
+  const longest = async (window: TracedWindow, name: string, work: () => Promise<unknown>) => {
+    const [task = 0] = await window.tasksDuring(async () => {
+      await work();
+      await sleep(WATCH_MS);
+    });
+    bench.row(`longest task: ${name}, of 50 ms`, task, 50);
+  };
   const window = await TracedWindow.open(vault, userData);
   try {
-    const longest = async (name: string, work: () => Promise<unknown>) => {
-      const [task = 0] = await window.tasksDuring(async () => {
-        await work();
-        await sleep(WATCH_MS);
-      });
-      bench.row(`longest task: ${name}, of 50 ms`, task, 50);
-    };
-    await longest("a start with 100,000 links", () => window.run(waitFor, '[role="treeitem"]'));
-    await longest("opening their note", () => window.run(openNote, "Links"));
-    await longest("typing there", async () => {
+    await longest(window, "a start with 100,000 links", () => window.run(waitFor, '[role="treeitem"]'));
+    await longest(window, "opening their note", () => window.run(openNote, "Links"));
+    await longest(window, "typing there", async () => {
       await window.run(focusText, ".cm-content");
       await window.send("Input.insertText", { text: "Some words." });
     });
   } finally {
     await window.close();
+  }
+
+  const next = await TracedWindow.open(vault, userData);
+  try {
+    await longest(next, "a start that shows it again", () => next.run(waitFor, ".cm-content"));
+  } finally {
+    await next.close();
   }
 }
 
