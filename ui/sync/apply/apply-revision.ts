@@ -55,7 +55,10 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
-  const isTheSame = isUnknownThere && !(await isOtherFile(context, unsent, revision));
+  // A folder that is shared no longer had it there.
+  const { theirs, place, isGone } = revision.agreedBefore ?? {};
+  const isKnownThere = theirs === "later" && place === path && !isGone;
+  const isTheSame = isUnknownThere && (isKnownThere || !(await isOtherFile(context, unsent, revision)));
   if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);
@@ -72,23 +75,27 @@ async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevis
   const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
   if (!known || !twin || known === twin || known.path === null || known.noteId === null) return true;
   const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
-  const isOther = twin.noteId !== known.noteId || known.conflict || known.contentHash !== known.baseHash;
-  if (!isUnsent || isOther) return true;
+  if (!isUnsent || twin.noteId !== known.noteId || known.conflict) return true;
   // What was written at the new place since goes on there, unless the note was only copied there.
-  const isSame = twin.contentHash === known.contentHash;
+  const isChanged = known.contentHash !== known.baseHash;
+  const isSame = twin.contentHash === known.contentHash && !isChanged;
   const shared = isSame ? null : ((await context.sharedContent?.(path)) ?? null);
   if (!isSame && !shared) return true;
+  // What was written at both places follows what this device had, if whoever moved the note had that, too.
+  const agreed = isChanged && revision.parentRevId === known.serverRevId ? await versionBefore(context, known) : null;
+  if (isChanged && !agreed) return true;
   const sharedHash = shared && (await hashOf(shared));
   // The share may have begun with an older text than the vault has by now.
   const isOlder =
-    sharedHash !== null && (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash);
+    agreed !== null ||
+    (sharedHash !== null && (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash));
   const from = known.path;
   try {
     const here = await vault.inTurn([from, path], async (open) => {
       const files = new LocalFiles(context);
       const [there, before] = [await files.read(from, open.get(from)), await files.read(path, open.get(path))];
       if (there.hash !== known.contentHash || before.hash !== twin.contentHash) throw fileChangedError();
-      const versions = { path, base: shared ?? there.bytes, ours: before.bytes, theirs: there.bytes };
+      const versions = { path, base: agreed ?? shared ?? there.bytes, ours: before.bytes, theirs: there.bytes };
       const isBaseUnknown = !isSame && !isOlder && { isBaseUnknown: true };
       const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isBaseUnknown }, context.handwriting);
       if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return null;
@@ -107,6 +114,11 @@ async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevis
     if (isOutdated(error)) return false;
     throw error;
   }
+}
+
+async function versionBefore({ revisions }: RemoteApplyContext, { baseBytesRef }: ManifestEntry) {
+  const base = baseBytesRef === null ? null : await revisions.getBaseBytes(baseBytesRef);
+  return base?.kind === "known" ? base.bytes : null;
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */

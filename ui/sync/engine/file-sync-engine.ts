@@ -42,7 +42,7 @@ import { LeftOut } from "./left-out";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { UNREADABLE_MS } from "./observe";
+import { lookAtFile, UNREADABLE_MS } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -322,11 +322,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   followMove(from: string, to: string): void {
     const { engine, loop } = this;
-    const { manifest, missing, keptForShare } = engine;
+    const { manifest, missing, keptForShare, remote, vault } = engine;
     const follow = async () => {
       const entry = manifest.at(from);
-      // Files that no share carries are looked at here anyway.
-      if (!entry || manifest.at(to) || !isElsewhere(engine, entry)) return;
+      if (!entry || manifest.at(to)) return;
+      // Files that no share carries are looked at here anyway. But what the share puts in the place of one could be taken
+      // for that one, as long as it isn't sure that the share has nothing more to bring.
+      const isGivenBack = async () =>
+        remote.isGivenBack(from) && (await lookAtFile(vault.fs, to))?.contentHash === entry.contentHash;
+      if (!isElsewhere(engine, entry) && !(await isGivenBack())) return;
       await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
       missing.delete(entry.file);
       keptForShare.delete(entry.file);

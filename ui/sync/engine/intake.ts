@@ -103,7 +103,7 @@ function stateOf(
     !isResting &&
     !(areNamesOpen && files.some((other) => worklist.dirty.has(other))) &&
     !files.some((other) => missing.has(other)) &&
-    !isBehindShare(engine, received) &&
+    !isBehindShare(engine, received, opened) &&
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
@@ -117,8 +117,15 @@ function stateOf(
  * Whether the folder's share still brings what others did to the file. The vault has it again since then, and whoever took
  * both the other way round would have old words come back.
  */
-function isBehindShare({ remote, shareWaits }: EngineInternals, { path, revId }: FileRevision): boolean {
+function isBehindShare(
+  { manifest, remote, shareWaits }: EngineInternals,
+  { path, revId }: FileRevision,
+  opened: OpenedRevision | null,
+): boolean {
   if (!remote.isChangingInShare(path)) return false;
+  // The vault has had it all the time, and the share waits to hear where it is now.
+  const known = opened?.kind === "opened" ? manifest.get(opened.revision.meta.file) : undefined;
+  if (known?.serverPath != null && known.serverPath !== path) return false;
   // One that isn't open yet waits for the vault.
   return remote.placeInShare(path, null) !== undefined && shareWaits.holds(revId, path);
 }
