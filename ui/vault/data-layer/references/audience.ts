@@ -11,8 +11,8 @@ const SECRET_FILES_PATH = `${STATE_FOLDER}/secret-files.json`;
 export class FileAudiences {
   private sealed: { readonly files: readonly NoteMeta[]; readonly shown: ReadonlySet<string> } | null = null;
 
-  /** Read once. Nobody else writes them. */
-  private secrets: Promise<Set<string>> | null = null;
+  /** As the disk has them. Read once: nobody else writes them. */
+  private secrets: ReadonlySet<string> | null = null;
 
   constructor(private readonly data: DataLayerInternals) {
     data.workspace.onReset(() => {
@@ -22,26 +22,33 @@ export class FileAudiences {
 
   async of(path: string): Promise<FileAudience | null> {
     const audience = await this.byNotes(path);
-    this.secrets ??= this.data._readJson<unknown>(SECRET_FILES_PATH, []).then(
-      (paths) => new Set(Array.isArray(paths) ? paths : []),
-      // A damaged list keeps nothing else from its readers.
-      () => new Set<string>(),
-    );
-    const secrets = await this.secrets;
-    if (audience === null) return secrets.has(path) ? "owner" : null;
+    const isNoted = (await this.readSecrets()).has(path);
+    if (audience === null) return isNoted ? "owner" : null;
     const isSecret = audience === "owner";
-    if (secrets.has(path) === isSecret) return audience;
-    if (isSecret) secrets.add(path);
-    else secrets.delete(path);
-    await this.store(secrets);
+    if (isNoted !== isSecret) await this.note(path, isSecret);
     return audience;
   }
 
-  private store(secrets: ReadonlySet<string>): Promise<void> {
+  private async readSecrets(): Promise<ReadonlySet<string>> {
+    if (this.secrets) return this.secrets;
+    const paths = await this.data._readJson<unknown>(SECRET_FILES_PATH, []).catch((error: unknown) => {
+      // A damaged list keeps nothing else from its readers.
+      if (error instanceof SyntaxError) return [];
+      throw error;
+    });
+    this.secrets ??= new Set(Array.isArray(paths) ? paths : []);
+    return this.secrets;
+  }
+
+  private note(path: string, isSecret: boolean): Promise<void> {
     const { data } = this;
-    return data._lockedVaultConfigWrite(SECRET_FILES_PATH, () =>
-      data.fs.write(SECRET_FILES_PATH, new TextEncoder().encode(JSON.stringify([...secrets]))),
-    );
+    return data._lockedVaultConfigWrite(SECRET_FILES_PATH, async () => {
+      const secrets = new Set(await this.readSecrets());
+      if (isSecret) secrets.add(path);
+      else secrets.delete(path);
+      await data.fs.write(SECRET_FILES_PATH, new TextEncoder().encode(JSON.stringify([...secrets])));
+      this.secrets = secrets;
+    });
   }
 
   private async byNotes(path: string): Promise<FileAudience | null> {
