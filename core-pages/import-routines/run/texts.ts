@@ -116,7 +116,7 @@ export function describeImportDiagnostic(
     case "invalid-create-destination":
       return "New notes can't go into the folder that the routine names.";
     case "invalid-create-title":
-      return "The title of the new note would be empty, too long, or hold signs that no title can have.";
+      return "The title of the new note would be empty or too long, or hold “/”, “\\” or a line break.";
     case "invalid-create-body":
       return "The text of the new note would be too long, or its template can't be filled.";
     default:

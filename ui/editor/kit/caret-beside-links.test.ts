@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import { caretBesideLinks } from "./caret-beside-links";
+import { caretBesideLinks, dropBesideLinks } from "./caret-beside-links";
 import { openMarkedEditor, readMarked } from "./test-editor";
 
 it.each([
@@ -20,5 +20,22 @@ it.each([
   view.dispatch({ changes: { from: 0, insert: doc }, selection: { anchor: start } });
   const anchor = text.replace(/^\|/, "").indexOf("^");
   view.dispatch({ selection: { anchor }, userEvent: "select" });
+  expect(readMarked(view)).toBe(expected);
+});
+
+it.each([
+  ["|word| a [[Plan^]]", " a [[Plan]]|word|"],
+  ["|word| a [to^](https://a.org) b", " a [to](https://a.org)|word| b"],
+  ["|word| a [[Pl^an]]", " a [[Pl|word|an]]"],
+  ["|word| a^ b", " a|word| b"],
+])("drops a word from %s", (text, expected) => {
+  const view = openMarkedEditor(text.replace("^", ""), dropBesideLinks);
+  const at = text.replaceAll("|", "").indexOf("^");
+  const changes = view.state.changes([
+    { from: 0, to: 4 },
+    { from: at, insert: "word" },
+  ]);
+  const selection = { anchor: changes.mapPos(at, -1), head: changes.mapPos(at, 1) };
+  view.dispatch({ changes, selection, userEvent: "move.drop" });
   expect(readMarked(view)).toBe(expected);
 });

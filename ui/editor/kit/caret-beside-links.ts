@@ -1,4 +1,4 @@
-import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
+import { type ChangeSpec, EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { selectionTouches } from "./caret";
 import type { TextRange } from "./contracts/view-modes";
 import { allLinksInLine } from "./links-in-line";
@@ -25,6 +25,24 @@ export const caretBesideLinks: Extension = EditorState.transactionFilter.of((tra
     ? EditorSelection.cursor(head, assoc, bidiLevel ?? undefined, goalColumn)
     : EditorSelection.range(anchor, head, goalColumn, bidiLevel ?? undefined);
   return [transaction, { selection: EditorSelection.create([range]) }];
+});
+
+/** Words that are dropped behind the last link of a line come behind its hidden brackets, too. */
+export const dropBesideLinks: Extension = EditorState.transactionFilter.of((transaction) => {
+  const event = ["move.drop", "input.drop"].find((name) => transaction.isUserEvent(name));
+  if (!event || !transaction.docChanged) return transaction;
+  const { startState, effects, scrollIntoView } = transaction;
+  const changes: ChangeSpec[] = [];
+  let dropped: number | null = null;
+  transaction.changes.iterChanges((from, to, _from, _to, insert) => {
+    const at = from === to ? besideLink(startState, from) : from;
+    if (at !== from) dropped = at;
+    changes.push({ from: at, to: Math.max(at, to), insert });
+  });
+  if (dropped === null) return transaction;
+  const moved = startState.changes(changes);
+  const selection = { anchor: moved.mapPos(dropped, -1), head: moved.mapPos(dropped, 1) };
+  return { changes: moved, selection, effects, scrollIntoView, userEvent: event };
 });
 
 function besideLink(state: EditorState, head: number): number {

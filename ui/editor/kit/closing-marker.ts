@@ -1,6 +1,6 @@
 import { EditorSelection, type EditorState, type Extension } from "@codemirror/state";
 import { type EditorView, keymap } from "@codemirror/view";
-import { caretBesideLinks } from "./caret-beside-links";
+import { caretBesideLinks, dropBesideLinks } from "./caret-beside-links";
 import { linksInLine } from "./links-in-line";
 
 /**
@@ -35,6 +35,7 @@ function isBlank(text: string): boolean {
 /** Enter leaves a finished link before it breaks the line; Tab only leaves it. Open menus hear both first. */
 export const closingMarkerEscape: Extension = [
   caretBesideLinks,
+  dropBesideLinks,
   keymap.of([
     { key: "Tab", run: leaveClosingMarker },
     {

@@ -59,7 +59,12 @@ export async function storeEach(
 ): Promise<void> {
   const failed: { readonly name: string; readonly error: unknown }[] = [];
   for (const [index, file] of files.entries()) {
-    await store(file, index).catch((error: unknown) => failed.push({ name: file.name, error }));
+    await store(file, index).catch((thrown: unknown) => {
+      // The browser can't read a folder, and only says that it found no file.
+      const isNoFile = thrown instanceof DOMException && thrown.name === "NotFoundError";
+      const error = isNoFile ? new Error("Copy folders into your vault's own folder instead.") : thrown;
+      failed.push({ name: file.name, error });
+    });
   }
   const [first] = failed;
   if (!first) return;

@@ -188,13 +188,13 @@ it("keeps a text that is dropped together with other files", async () => {
 
 it("keeps what is pasted together with a folder, and names the folder", async () => {
   const saveAsset = async (name: string) => {
-    if (name === "Holiday") throw new Error("It can't be read.");
+    if (name === "Holiday") throw new DOMException("A requested file could not be found.", "NotFoundError");
   };
   const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null });
   const files = [new File([], "Holiday"), new File(["%PDF"], "a.pdf", { type: "application/pdf" })];
   const view = paste("|", transferOf({}, files), vault);
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]|"));
-  await vi.waitFor(() => expect(document.body.textContent).toContain("“Holiday”: It can't be read."));
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“Holiday”: Copy folders into your vault's"));
 });
 
 it("links to a file that is dragged from its place in a collection", async () => {
