@@ -8,15 +8,18 @@ import { describeSharedWorkspaceStatus } from "./share/shared-workspace-status";
 type SharedStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
 
 /** Whose folder the window shows, and how things stand with it; null where nobody can tell. */
-export async function describeOpenShare(status: SharedStatus): Promise<SharedWorkspaceSummary | null> {
+export async function describeOpenShare(
+  status: SharedStatus,
+  isOffline: boolean,
+): Promise<SharedWorkspaceSummary | null> {
   const { state } = status;
   if (state === "unknown-folder") return null;
   const role = roleIn(status, state);
   const fs = windowVault.storage.getVaultAdapters()?.fs;
   const metadata = fs && (await readSharedWorkspaceMetadata(fs));
   if (!metadata) return null;
-  // Until the server has answered, the folder is what it was last.
-  const isKnown = state !== "starting" && state !== "offline";
+  // While the server doesn't answer, the folder is what it was last.
+  const isKnown = state !== "starting" && state !== "offline" && !(isOffline && state === "running");
   const { heading } = describeSharedWorkspaceStatus(state, role, { kind: "online" });
   return sharedWorkspaceSummary(
     { ...metadata, role },

@@ -31,6 +31,7 @@ export interface OpenShareEntry {
   /** Whose folder the window shows, and how things stand with it; null where nobody can tell. */
   describeOpenShare(
     status: Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>,
+    isOffline: boolean,
   ): Promise<SharedWorkspaceSummary | null>;
 }
 

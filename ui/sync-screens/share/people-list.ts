@@ -63,7 +63,13 @@ function memberRow(member: ShareMember, { people, run, showFolderCode }: PeopleC
     choices: Object.entries(ROLES),
     value: role,
     label: `Access for ${email}`,
-    onChoose: (chosen) => void run(() => people.setMemberRole(member, chosen as InviteeRole)),
+    onChoose: (chosen) =>
+      void run(() =>
+        people.setMemberRole(member, chosen as InviteeRole).catch((error: unknown) => {
+          access.value = role;
+          throw error;
+        }),
+      ),
   });
   const code = createButton({
     label: "Security code",

@@ -34,7 +34,13 @@ export function sharedFolderView(
   const failure = createSettingsStatus();
   const reconnect = createButton({
     label: "Reconnect",
-    onClick: () => run(reconnect, failure, () => controller.start()),
+    onClick: () =>
+      run(reconnect, failure, async () => {
+        await controller.start();
+        const now = controller.workspaceStatus();
+        if (now.kind !== "shared-workspace" || now.state !== state) return;
+        failure.textContent = "Tried again just now, and nothing has changed.";
+      }),
   });
   const deleted = createButton({
     label: "Deleted files",
@@ -75,7 +81,10 @@ export function sharedFolderView(
       return `${heading}. ${message}`;
     }),
     " ",
-    live(() => (state === "running" ? describeSyncStatus(controller.status()) : "")),
+    live(() => {
+      const status = controller.status();
+      return state === "running" && status.kind !== "offline" ? describeSyncStatus(status) : "";
+    }),
   );
   const code = buildElement("div", { hidden: true });
   void showFolderCode(code, new ShareGenerationKeyStore(controller.deps.secrets, shareSpaceId));

@@ -73,8 +73,12 @@ export function describeSharedWorkspaceStatus(
   role: string,
   sync: SyncStatus,
 ): SharedWorkspaceDescription {
+  const isOffline = state === "offline" || (state === "running" && sync.kind === "offline");
+  if (isOffline && role === "viewer") {
+    return of("No connection", "What others change comes once there is a connection.");
+  }
+  if (isOffline) return AT_REST.offline;
   if (state !== "running") return AT_REST[state];
-  if (sync.kind === "offline") return AT_REST.offline;
   if (sync.kind === "initializing" || (sync.kind === "syncing" && sync.pendingRemote > 0)) {
     const total = syncStatusProgress(sync)?.total;
     const known = total ? ` of ${countOf(total, "file")}` : "";

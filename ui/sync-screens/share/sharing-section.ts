@@ -76,6 +76,7 @@ class SharingSection {
   private health: Readonly<Record<string, ShareHealth>> = {};
   /** What is shown. The same again would take a button away under the pointer. */
   private shown = "";
+  private hasFailed = false;
   private drawn = Promise.resolve();
 
   constructor(
@@ -85,6 +86,8 @@ class SharingSection {
     this.stopHealth = ports.followHealth((health) => {
       this.health = health;
       showHealth(host, health);
+      // The server may answer by now.
+      if (this.hasFailed) void this.show();
     });
   }
 
@@ -102,6 +105,7 @@ class SharingSection {
 
   private async draw(): Promise<void> {
     const { openOwned, invites } = this.ports;
+    this.hasFailed = false;
     try {
       const status = await invites.recipient.key.status();
       const isSignedIn = status !== "signed-out";
@@ -117,6 +121,7 @@ class SharingSection {
     } catch (error) {
       // Without an answer, all is as it was.
       if (this.shown !== "") return;
+      this.hasFailed = true;
       this.host.replaceChildren(createSettingsSection("Sharing", hint(messageOf(error))));
     }
   }
