@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { showToast } from "../../ui/kit/toast";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { DRAWING_FILE_SUFFIX } from "../../ui/records/drawing/constants";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
@@ -114,8 +115,10 @@ export class DrawingPage implements Required<PageInstance> {
     const empty = createEmptyState({
       icon: "drawing",
       title: "No drawing selected",
-      text: drawings.length > 0 ? "Choose one, or begin a new one." : "Begin with an empty page.",
-      actions: [create],
+      ...(offersNewNotes(this.data) && {
+        text: drawings.length > 0 ? "Choose one, or begin a new one." : "Begin with an empty page.",
+        actions: [create],
+      }),
     });
     empty.classList.add("drawing-empty__inner");
     this.root.replaceChildren(buildElement("div", { class: "kit-start drawing-empty" }, empty, list));

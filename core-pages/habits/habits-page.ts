@@ -323,18 +323,21 @@ export class HabitsPage {
     this.empty.hidden = this.visible.length > 0;
     if (!this.empty.hidden) {
       const isNew = count === 0;
+      const mayMake = offersNewNotes(this.data);
       const isArchive = this.filter.tab === "archived" && !this.rows.some((row) => habitLifecycle(row) === "archived");
       this.empty.replaceChildren(
         createEmptyState({
           icon: "habits",
           title: isNew ? "No habits yet" : isArchive ? "Nothing archived" : "No matching habits",
           text: isNew
-            ? "Begin with one small thing that you want to do every day."
+            ? mayMake
+              ? "Begin with one small thing that you want to do every day."
+              : "Those that somebody makes in this folder are shown here."
             : isArchive
               ? "Habits that you let go of rest here, with all their days."
               : "Change the search or the filters to see more.",
           ...(isNew &&
-            offersNewNotes(this.data) && {
+            mayMake && {
               actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
             }),
         }),

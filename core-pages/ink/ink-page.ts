@@ -3,6 +3,7 @@ import { compareNames } from "../../shared/name-order";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { showToast } from "../../ui/kit/toast";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -144,11 +145,14 @@ export class InkPage implements Required<PageInstance> {
       onClick: () => ctx.openNewFileDialog?.({ defaultType: "ink", showInsertLinkOption: false }),
     });
     create.classList.add("ink-page-primary");
+    const mayMake = offersNewNotes(data);
     const empty = createEmptyState({
       icon: "ink",
       title: "No ink note selected",
-      text: notes.length > 0 ? "Choose one, or begin a new one." : "Write by hand, with a pen or the mouse.",
-      actions: [create, this.buildRecoveryButton()],
+      ...(mayMake && {
+        text: notes.length > 0 ? "Choose one, or begin a new one." : "Write by hand, with a pen or the mouse.",
+      }),
+      actions: [mayMake && create, this.buildRecoveryButton()],
     });
     const rows = notes.map(({ id, title, subdir }) =>
       buildElement(

@@ -11,6 +11,7 @@ import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-vie
 import { offerVault } from "../../ui/shell/vault-page";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import { subscribeWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { type OpenNote, type OpenNotePorts, openNote } from "./open-note";
 import "./notes.css";
@@ -84,6 +85,7 @@ class NotesPage {
       const isLocked = this.note && data.getFile(this.note.noteId)?.locked;
       if (isLocked && !data.getLockerStatus().isOpen) this.show();
     };
+    let mayMake = offersNewNotes(data);
     const stops = [
       data.onVaultChange((event) => {
         // Another device may just have locked it.
@@ -94,6 +96,12 @@ class NotesPage {
         this.followKey();
       }),
       data.onLockerChange(hideLocked),
+      // The owner of a shared folder may let somebody only read from now on, or also write.
+      subscribeWorkspaceContext(() => {
+        if (mayMake === offersNewNotes(data)) return;
+        mayMake = !mayMake;
+        if (!this.note && !this.gate) this.show(this.waiting);
+      }),
     ];
     return () => {
       for (const stop of stops) stop();

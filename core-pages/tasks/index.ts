@@ -3,6 +3,7 @@ import { createCalendarPlannerController } from "../../ui/calendar/views/planner
 import { buildElement } from "../../ui/kit/build-element";
 import { claimFocus } from "../../ui/kit/focus";
 import { showToast } from "../../ui/kit/toast";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import type { SearchConfig } from "../../ui/records/search/search-config";
 import { parseTasksViewConfig, serializeTasksViewConfig } from "../../ui/records/search/tasks-view";
 import type { PageParams } from "../../ui/records/workspace/layout";
@@ -42,7 +43,7 @@ class TasksPage {
   constructor(
     container: HTMLElement,
     private readonly ctx: PageContext,
-    data: VaultDataLayer,
+    private readonly data: VaultDataLayer,
     params: PageParams,
   ) {
     this.scopeKey = data.getLocalSettingsScopeKey();
@@ -135,7 +136,9 @@ class TasksPage {
       emptyState: {
         icon: "tasks",
         title: "Nothing to do yet",
-        text: "Write down what you don't want to keep in your head. To bring boxes from a note here, select them there and choose “Extract”, “Lines to tasks”.",
+        text: offersNewNotes(this.data)
+          ? "Write down what you don't want to keep in your head. To bring boxes from a note here, select them there and choose “Extract”, “Lines to tasks”."
+          : "Those that somebody writes down in this folder are shown here.",
       },
       queryReadOnly: true,
       allowNewViews: true,
