@@ -112,7 +112,7 @@ function openShares(database: RecordsDatabase): Shares {
     invites: new InviteRecords(database),
     streams,
     vaults: new Vaults({ records: new VaultRecords(database), streams, world }),
-    keys: new SharingKeys({ records: new SharingKeyRecords(database), accounts, world }),
+    keys: new SharingKeys({ records: new SharingKeyRecords(database), accounts, world, onNewKey: () => {} }),
     world,
     // The server sees by itself that its records have changed.
     onChange: () => {},

@@ -104,7 +104,15 @@ export function createServerCore(options: CoreOptions): ServerCore {
   const writes = new WriteQueue(streams, turns, onError);
   const context = { records: streams, rules, roomFor, grants, writes, world, turns };
   const lines = new VaultLines({ accounts, vaults, context });
-  const keys = new SharingKeys({ records: new SharingKeyRecords(database), accounts: accountRecords, world });
+  const keys = new SharingKeys({
+    records: new SharingKeyRecords(database),
+    accounts: accountRecords,
+    world,
+    onNewKey: (userId) => {
+      const waiting = invites.sharesAwaiting(accountRecords.byId(userId)!.email, world.now());
+      for (const shareId of waiting) shareLines.remindOwner(shareId);
+    },
+  });
   const shareRecords = new ShareRecords(database);
   const invites = new InviteRecords(database);
   const shares = new Shares({

@@ -60,6 +60,11 @@ export class InviteRecords {
     return this.statements.pendingOf.all(shareId, now);
   }
 
+  /** The shares whose owners wait for somebody to have a key. */
+  sharesAwaiting(email: string, now: number): readonly string[] {
+    return this.statements.sharesAwaiting.all(email, now).map(({ shareId }) => shareId);
+  }
+
   /** Takes the place of one for the same address. */
   putPending(invite: PendingShareInvite): void {
     this.statements.putPending.run(invite);
@@ -112,6 +117,9 @@ function prepareStatements(database: RecordsDatabase) {
     pendingOf: database.prepare<[string, number], PendingShareInvite>(
       `SELECT pending_id AS pendingInviteId, share_id AS shareSpaceId, email, role, expires_at AS expiresAt,
         created_at AS createdAt FROM pending_invites WHERE share_id = ? AND expires_at > ? ORDER BY created_at`,
+    ),
+    sharesAwaiting: database.prepare<[string, number], { readonly shareId: string }>(
+      "SELECT share_id AS shareId FROM pending_invites WHERE email = ? AND expires_at > ?",
     ),
     putPending: database.prepare<[PendingShareInvite]>(
       `INSERT OR REPLACE INTO pending_invites (pending_id, share_id, email, role, expires_at, created_at)

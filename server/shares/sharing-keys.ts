@@ -11,6 +11,8 @@ export interface SharingKeysOptions {
   readonly records: SharingKeyRecords;
   readonly accounts: AccountRecords;
   readonly world: World;
+  /** Others can invite somebody from now on, or have to do so anew. */
+  onNewKey(userId: string): void;
 }
 
 /** The key pair of each account. Others wrap the keys of shares for its public half, and only its password opens it. */
@@ -103,6 +105,7 @@ export class SharingKeys {
     }
     const createdAt = this.options.world.now();
     this.records.put({ userId, keyVersion, fingerprint, bundle: JSON.stringify(bundle), isLost: 0, createdAt });
+    this.options.onNewKey(userId);
     return { bundle, createdAt };
   }
 }

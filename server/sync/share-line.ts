@@ -145,6 +145,11 @@ export class ShareLine implements Line {
     if (this.state === "live" && (access.role !== role || access.keyStatus !== keyStatus)) this.sendStatus();
   }
 
+  /** With each status, the owner's device looks whom it can invite. */
+  remindOwner(): void {
+    if (this.state === "live" && this.access.role === "owner") this.sendStatus();
+  }
+
   end(reason: SocketCloseReason): void {
     if (!this.isOpen) return;
     this.leave();

@@ -91,6 +91,11 @@ export class ShareLines implements ShareHub {
     }
   }
 
+  /** Somebody can be invited by now, which only a device of the share's owner can do. */
+  remindOwner(shareId: string): void {
+    for (const line of this.lines.all()) if (line.share.shareSpaceId === shareId) line.remindOwner();
+  }
+
   waitBeforeWrite({ share, caller }: ShareLine): number {
     return this.writes.take(`${share.shareSpaceId}/${caller.userId}`);
   }

@@ -233,17 +233,23 @@ it("lets no shared folder be moved into another one, whose people would get its 
   expect(Object.keys(fs.texts())).toContain("Family/Recipes/Soup.md");
 });
 
-it("invites somebody by itself once they have set up sharing", async () => {
+it.each([
+  ["at once", true],
+  ["some minutes later, if the server’s word of it gets lost", false],
+])("invites somebody by itself once they have set up sharing: %s", async (_, isTold) => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   endings.push(() => vi.useRealTimers());
   const core = createTestCore();
+  if (!isTold) vi.spyOn(core.shareLines, "remindOwner").mockReturnValue();
   const { people, share, engines } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   await people.addPendingInvite(shareSpaceId, "rita@example.org", "editor");
   await expect.poll(() => engines().length).toBe(1);
   const rita = await signUp(core, "rita");
-  expect(await rita.manager.listOffers()).toEqual([]);
-  vi.advanceTimersByTime(INVITING_MS);
+  if (!isTold) {
+    expect(await rita.manager.listOffers()).toEqual([]);
+    vi.advanceTimersByTime(INVITING_MS);
+  }
   await expect.poll(() => rita.manager.listOffers()).toHaveLength(1);
 });
 

@@ -35,7 +35,7 @@ const CATCH_UP_MS = 10 * 60_000;
 const REFUSALS_MS = 1000;
 /** Where links lead is told once for all that somebody writes in this time. */
 const LINKS_MS = 5000;
-/** Whoever was invited before they had set up sharing waits no longer than this. */
+/** The server says when somebody who was invited has set up sharing. If that gets lost, they wait no longer than this. */
 export const INVITING_MS = 5 * 60_000;
 
 /**
@@ -261,8 +261,6 @@ export class OwnedShares implements RunningShares {
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     void share.endpoint.sealKept();
     if (status !== "active") this.renewKey(shareSpaceId);
-    // Also whoever was invited with a key that has been replaced since.
-    else this.inviteWaiting([shareSpaceId], true);
   }
 
   private async cannotStart(shareSpaceId: string, error: unknown): Promise<void> {
@@ -360,6 +358,8 @@ export class OwnedShares implements RunningShares {
       onStatus: ({ keyStatus }) => {
         onProgress();
         if (keyStatus === "rotation-required") this.renewKey(shareSpaceId);
+        // Also whoever was invited with a key that has been replaced since.
+        else if (keyStatus === "active") this.inviteWaiting([shareSpaceId], true);
       },
       onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
       onFolderGone: () => void this.close(shareSpaceId).then(() => this.refresh()),
