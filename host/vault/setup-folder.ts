@@ -1,4 +1,4 @@
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir, realpath, rmdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { VaultSelection } from "../../shared/bridge/vault";
 import type { ShareFolderStore } from "./share-folder-store";
@@ -51,6 +51,19 @@ export class SetupFolder {
   cancel(): void {
     this.pending?.host.close();
     this.pending = null;
+  }
+
+  /** A folder that was made here goes once nothing is in it any more, and so does that of the person who had shared it. */
+  async removeEmptied(root: string): Promise<void> {
+    const shares = await this.ports.shareFolder.read();
+    const person = path.dirname(root);
+    if (shares === null || path.dirname(person) !== (await realpath(shares).catch(() => null))) return;
+    try {
+      await rmdir(root);
+      await rmdir(person);
+    } catch {
+      // The system removes no folder that has something in it.
+    }
   }
 
   /** The host that serves calls with this identity, if they mean the prepared folder. */

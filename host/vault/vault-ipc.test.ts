@@ -272,3 +272,24 @@ it("prepares a shared workspace beside the open vault, then makes it the open on
   expect(await vault.pickSetupFolder(["Ann", "Trip"])).toBeNull();
   expect(pickFolder).toHaveBeenCalledTimes(3);
 });
+
+it("takes away the folder of a forgotten share once it is empty, and no other", async () => {
+  const { vault } = native;
+  pickFolder.mockResolvedValueOnce(path.join(base, "shares"));
+  const setUp = async (...names: [string, string]) =>
+    vault.activateSetupFolder((await vault.pickSetupFolder(names))!.identity);
+  const [trip, plans, cake] = [await setUp("Ann", "Trip"), await setUp("Ann", "Plans"), await setUp("Bert", "Cake")];
+  await vault.write(cake.identity, "cake.md", new Uint8Array([1]));
+  fs.mkdirSync(path.join(base, "own/empty/vault"), { recursive: true });
+  const own = await host.open(path.join(base, "own/empty/vault"));
+  await vault.activateRecent(identity);
+  const forget = async ({ identity }: { readonly identity: string }) => {
+    await vault.forgetRecent(identity);
+    return fs.readdirSync(path.join(base, "shares"), { recursive: true }).sort();
+  };
+  expect(await forget(trip)).toEqual(["Ann", "Ann/Plans", "Bert", "Bert/Cake", "Bert/Cake/cake.md"]);
+  expect(await forget(plans)).toEqual(["Bert", "Bert/Cake", "Bert/Cake/cake.md"]);
+  expect(await forget(cake)).toEqual(["Bert", "Bert/Cake", "Bert/Cake/cake.md"]);
+  await forget(own);
+  expect(fs.existsSync(path.join(base, "own/empty/vault"))).toBe(true);
+});

@@ -102,7 +102,11 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     cancelSetupFolder: () => setup.cancel(),
     listRecent: () => host.listRecent(),
     activateRecent: (identity) => host.activateRecent(identity),
-    forgetRecent: (identity) => host.forgetRecent(identity),
+    forgetRecent: async (identity) => {
+      const root = await host.recentPath(identity).catch(() => null);
+      await host.forgetRecent(identity);
+      if (root !== null) await setup.removeEmptied(root);
+    },
     renameRecent: (identity, name) => host.renameRecent(identity, name),
     revealRecent: (identity) => host.revealRecent(identity),
     recentPath: (identity) => host.recentPath(identity),
