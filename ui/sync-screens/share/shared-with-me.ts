@@ -93,9 +93,9 @@ class SharedWithMe {
         here.folders(),
       ]);
       const shares = await Promise.all(memberships.map((share) => this.describe(share, folders)));
-      const isEmpty = offers.length + memberships.length === 0;
       const current = here.current();
       const isOver = current !== null && memberships.every(({ shareSpaceId }) => shareSpaceId !== current.shareSpaceId);
+      const isEmpty = offers.length + memberships.length === 0 && !isOver;
       const status = isEmpty ? await this.describeNothing() : "";
       const found = JSON.stringify([offers, shares, current, isOver]);
       await whenReleased(this.lists);
