@@ -4,6 +4,7 @@ import { copyTextAction } from "../kit/copy-text-action";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
 import { recordFrom } from "../note/properties/plain-data";
+import { withoutByteOrderMark } from "../note/text/decode-utf8";
 import { parseFrontmatter } from "../note/text/frontmatter-reader";
 import { patchNoteFile } from "../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
@@ -95,7 +96,8 @@ export function createVaultPorts(
     const { noteId } = identity;
     const last = lastSeen.get(identity);
     // The other program may have changed the header, too.
-    const isReplaced = last && liveBodyText(parseFrontmatter(last.rawText).content) === replacedBy;
+    const isReplaced =
+      last && liveBodyText(parseFrontmatter(withoutByteOrderMark(last.rawText)).content) === replacedBy;
     const seen = (isReplaced && last.before) || last;
     const text = seen ? fileTextOf(seen, body) : body;
     const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;

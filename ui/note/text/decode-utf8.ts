@@ -21,7 +21,11 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
 
 /** The text without its byte-order mark. One that is no UTF-8 reads as `decodeOtherText` tells. */
 export function decodeNoteText(bytes: Uint8Array): string {
-  const text = decodeUtf8(bytes) ?? decodeOtherText(bytes);
+  return withoutByteOrderMark(decodeUtf8(bytes) ?? decodeOtherText(bytes));
+}
+
+/** A header counts only at the very beginning of a text, so the mark has to go before it is read. */
+export function withoutByteOrderMark(text: string): string {
   return text.startsWith("\ufeff") ? text.slice(1) : text;
 }
 

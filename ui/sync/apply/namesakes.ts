@@ -1,5 +1,5 @@
 import { folderOf, joinPath, splitPath, withoutMarkdownEnding } from "../../../shared/fs/paths";
-import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
@@ -80,6 +80,6 @@ function linkingTheirs({ manifest }: RemoteApplyContext, { made }: ManifestEntry
 }
 
 function titleIn(path: string, bytes: Uint8Array): string {
-  const { title } = parseFrontmatter(decodeUtf8(bytes) ?? "").data;
+  const { title } = parseFrontmatter(decodeNoteText(bytes)).data;
   return typeof title === "string" && title.trim() !== "" ? title : withoutMarkdownEnding(splitPath(path).filename);
 }

@@ -1,7 +1,7 @@
 import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { readProperties } from "../../../note/properties/read-properties";
-import { decodeOtherText, decodeUtf8 } from "../../../note/text/decode-utf8";
+import { decodeOtherText, decodeUtf8, withoutByteOrderMark } from "../../../note/text/decode-utf8";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import type { NoteFileRead } from "../operations/notes";
 
@@ -14,8 +14,6 @@ export class NoteLockedError extends Error {
     super("This note is locked.");
   }
 }
-
-const BYTE_ORDER_MARK = "\ufeff";
 
 export type ParsedNote = Pick<NoteFileRead, "frontmatter" | "inner" | "content" | "rawText" | "isUtf8">;
 
@@ -38,7 +36,7 @@ function parseOpenNote(bytes: Uint8Array, path: string): ParsedNote {
 
 export function parseNoteFile(bytes: Uint8Array): ParsedNote {
   const { text: rawText, isUtf8 } = decode(bytes);
-  const { own, inner, content } = readProperties(withoutMark(rawText));
+  const { own, inner, content } = readProperties(withoutByteOrderMark(rawText));
   return { frontmatter: own, inner, content, rawText, isUtf8 };
 }
 
@@ -84,8 +82,4 @@ export async function writeNoteBytesVerified(
 function decode(bytes: Uint8Array): { readonly text: string; readonly isUtf8: boolean } {
   const text = decodeUtf8(bytes);
   return { text: text ?? decodeOtherText(bytes), isUtf8: text !== null };
-}
-
-function withoutMark(text: string): string {
-  return text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text;
 }

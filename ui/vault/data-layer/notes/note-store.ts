@@ -7,6 +7,7 @@ import { jsonEqual } from "../../../../shared/json/values";
 import { prepareLinks } from "../../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import { readProperties } from "../../../note/properties/read-properties";
+import { withoutByteOrderMark } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
@@ -276,7 +277,7 @@ async function updateAtItsPlace(
     const written = await writeNote(data, noteId, path, bytes, options, condition);
     options.onWritten?.(bytes);
     // As the next look at the file reads it: names within a map stay there, whatever was to become of them.
-    const { own, inner } = readProperties(text);
+    const { own, inner } = readProperties(withoutByteOrderMark(text));
     return { file, change, frontmatter: own, inner, body, written, isIndexed, indexing };
   });
   if (!result) return;

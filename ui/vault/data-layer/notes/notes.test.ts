@@ -126,6 +126,8 @@ it("adopts a file of another program without changing what it says", async () =>
   expect(after).toContain(`id: ${id}\n`);
   expect(await versions(id)).toEqual([theirs.slice(1)]);
   expect(data.index.getNoteMeta(id)).toMatchObject({ title: "A title of its own", created: "2011-02-03" });
+  await data.update(id, { status: "done" });
+  expect(data.index.getNoteMeta(id)).toMatchObject({ id, title: "A title of its own", status: "done" });
   expect(data.index.listBareFiles().map((file) => file.filename)).toEqual(["Bare.md"]);
 
   const bare = await data._adoptBareFile("in/Bare.md", "in", "Bare.md");
