@@ -34,11 +34,24 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await page.keyboard.type(", as ever");
   await expect.poll(() => read(`Journal — ${keyOf(0)}.md`)).toContain("Up early, as ever");
 
-  await appendFile(path.join(application.vault, "days/Walk.md"), "And came back.\n");
+  await appendFile(path.join(application.vault, "days/Walk.md"), "\nAnd came back.\n");
+  const walk = page.locator(`.feed-entry[data-date="${old}"]`);
+  /** How far the day's last words stand below its heading. */
+  const placeOfEnd = () =>
+    walk.evaluate((day) => {
+      const end = [...day.querySelectorAll(".entry-editor p, .cm-line")].find(
+        (line) => line.textContent === "And came back.",
+      );
+      return Math.round(end!.getBoundingClientRect().top - day.getBoundingClientRect().top);
+    });
+  await page.getByText("And came back.").waitFor();
+  const place = await placeOfEnd();
   await page.getByText("And came back.").click();
+  await walk.locator(".cm-content:focus").waitFor();
+  expect(Math.abs((await placeOfEnd()) - place)).toBeLessThan(3);
   await page.keyboard.press("Control+End");
   await page.keyboard.type("Tired.");
-  await expect.poll(() => application.read("days/Walk.md")).toMatch(/We went far\.\nAnd came back\.\nTired\./);
+  await expect.poll(() => application.read("days/Walk.md")).toMatch(/We went far\.\n\nAnd came back\.\nTired\./);
 
   const missing = keyOf(2);
   await page.locator(`.journal-recent-day[data-date="${missing}"]`).click();
