@@ -71,9 +71,10 @@ export class EngineLoop {
 
   /** Does something that a person asked for, before anything else. */
   do<T>(work: () => Promise<T>): Promise<T> {
-    if (this.isStopped) return Promise.reject(new Error("Sync has ended."));
+    const begin = () => (this.isStopped ? Promise.reject(new Error("Sync has ended.")) : work());
+    if (this.isStopped) return begin();
     return new Promise((resolve, reject) => {
-      this.asked.push(() => work().then(resolve, reject));
+      this.asked.push(() => begin().then(resolve, reject));
       this.wake();
     });
   }
@@ -99,6 +100,8 @@ export class EngineLoop {
   async stop(): Promise<void> {
     this.isStopped = true;
     await this.running;
+    // Whoever has asked for something hears that it isn't done.
+    for (const refuse of this.asked.splice(0)) await refuse();
   }
 
   /** Once this device has everything that the server had when the line came up, or the line is gone. */
@@ -132,7 +135,7 @@ export class EngineLoop {
 
   private async run(): Promise<void> {
     try {
-      for (let work = this.next(); work && !this.isStopped; work = this.next()) {
+      for (let work = this.next(); work; work = this.next()) {
         await work().catch((error: unknown) => {
           // Whatever wanted to know something asks again over the next line.
           if (!(error instanceof LineLostError)) throw error;
@@ -154,6 +157,7 @@ export class EngineLoop {
 
   private next(): Work | null {
     const { engine, due } = this;
+    if (this.isStopped) return null;
     const asked = this.asked.shift();
     if (asked) return asked;
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
