@@ -1,3 +1,5 @@
+import { decodeReadable } from "../../shared/decode-readable";
+
 /** The way through a company's network to the hosts that it lets out. */
 export interface ProxyServer {
   readonly host: string;
@@ -71,6 +73,7 @@ function readServer(text: string | undefined): ProxyServer | null {
   // Other kinds speak another language.
   if (url?.protocol !== "http:" || url.hostname === "" || url.port === "0") return null;
   const { hostname: host, port, username, password } = url;
-  const credentials = username === "" ? null : `${decodeURIComponent(username)}:${decodeURIComponent(password)}`;
+  // A password may hold a percent sign that stands for itself.
+  const credentials = username === "" ? null : `${decodeReadable(username)}:${decodeReadable(password)}`;
   return { host, port: port === "" ? 80 : Number(port), credentials };
 }

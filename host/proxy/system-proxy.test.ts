@@ -42,3 +42,11 @@ it.each([
   const run = async () => (output.includes("none") ? null : { code: 0, output });
   expect(await createProxyFinder({ env: {}, platform, run })("example.com")).toBeNull();
 });
+
+it.each([
+  ["a%40b:c", "a@b:c"],
+  ["ann:50%off", "ann:50%off"],
+])("gives a proxy the name and the password that its address holds: %s", async (written, credentials) => {
+  const find = createProxyFinder({ env: { HTTPS_PROXY: `http://${written}@proxy.corp` }, run: async () => null });
+  expect(await find("example.com")).toMatchObject({ credentials });
+});
