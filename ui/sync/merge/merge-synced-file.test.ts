@@ -125,6 +125,13 @@ it.each<[string, string | null, string, string, unknown]>([
     "| a | b | c |\n| --- | --- | --- |\n| 1 | 2 | 33 |\n| 4 | 5 | 6 |\n",
   ],
   [
+    "a column that was removed here, and a cell there that changed in it, where the other cells are alike",
+    "| who | done |\n| --- | --- |\n| Ann | yes |\n| Bob | yes |\n| Cy | no |\n",
+    "| done |\n| --- |\n| yes |\n| yes |\n| yes |\n",
+    "| who | done |\n| --- | --- |\n| Ann | yes |\n| Bobby | yes |\n| Cy | no |\n",
+    "| who | done |\n| --- | --- |\n| Ann | yes |\n| Bobby | yes |\n| Cy | yes |\n",
+  ],
+  [
     "the width of a column that both changed",
     "<!-- quimbel:column id=a width=1 -->\nt\n",
     "<!-- quimbel:column id=a width=0.4 -->\nt\n",

@@ -45,7 +45,7 @@ class Table {
   /** By which its columns are known: their headings, or those that they had before. */
   columns: readonly string[];
   private readonly ends: readonly string[];
-  private places: ReadonlyMap<string, number> | undefined;
+  private places: readonly (number | undefined)[] | undefined;
 
   constructor(
     readonly start: number,
@@ -90,16 +90,30 @@ class Table {
       const own = this.cell(row, column);
       if (own !== undefined) return own;
       if (row < 2) return tables.map((table) => table.cell(row, column)).find((cell) => cell !== undefined)!;
-      return before.cell(this.placeIn(before, row), column) ?? "";
+      this.places ??= this.placesIn(before);
+      return before.cell(this.places[row] ?? -1, column) ?? "";
     });
     return `| ${cells.map(escapeCell).join(" | ")} |${this.ends[row]}`;
   }
 
-  /** Which row this one was, by the cells that both still have. */
-  private placeIn(before: Table, row: number): number {
+  /**
+   * Which row of the table before each one was, by the cells that both still have. No two of them were the same one, also
+   * where these cells are alike: a name would come to stand in several rows, and the others be lost.
+   */
+  private placesIn(before: Table): readonly (number | undefined)[] {
     const shared = this.columns.filter((column) => before.columns.includes(column));
-    this.places ??= new Map(before.rows.map((_, place) => [before.keyOf(place, shared), place] as const).slice(2));
-    return this.places.get(this.keyOf(row, shared)) ?? (before.rows.length === this.rows.length ? row : -1);
+    const [old, own] = [before, this].map((table) => table.rows.map((_, row) => table.keyOf(row, shared)));
+    const places = own!.map((key, row) => (row < 2 || old![row] === key ? row : undefined));
+    const others = new Map<string, number[]>();
+    for (const [row, key] of old!.entries()) {
+      if (places[row] === row) continue;
+      const alike = others.get(key);
+      if (alike) alike.push(row);
+      else others.set(key, [row]);
+    }
+    for (const [row, key] of own!.entries()) places[row] ??= others.get(key)?.shift();
+    const changed = old!.length === own!.length ? [...others.values()].flat().sort((a, b) => a - b) : [];
+    return places.map((place) => place ?? changed.shift());
   }
 
   private keyOf(row: number, columns: readonly string[]): string {
