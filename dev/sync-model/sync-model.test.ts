@@ -2059,6 +2059,44 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a private note that can't have its name beside a shared one is sent as it changes, and only once",
+    { devices: 3, indexed: [0, 2] },
+    [
+      [2, "create", 1977360500],
+      [2, "create", 1155359771],
+      [2, "rest", 873639372],
+      [0, "hide", 315761843],
+      [0, "type", 787946468],
+      [2, "rest", 1568449210],
+      [2, "create", 1188593776],
+      [1, "move", 2069908996],
+      [2, "set", 171164230],
+    ],
+  ],
+  [
+    "a shared note that gives way to a private one isn't sent to the vault for ever",
+    { devices: 2 },
+    [
+      [1, "create", 1251304553],
+      [0, "create", 352948971],
+      [1, "move", 1923975840],
+      [0, "rest", 725257829],
+      [0, "create", 1870960224],
+      [0, "set", 1321698216],
+      [1, "connect", 891612949],
+      [1, "move", 1638755685],
+      [1, "retouch", 1931201844],
+      [0, "disconnect", 1794923075],
+      [1, "choose", 1733218327],
+      [1, "move", 1863058248],
+      [1, "type", 609938537],
+      [0, "delete", 243637810],
+      [1, "kill", 59445027],
+      [0, "renew", 1016478563],
+      [1, "hide", 1577398672],
+    ],
+  ],
+  [
     "a private note that one device moves out of a shared folder while another one publishes it is one note",
     { devices: 3 },
     [

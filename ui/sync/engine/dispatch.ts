@@ -3,7 +3,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
-import { nextHandover } from "./handover";
+import { isElsewhere, nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { compareLeftovers, settleLeftovers } from "./leftovers";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
@@ -41,6 +41,9 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
+    if (step.kind === "put" && isLeftToShare(engine, step.entry.file, step.path)) {
+      return async () => void engine.handedOver.add(step.entry.file);
+    }
     if (step.kind === "put" && step.entry.serverRevId === null) {
       // A note may have come from any of them.
       const places = step.entry.noteId === null ? [step.path] : [step.path, null];
@@ -82,8 +85,18 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
  * Whether what was sealed for the server isn't to reach it any more. A full one may have refused it before its folder was
  * shared, or while it still was: by the time there is room, somebody else has what came of it.
  */
-export function isOutOfPlace({ remote, isShared }: EngineInternals, entry: FileOutboxEntry): boolean {
-  return remote.isReadOnly || (entry.kind === "put" && !entry.deleted && isShared(entry.path));
+export function isOutOfPlace(engine: EngineInternals, entry: FileOutboxEntry): boolean {
+  const isContent = entry.kind === "put" && !entry.deleted;
+  return engine.remote.isReadOnly || (isContent && isLeftToShare(engine, entry.file, entry.path));
+}
+
+/**
+ * Whether a shared folder carries a file from here to its path on the server. A private note stays with the vault, also if
+ * it has another name here since a shared one has its own.
+ */
+function isLeftToShare(engine: EngineInternals, file: string, path: string): boolean {
+  const entry = engine.manifest.get(file);
+  return engine.isShared(path) && (!entry || isElsewhere(engine, entry));
 }
 
 /** Takes that back, unless the server may know of it by now. */
