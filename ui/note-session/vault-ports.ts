@@ -99,7 +99,10 @@ export function createVaultPorts(
     const isReplaced =
       last && liveBodyText(parseFrontmatter(withoutByteOrderMark(last.rawText)).content) === replacedBy;
     const seen = (isReplaced && last.before) || last;
-    const text = seen ? fileTextOf(seen, body) : body;
+    // The trash names what is left of a note by its header, and other programs' files may have none.
+    const text = seen
+      ? fileTextOf({ ...seen, frontmatter: { title: seen.meta.title, ...seen.frontmatter } }, body)
+      : body;
     const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }

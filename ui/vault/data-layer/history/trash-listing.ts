@@ -195,12 +195,15 @@ async function listOrphans(
   copies: readonly TrashEntry[],
 ): Promise<TrashEntry[]> {
   const trashed = new Set(notes.map(({ id = "" }) => noteFolderName(id)));
-  // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
+  // Few ids can't name a folder, such as those of files without one. They are looked for only where a folder stands for
+  // one: there may be many notes.
   let encoded: ReadonlySet<string> | null = null;
   const isKnown = (folder: string) => {
     if (data.index.getNoteMeta(folder)) return true;
     if (!/^id-[0-9a-f]{64}$/.test(folder)) return false;
-    encoded ??= new Set(data.index.listNoteMeta().map(({ id }) => noteFolderName(id)));
+    encoded ??= new Set(
+      [...data.index.listNoteMeta(), ...data.index.listBareFiles()].map(({ id }) => noteFolderName(id)),
+    );
     return encoded.has(folder);
   };
   const folders: string[] = [];

@@ -244,7 +244,9 @@ it("lists a file once that sync or a person deleted, and none that is still ther
     "Work/Own.md": "---\nid: own\n---\nOf another program",
     "Work/Linking.md": "---\nid: linking\n---\n[[Road]]",
     "Road.md": noteText("r", "Road"),
+    "Bare.md": "Words",
   });
+  await data.keepUnsavedText("bare:Bare.md", "Words that its file didn't take", {});
   await data.update("abc", {}, "Buy bread");
   await data.trashSyncDeletedPath("Work/Plan.md");
   await fs.delete("Work/Plan.md");
