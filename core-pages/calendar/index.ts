@@ -17,7 +17,10 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       title: "Calendar",
       ariaLabel: "Month calendar",
       collapsible: false,
-      onConnectCalendar: () => ctx.navigate("settings", { section: "calendar" }),
+      // Folders that somebody shares have no calendars of their own.
+      ...(data.workspaceContext.kind !== "shared-workspace" && {
+        onConnectCalendar: () => ctx.navigate("settings", { section: "calendar" }),
+      }),
       onOpenTasks: ({ date, taskIds }) => ctx.navigate("tasks", { dueDate: date, taskIds }),
     });
     container.replaceChildren(buildElement("div", { class: "calendar-page-layout" }, planner.element));

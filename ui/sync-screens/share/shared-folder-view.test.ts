@@ -50,6 +50,6 @@ it("answers a press on “Reconnect” also where access is still gone", async (
     reconnect.click();
     await vi.waitUntil(() => reconnect.ariaBusy === null);
     expect(controller.start).toHaveBeenCalledOnce();
-    expect(section.textContent.includes("nothing has changed")).toBe(isAnswered);
+    expect(section.textContent.includes("You still have no access")).toBe(isAnswered);
   }
 });

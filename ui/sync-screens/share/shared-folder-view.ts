@@ -39,7 +39,10 @@ export function sharedFolderView(
         await controller.start();
         const now = controller.workspaceStatus();
         if (now.kind !== "shared-workspace" || now.state !== state) return;
-        failure.textContent = "Tried again just now, and nothing has changed.";
+        failure.textContent =
+          state === "revoked"
+            ? "You still have no access. A new invitation has to be accepted first, under Settings → Sharing."
+            : "Tried again just now, and nothing has changed.";
       }),
   });
   const deleted = createButton({
