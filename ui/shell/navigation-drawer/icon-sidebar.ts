@@ -289,7 +289,9 @@ export class IconSidebar {
     const shown = icons.filter(({ dataset }) => !dataset.navLayout);
     for (const icon of icons) icon.hidden = Boolean(icon.dataset.navLayout);
     const inMore = icons.filter(({ dataset }) => dataset.navLayout === "more");
-    more.hidden = inMore.length === 0 && !overflows(primary);
+    // It takes the place of an icon, so whether all fit shows only without it.
+    more.hidden = inMore.length === 0;
+    if (overflows(primary)) more.hidden = false;
     while (shown.length > 0 && overflows(primary)) shown.pop()!.hidden = true;
     this.overflow = icons.filter((icon) => icon.hidden && icon.dataset.navLayout !== "hidden");
     more.hidden = this.overflow.length === 0;
