@@ -189,6 +189,13 @@ it.each<[string, string | null, string, string, unknown]>([
     "- b\n- c\n- a\n- d\n- e\n",
   ],
   [
+    "an item with what stands under it that both moved, to different places",
+    "- a\n  - x\n- b\n- c\n- d\n- e\n",
+    "- b\n- c\n- a\n  - x\n- d\n- e\n",
+    "- b\n- c\n- d\n- e\n- a\n  - x\n",
+    "- b\n- c\n- a\n  - x\n- d\n- e\n",
+  ],
+  [
     "a paragraph that was moved here and went on there",
     "One two.\n\nThree.\n\nFour.\n",
     "Three.\n\nFour.\n\nOne two.\n",

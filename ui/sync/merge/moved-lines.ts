@@ -78,11 +78,17 @@ class Version {
     this.moved = moved;
   }
 
-  /** Lines that another version has moved, too, but to another place. */
+  /** Lines that another version has moved, too, but to another place, with those that went along under them. */
   movedApart(other: Version): string[] {
     const above = (version: Version, line: string) =>
       version.lines[version.lineAbove(version.lines.indexOf(line), (one) => one.trim() !== "")];
-    return [...this.moved].filter((line) => other.moved.has(line) && above(this, line) !== above(other, line));
+    const apart = new Set<string>();
+    for (const line of this.moved) {
+      if (!other.moved.has(line)) continue;
+      const [here, there] = [above(this, line), above(other, line)];
+      if (here !== there || (here !== undefined && apart.has(here))) apart.add(line);
+    }
+    return [...apart];
   }
 
   /** What became here of the lines that another version has moved, with what was written under them. */
