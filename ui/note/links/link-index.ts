@@ -389,8 +389,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[] {
-    const links = this.linksOf(noteId) ?? NO_LINKS;
-    return links.map((link) => ({ targetId: link.targetId, raw: link.raw, ...describeLink(link) }));
+    return this.listOutgoingLinks(noteId).map((link) => {
+      return { targetId: link.targetId, raw: link.raw, ...describeLink(link) };
+    });
+  }
+
+  listOutgoingLinks(noteId: string): Links {
+    return this.linksOf(noteId) ?? NO_LINKS;
   }
 
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {

@@ -83,6 +83,8 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];
+  /** The same links as the index has them. To describe a hundred thousand takes its time. */
+  listOutgoingLinks(noteId: string): readonly OutgoingLink[];
   /** Something else each time that the note's body is indexed. */
   indexingOf(noteId: string): unknown;
   /** The note's wikilinks by their text. */

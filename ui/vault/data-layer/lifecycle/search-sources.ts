@@ -75,7 +75,7 @@ async function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Pr
     return true;
   };
   const slices = new Slices();
-  for (const { targetId, raw } of index.links.getOutgoingLinks(meta.id)) {
+  for (const { targetId, raw } of index.links.listOutgoingLinks(meta.id)) {
     if (slices.due()) await slices.rest();
     const { target } = parseWikilinkTarget(raw);
     const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfFileKey(targetId);
