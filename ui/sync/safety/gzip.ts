@@ -1,4 +1,8 @@
+import { gunzipSync } from "fflate";
 import { Slices } from "../../../shared/slices";
+
+/** A stream takes much longer to begin than a note to be unpacked. */
+const SHORT_PACKED_BYTES = 16 * 1024;
 
 export function gzipStreamsAvailable(): boolean {
   return typeof CompressionStream === "function" && typeof DecompressionStream === "function";
@@ -8,10 +12,18 @@ export function gzipBytes(bytes: Uint8Array): Promise<Uint8Array> {
   return throughStream(bytes, new CompressionStream("gzip"));
 }
 
-/** Fails as soon as more comes out than `limit` bytes: little packed data can hold a great deal. */
-export function gunzipWithLimit(bytes: Uint8Array, limit = Number.MAX_SAFE_INTEGER): Promise<Uint8Array> {
+/**
+ * Fails as soon as more comes out than `limit` bytes: little packed data can hold a great deal. Whether they are the bytes
+ * that were packed, the caller finds out.
+ */
+export async function gunzipWithLimit(bytes: Uint8Array, limit = Number.MAX_SAFE_INTEGER): Promise<Uint8Array> {
   if (!Number.isSafeInteger(limit) || limit < 0) {
     throw new RangeError("gzip output limit must be a non-negative safe integer");
+  }
+  if (bytes.length <= SHORT_PACKED_BYTES) {
+    const unpacked = gunzipSync(bytes);
+    if (unpacked.length > limit) throw tooMuch();
+    return unpacked;
   }
   return throughStream(bytes, new DecompressionStream("gzip"), limit);
 }
@@ -31,7 +43,7 @@ async function throughStream(
     length += read.value.length;
     if (length > limit) {
       await reader.cancel();
-      throw new RangeError("gzip output exceeds limit");
+      throw tooMuch();
     }
     chunks.push(read.value);
   }
@@ -42,6 +54,10 @@ async function throughStream(
     at += chunk.length;
   }
   return result;
+}
+
+function tooMuch(): RangeError {
+  return new RangeError("gzip output exceeds limit");
 }
 
 const PART_BYTES = 256 * 1024;

@@ -121,11 +121,14 @@ it("follows a file back through its moves, and no step that nobody made", async 
   await expect(openLineage(key, from, ancestors.slice(1))).rejects.toMatchObject({ stage: "revision-validate" });
 });
 
-it("unpacks no more than was said", async () => {
-  const packed = await gzipBytes(new Uint8Array(1_000_000));
-  await expect(gunzipWithLimit(packed, 999_999)).rejects.toThrow("gzip output exceeds limit");
-  expect((await gunzipWithLimit(packed, 1_000_000)).length).toBe(1_000_000);
-  expect(() => gunzipWithLimit(packed, -1)).toThrow("non-negative safe integer");
+it.each([
+  ["short", 1_000_000],
+  ["long", 20_000_000],
+])("unpacks no more than was said of a %s content", async (_, length) => {
+  const packed = await gzipBytes(new Uint8Array(length));
+  await expect(gunzipWithLimit(packed, length - 1)).rejects.toThrow("gzip output exceeds limit");
+  expect((await gunzipWithLimit(packed, length)).length).toBe(length);
+  await expect(gunzipWithLimit(packed, -1)).rejects.toThrow("non-negative safe integer");
   await expect(gunzipWithLimit(bytes)).rejects.toThrow();
 });
 
