@@ -1,4 +1,5 @@
 import { PathIdentityError } from "../../shared/fs/errors";
+import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
@@ -286,11 +287,11 @@ class Run {
     const [first, ...others] = folders;
     const all = [...new Set(folders.flatMap((files) => Object.keys(files)))];
     const isFolded = devices.some(({ options }) => options.foldsCase);
-    // A private note keeps others from its name, and may have another one where it was seen before.
+    // A private note keeps others from its name and its folder's, and may have another one where it was seen before.
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
     const traits = new Set(hidden.flatMap(([, text]) => traitsOf(text)));
     const isHidden = (path: string) =>
-      hidden.some(([at]) => at === path) ||
+      hidden.some(([at]) => isInFolder(at, path)) ||
       folders.some((files) => traitsOf(files[path] ?? "").some((trait) => traits.has(trait)));
     const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.

@@ -2059,6 +2059,19 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a deleted note doesn't come back where another one had its name and became private",
+    { devices: 3 },
+    [
+      [0, "create", 1145063024],
+      [0, "connect", 252986796],
+      [1, "create", 518830442],
+      [0, "jot", 2045762469],
+      [1, "hide", 870114465],
+      [0, "edit", 222032185],
+      [0, "delete", 2013959259],
+    ],
+  ],
+  [
     "a private note that can't have its name beside a shared one is sent as it changes, and only once",
     { devices: 3, indexed: [0, 2] },
     [
