@@ -132,6 +132,13 @@ it.each<[string, string | null, string, string, unknown]>([
     "| who | done |\n| --- | --- |\n| Ann | yes |\n| Bobby | yes |\n| Cy | yes |\n",
   ],
   [
+    "a column that was added here with something in each row, and a row between them there",
+    "| a | b |\n| --- | --- |\n| 1 |  |\n| 2 |  |\n| 3 |  |\n",
+    "| new | a | b |\n| --- | --- | --- |\n| x | 1 |  |\n| y | 2 |  |\n| z | 3 |  |\n",
+    "| a | b |\n| --- | --- |\n| 1 |  |\n| 9 |  |\n| 2 |  |\n| 3 |  |\n",
+    "| new | a | b |\n| --- | --- | --- |\n| x | 1 |  |\n|  | 9 |  |\n| y | 2 |  |\n| z | 3 |  |\n",
+  ],
+  [
     "the width of a column that both changed",
     "<!-- quimbel:column id=a width=1 -->\nt\n",
     "<!-- quimbel:column id=a width=0.4 -->\nt\n",

@@ -22,6 +22,7 @@ export function withSameColumns(texts: Texts): Texts {
     const columns = commonColumns(...tables);
     if (!columns) continue;
     isChanged = true;
+    for (const table of tables) table.findRowsIn(before);
     for (const [side, table] of tables.entries()) {
       const lines = table.rows.map((_, row) => table.lineWith(columns, row, tables));
       versions[side]!.splice(table.start, lines.length, ...lines);
@@ -45,7 +46,9 @@ class Table {
   /** By which its columns are known: their headings, or those that they had before. */
   columns: readonly string[];
   private readonly ends: readonly string[];
-  private places: readonly (number | undefined)[] | undefined;
+  /** Which row of the table before each one was, and the other way round. */
+  private places: readonly (number | undefined)[] = [];
+  private found: ReadonlyMap<number, number> = new Map();
 
   constructor(
     readonly start: number,
@@ -83,24 +86,32 @@ class Table {
     return at < 0 ? undefined : (this.rows[row]?.[at] ?? "");
   }
 
-  /** A row with other columns. What it had in those that this table has lost is back, and those new to it are empty. */
-  lineWith(columns: readonly string[], row: number, tables: readonly Table[]): string {
-    const [before] = tables as readonly [Table];
+  /**
+   * A row with other columns. What it had in those that this table has lost is back. What one side has written into a
+   * column of its own stands there in all versions: so it stays with its row, whatever the other side did to the rows.
+   */
+  lineWith(columns: readonly string[], row: number, tables: readonly [Table, Table, Table]): string {
+    const [before, ...sides] = tables;
+    // Of one that is new, there is none.
+    const place = this.places[row] ?? -1;
+    const isInAll = sides.every(({ found }) => found.has(place));
     const cells = columns.map((column) => {
       const own = this.cell(row, column);
       if (own !== undefined) return own;
-      if (row < 2) return tables.map((table) => table.cell(row, column)).find((cell) => cell !== undefined)!;
-      this.places ??= this.placesIn(before);
-      return before.cell(this.places[row] ?? -1, column) ?? "";
+      const having = tables.filter((table) => table.columns.includes(column));
+      if (row < 2) return having[0]!.cell(row, column)!;
+      if (having.includes(before)) return before.cell(place, column) ?? "";
+      const [added, other] = having;
+      return isInAll && !other ? added!.cell(added!.found.get(place)!, column)! : "";
     });
     return `| ${cells.map(escapeCell).join(" | ")} |${this.ends[row]}`;
   }
 
   /**
-   * Which row of the table before each one was, by the cells that both still have. No two of them were the same one, also
-   * where these cells are alike: a name would come to stand in several rows, and the others be lost.
+   * Finds out which rows both have, by the cells that they still share. No two of them were the same one, also where these
+   * cells are alike: a name would come to stand in several rows, and the others be lost.
    */
-  private placesIn(before: Table): readonly (number | undefined)[] {
+  findRowsIn(before: Table): void {
     const shared = this.columns.filter((column) => before.columns.includes(column));
     const [old, own] = [before, this].map((table) => table.rows.map((_, row) => table.keyOf(row, shared)));
     const places = own!.map((key, row) => (row < 2 || old![row] === key ? row : undefined));
@@ -113,7 +124,8 @@ class Table {
     }
     for (const [row, key] of own!.entries()) places[row] ??= others.get(key)?.shift();
     const changed = old!.length === own!.length ? [...others.values()].flat().sort((a, b) => a - b) : [];
-    return places.map((place) => place ?? changed.shift());
+    this.places = places.map((place) => place ?? changed.shift());
+    this.found = new Map(this.places.flatMap((place, row) => (place === undefined ? [] : [[place, row] as const])));
   }
 
   private keyOf(row: number, columns: readonly string[]): string {
