@@ -4,6 +4,9 @@ import { Slices } from "../../../shared/slices";
 /** A stream takes much longer to begin than a note to be unpacked. */
 const SHORT_PACKED_BYTES = 16 * 1024;
 
+/** No byte of gzip holds more. */
+const MOST_PACKED = 1032;
+
 export function gzipStreamsAvailable(): boolean {
   return typeof CompressionStream === "function" && typeof DecompressionStream === "function";
 }
@@ -21,9 +24,10 @@ export async function gunzipWithLimit(bytes: Uint8Array, limit = Number.MAX_SAFE
     throw new RangeError("gzip output limit must be a non-negative safe integer");
   }
   if (bytes.length <= SHORT_PACKED_BYTES) {
-    const unpacked = gunzipSync(bytes);
-    if (unpacked.length > limit) throw tooMuch();
-    return unpacked;
+    // Room is taken for as much as the last four bytes say, and more than fits there doesn't come out.
+    const [size = 0] = new Uint32Array(bytes.slice(-4).buffer);
+    if (size > Math.min(limit, bytes.length * MOST_PACKED)) throw tooMuch();
+    return gunzipSync(bytes);
   }
   return throughStream(bytes, new DecompressionStream("gzip"), limit);
 }
