@@ -423,6 +423,10 @@ export class People {
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
     this.words.copy(this.removedFrom.get(device.name + path) ?? []);
+    // Nobody can tell any more that the new file in its former place isn't the same one with another text.
+    for (const [renewal, { device: mover, before }] of this.renewals) {
+      if (mover === device && wordsIn(text).some((word) => before.includes(word))) this.renewals.delete(renewal);
+    }
     // It may have come just before the application was killed, which knows nothing of it then.
     if (device.isConfused) this.words.moveFile(text);
     await device.disk.delete(path);
@@ -457,6 +461,8 @@ export class People {
     this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
     const id = idIn(text);
     this.words.moveFile(text);
+    const [removed, removedThere] = [path, to].map((at) => this.removedFrom.get(device.name + at) ?? []);
+    this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
     // A shared folder knows nothing of what somebody was asked about before.
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     if (!id) this.words.copy(wordsIn(text));

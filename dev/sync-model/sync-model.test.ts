@@ -270,6 +270,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file that gets another name just as somebody's words come for it keeps them from the new one in its place",
+    { devices: 3, updating: [0, 1] },
+    [
+      [2, "createLong", 623466171],
+      [0, "rest", 1731468940],
+      [0, "edit", 962845701],
+      [2, "pause", 296816030],
+      [2, "retouch", 1448056927],
+      [1, "renew", 1633347955],
+    ],
+  ],
+  [
     "a conflict that a fault kept from being recorded leaves no report where its file was before",
     { devices: 2 },
     [
@@ -2236,6 +2248,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "connect", 420120044],
       [1, "pause", 987022195],
       [1, "create", 867391671],
+    ],
+  ],
+  [
+    "a deleted note stays as it was where another device moves it into the folder, whatever went from it before",
+    { devices: 2 },
+    [
+      [1, "rest", 340199774],
+      [1, "create", 387700437],
+      [0, "swap", 1845083039],
+      [1, "connect", 415803815],
+      [0, "disconnect", 1283992462],
+      [0, "remove", 1982710486],
+      [0, "move", 1885827029],
+      [1, "move", 960977231],
+      [0, "delete", 1472341453],
     ],
   ],
 ])("%s", async (_, setup, steps) => {

@@ -121,7 +121,7 @@ export class Arrival {
     const before = from === null ? null : await this.local.read(from, open.get(from));
     // Files were exchanged, and nobody has said so yet.
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
-    if (before && this.mayBeNew(from!, before)) throw fileChangedError();
+    if (before && (await this.mayBeNew(from!, before))) throw fileChangedError();
     const decision = await this.decide(before);
     if (decision.kind === "conflict") {
       // Nobody is to bring it back there, as another file than the one that its owner has.
@@ -157,12 +157,14 @@ export class Arrival {
   }
 
   /** Whether another program has put a file there that no look has found yet: it may have moved this one elsewhere. */
-  private mayBeNew(path: string, { onDisk }: LocalContent): boolean {
+  private async mayBeNew(path: string, { onDisk }: LocalContent): Promise<boolean> {
     const { context, entry } = this;
     const { inode, contentHash, lastSeenAt } = entry!;
-    const isSame = inode === undefined || onDisk.inode === undefined || inode === onDisk.inode;
-    if (isSame || onDisk.sha256 === contentHash) return false;
-    return (context.vault.writtenAt?.(path) ?? 0) <= lastSeenAt;
+    if (inode === undefined || onDisk.inode === undefined || onDisk.sha256 === contentHash) return false;
+    // One without an id may have come between the look at the file's number and the reading.
+    const isInDoubt = inode === onDisk.inode && noteIdIn(path, onDisk.bytes) === null;
+    const isSame = inode === (isInDoubt ? (await context.vault.fs.stat(path))?.inode : onDisk.inode);
+    return !isSame && (context.vault.writtenAt?.(path) ?? 0) <= lastSeenAt;
   }
 
   // What the file holds

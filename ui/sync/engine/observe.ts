@@ -487,7 +487,11 @@ export async function lookAtFile(
     if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
-    return { contentHash, size: bytes.length, ...times, noteId: noteIdIn(path, bytes) };
+    const noteId = noteIdIn(path, bytes);
+    // A file without an id is known by its number. Another one may have taken its place between the two looks.
+    const isInDoubt = entry !== undefined && noteId === null && contentHash !== entry.contentHash;
+    if (isInDoubt && (await fs.stat(path))?.inode !== stat.inode) return lookAtFile(fs, path, entry, true, longFiles);
+    return { contentHash, size: bytes.length, ...times, noteId };
   } catch (error) {
     if (isMissingEntryError(error)) return null;
     throw error;
