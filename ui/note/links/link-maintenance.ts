@@ -1,4 +1,4 @@
-import { fileNameOf, withoutMarkdownEnding } from "../../../shared/fs/paths";
+import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { headingFinder, linkableHeading } from "../text/headings";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
@@ -276,27 +276,27 @@ export class LinkMaintenance {
   }
 }
 
-/** The title or file name that a link names, with or without folders before it. */
-function namedKey({ target }: Pick<WikilinkOccurrence, "target">): string {
-  return noteTitleKey(fileNameOf(target));
+/** Whether a link names this title or file name, with or without folders before it. A title may hold slashes itself. */
+function isNamed(target: string, name: string): boolean {
+  const own = target.split("/").slice(-name.split("/").length);
+  return noteTitleKey(own.join("/")) === noteTitleKey(name);
 }
 
 type NamedFile = Pick<LinkedNoteMeta, "title" | "filename">;
 
 /** A link whose note is known, read with the whole of its name: that may hold "#" or "^" itself. */
 function readAsLinkTo({ title, filename = "" }: NamedFile, occurrence: WikilinkOccurrence): WikilinkOccurrence {
-  const keys = new Set([title, filename, withoutMarkdownEnding(filename)].map(noteTitleKey));
-  return readTitleFirst(occurrence, (target) => keys.has(namedKey({ target })));
+  const names = [title, filename, withoutMarkdownEnding(filename)];
+  return readTitleFirst(occurrence, (target) => names.some((name) => isNamed(target, name)));
 }
 
 /** By what a link names its file. A title that is also the name of the file counts as the title. */
 type NameForm = "title" | "file" | "file with ending";
 
-function nameFormOf(link: WikilinkOccurrence, { title, filename }: NamedFile): NameForm {
-  const name = namedKey(link);
-  if (filename === undefined || name === noteTitleKey(title)) return "title";
-  if (name === noteTitleKey(filename)) return "file with ending";
-  return name === noteTitleKey(withoutMarkdownEnding(filename)) ? "file" : "title";
+function nameFormOf({ target }: WikilinkOccurrence, { title, filename }: NamedFile): NameForm {
+  if (filename === undefined || isNamed(target, title)) return "title";
+  if (isNamed(target, filename)) return "file with ending";
+  return isNamed(target, withoutMarkdownEnding(filename)) ? "file" : "title";
 }
 
 /**
@@ -332,7 +332,7 @@ function ownRewrite(
 ): LinkRewriteDecision | null {
   // `[[#Heading]]` leads into its own note under any title.
   if (link.target.trim() === "") return null;
-  const depth = depthOf(link);
+  const depth = depthOf(link, before);
   const form = nameFormOf(link, before);
   const paths = pathsTo(after, form, depth);
   const first = paths[0]!;
@@ -346,9 +346,13 @@ function ownRewrite(
   return newRaw === null ? null : { newRaw, isSideEffect: false };
 }
 
-/** How many folders a link names. */
-function depthOf({ target }: WikilinkOccurrence): number {
-  return target.split("/").filter((segment) => segment.trim() !== "").length - 1;
+/** How many folders a link names before its file. */
+function depthOf({ target }: WikilinkOccurrence, { title }: NamedFile): number {
+  return segmentsOf(target) - (isNamed(target, title) ? segmentsOf(title) : 1);
+}
+
+function segmentsOf(name: string): number {
+  return name.split("/").filter((segment) => segment.trim() !== "").length;
 }
 
 function allowedOnly(sourceIds: ReadonlySet<string>, allowlist: Iterable<string> | undefined): string[] {

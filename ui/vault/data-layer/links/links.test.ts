@@ -293,9 +293,11 @@ it("finds a note whose title holds a slash, also one that comes later, and follo
   });
   const leadsTo = (link: string) => data.index.lookupFile(link);
   expect([leadsTo("Tea w/o milk"), leadsTo("w/o milk")]).toEqual([null, "o"]);
-  await data.create("note", { id: "tea", title: "Tea w/o milk" }, "", "");
+  await data.create("note", { id: "tea", title: "Tea w/o milk" }, "", "drinks");
   expect([leadsTo("Tea w/o milk"), leadsTo("w/o milk")]).toEqual(["tea", "o"]);
   expect([...data.index.links.getBacklinkSources("tea")]).toEqual(["a"]);
+  await data.moveFile("tea", "kitchen");
+  expect(await text("A.md")).toContain("[[Tea w/o milk]] [[w/o milk]]");
   await data.rename("tea", "Black tea");
   expect(await text("A.md")).toContain("[[Black tea]] [[w/o milk]]");
 });
