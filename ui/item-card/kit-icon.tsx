@@ -9,10 +9,10 @@ export function KitIcon({ name, size = 16 }: { readonly name: IconName; readonly
 }
 
 /** A drawing of lines that the kit has no icon for, in a field of 24 by 24. */
-export function LineIcon({ className, children }: { readonly className?: string; readonly children: ReactNode }) {
+export function LineIcon({ children }: { readonly children: ReactNode }) {
   return (
     <svg
-      className={className}
+      className="kit-icon"
       width="16"
       height="16"
       viewBox="0 0 24 24"

@@ -139,7 +139,7 @@ function ConnectorMenu({ connector, disabled, onConnector }: MapDisplayToolbarPr
 
 function ConnectorGlyph({ path }: { readonly path: string }) {
   return (
-    <LineIcon className="canvas-mindmap-toolbar-icon">
+    <LineIcon>
       <path d={path} />
     </LineIcon>
   );
