@@ -1,6 +1,12 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { InkCommandError } from "../../records/ink/errors";
-import { InkTableDraft, type InkTouchedRecords, inkRecord, recordInkOrigin } from "../../records/ink/sheet-versions";
+import {
+  InkTableDraft,
+  type InkTouchedRecords,
+  inkRecord,
+  inkTableSize,
+  recordInkOrigin,
+} from "../../records/ink/sheet-versions";
 import { INK_TABLES, type InkPage, type InkSheet, type InkTableName } from "../../records/ink/types";
 import { validateInkSheet } from "../../records/ink/validate";
 
@@ -49,7 +55,7 @@ class WorkingCopy implements InkWorkingCopy {
     }
     draft.set(id, record);
     this.touch(table, id);
-    if ((table === "links" || table === "bookmarks") && Object.keys(draft.records).length === 0) {
+    if ((table === "links" || table === "bookmarks") && inkTableSize(draft.records) === 0) {
       delete sheet[table];
       this.drafts.delete(table);
     } else (sheet as Record<string, unknown>)[table] = draft.records;

@@ -4,7 +4,7 @@ import type { InkSheet } from "../../records/ink/types";
 import { applyInkChange } from "../changes/changes";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
+import { copySheet, testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import { applyInkCommands } from "./apply-commands";
 
 const apply = (sheet: InkSheet, ...actions: readonly InkCommand[]) =>
@@ -131,7 +131,7 @@ describe("structural edits", () => {
   ])("%s", (_, actions, expected) => {
     const { sheet, change } = apply(base, ...actions);
     expect(rows(sheet)).toEqual(expected);
-    expect(inkEncodedSize(sheet)).toBe(encodeInkDocument(structuredClone(sheet)).length);
+    expect(inkEncodedSize(sheet)).toBe(encodeInkDocument(copySheet(sheet)).length);
     // Every edit can be taken back and done again.
     const undone = applyInkChange(sheet, change, "backward");
     expect(undone).toEqual(base);
@@ -253,7 +253,7 @@ describe("refusals", () => {
 
   it("a plan for another version of the page, and a batch that can't be done whole", () => {
     const action: InkCommand = { kind: "setGap", id: "a1", gapBefore: 5 };
-    expect(() => applyInkCommands(sheet, { expected: structuredClone(sheet), actions: [action] })).toThrow(
+    expect(() => applyInkCommands(sheet, { expected: copySheet(sheet), actions: [action] })).toThrow(
       expect.objectContaining({ code: "stale-proof" }),
     );
     expect(() => apply(sheet, action, { kind: "removeBreak", id: "a0" })).toThrow("Expected a row break");

@@ -1,3 +1,4 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
 import { findInkAncestor } from "../../records/ink/sheet-versions";
 import type { InkSheet } from "../../records/ink/types";
 import { validateInkSheet } from "../../records/ink/validate";
@@ -37,10 +38,11 @@ const minimumWidths = new WeakMap<InkSheet, number>();
 export function inkMinimumWrapWidth(sheet: InkSheet): number {
   const known = minimumWidths.get(sheet);
   if (known !== undefined) return known;
-  const { page, paragraphs, items } = validateInkSheet(sheet);
+  const { page, paragraphs } = validateInkSheet(sheet);
+  const order = inkSheetOrder(sheet);
   let inset = 0;
-  for (const { indent, hang = 0 } of Object.values(paragraphs)) inset = Math.max(inset, indent + hang);
-  for (const item of Object.values(items)) {
+  for (const { indent, hang = 0 } of order.paragraphs) inset = Math.max(inset, indent + hang);
+  for (const item of order.allItems) {
     if (item.kind !== "rowBreak") continue;
     inset = Math.max(inset, paragraphs[item.paragraphId]!.indent + item.indent + (item.hang ?? 0));
   }

@@ -2,6 +2,7 @@ import { INK_LIMITS } from "../../records/ink/constants";
 import { InkFormatError } from "../../records/ink/errors";
 import { SharedMap } from "../../records/ink/shared-map";
 import { inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkTableIds } from "../../records/ink/sheet-versions";
 import type { InkFigure, InkSheet } from "../../records/ink/types";
 import { validateInkSheet } from "../../records/ink/validate";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
@@ -136,7 +137,7 @@ function placeParagraphs(sheet: InkSheet, wrapWidth: number, previous: InkLayout
       gone.push(id);
       for (const { item } of block.steps) gone.push(item.id);
     }
-    if (known!.sheet.figures !== sheet.figures) gone.push(...Object.keys(known!.sheet.figures));
+    if (known!.sheet.figures !== sheet.figures) gone.push(...inkTableIds(known!.sheet.figures));
     for (const id of gone) {
       items.set(id, undefined);
       origins.set(id, undefined);

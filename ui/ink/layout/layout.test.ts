@@ -3,7 +3,7 @@ import { validateInkSheet } from "../../records/ink/validate";
 import { createInkWorkingCopy } from "../changes/working-copy";
 import { layoutInkSheet } from "./layout-cache";
 import { buildInkLayout } from "./layout-sheet";
-import { plainLayout, testSheet } from "./test-sheet";
+import { copySheet, plainLayout, testSheet } from "./test-sheet";
 
 const rowsOf = (layout: ReturnType<typeof buildInkLayout>) => layout.rows.map(({ itemIds }) => itemIds.join(" "));
 
@@ -91,7 +91,7 @@ it("lays an edited sheet out as if it were new, from what it knows of the one be
     edit(copy.put.bind(copy));
     present = validateInkSheet(copy.sheet);
     const { stats, ...layout } = layoutInkSheet(present);
-    const { stats: __, ...fresh } = buildInkLayout(structuredClone(present), 1000);
+    const { stats: __, ...fresh } = buildInkLayout(copySheet(present), 1000);
     expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     expect(stats.recomputedItems).toBeLessThan(fresh.items.size + 1);
   }

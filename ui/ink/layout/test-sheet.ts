@@ -94,3 +94,8 @@ export function plainLayout<Layout extends Pick<InkLayout, "items" | "origins" |
   const maps = { items: new Map(items), origins: new Map(origins), ownerBounds: new Map(ownerBounds) };
   return { ...layout, ...maps, renderIndex: { entries } };
 }
+
+/** The same page as if it had been read anew: nothing is known of it, and it shares no record with the other. */
+export function copySheet(sheet: InkSheet): InkSheet {
+  return JSON.parse(JSON.stringify(sheet));
+}

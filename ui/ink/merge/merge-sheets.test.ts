@@ -7,7 +7,7 @@ import { applyInkCommands } from "../commands/apply-commands";
 import { anyEdits, makeEdits, TEST_PAGE } from "../commands/test-edits";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
+import { copySheet, testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import { TestPen } from "../settlement/test-pen";
 import { handwritingMerger } from "./merge-ink-file";
 import { mergeInkSheets } from "./merge-sheets";
@@ -70,9 +70,9 @@ describe("merging two versions of a page", () => {
 
   it("takes the version that changed when the other didn't, also if it was read anew", () => {
     const ours = edit(add("x", "a0"));
-    expect(mergeInkSheets(base, ours, structuredClone(base))).toEqual({ status: "clean", sheet: ours });
-    expect(mergeInkSheets(base, structuredClone(base), ours)).toEqual({ status: "clean", sheet: ours });
-    expect(mergeInkSheets(null, base, structuredClone(base))).toMatchObject({ status: "clean" });
+    expect(mergeInkSheets(base, ours, copySheet(base))).toEqual({ status: "clean", sheet: ours });
+    expect(mergeInkSheets(base, copySheet(base), ours)).toEqual({ status: "clean", sheet: ours });
+    expect(mergeInkSheets(null, base, copySheet(base))).toMatchObject({ status: "clean" });
     expect(mergeInkSheets(null, base, ours)).toMatchObject({ reasons: [{ code: "missing-base" }] });
   });
 
@@ -80,7 +80,7 @@ describe("merging two versions of a page", () => {
   const from = (...actions: readonly InkCommand[]) =>
     applyInkCommands(withExtra, { expected: withExtra, actions }).sheet;
   const restroked = validateInkSheet({
-    ...structuredClone(withExtra),
+    ...copySheet(withExtra),
     strokes: { ...withExtra.strokes, extra: testStroke("extra", 99) },
   });
   it.each<[string, InkSheet, InkSheet, string, string]>([
@@ -152,7 +152,7 @@ describe("merging two versions of a page", () => {
     const merges = fc.property(anyEdits, anyEdits, (first, second) => {
       const [ours, theirs] = [makeEdits(first.slice(0, 4), "o"), makeEdits(second.slice(0, 4), "t")];
       const merged = mergeInkSheets(TEST_PAGE, ours, theirs);
-      expect(mergeInkSheets(TEST_PAGE, structuredClone(theirs), structuredClone(ours))).toEqual(merged);
+      expect(mergeInkSheets(TEST_PAGE, copySheet(theirs), copySheet(ours))).toEqual(merged);
       if (merged.status === "conflict") return;
       expect(parseInkDocument(encodeInkDocument(merged.sheet))).toEqual(merged.sheet);
       layoutInkSheet(merged.sheet);

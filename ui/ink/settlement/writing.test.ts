@@ -6,7 +6,7 @@ import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
-import { plainLayout } from "../layout/test-sheet";
+import { copySheet, plainLayout } from "../layout/test-sheet";
 import { buildSettlementContext } from "./context";
 import { restoreInkRun } from "./runs";
 import { TestPen } from "./test-pen";
@@ -223,7 +223,7 @@ describe("writing", () => {
       const gestures = new Set(Object.values(pen.sheet.strokes).map(({ capture }) => capture.gestureId));
       expect(gestures.size).toBe(strokes.length);
       const { stats: _, ...layout } = layoutInkSheet(pen.sheet);
-      const { stats: ___, ...fresh } = buildInkLayout(structuredClone(pen.sheet), 1000);
+      const { stats: ___, ...fresh } = buildInkLayout(copySheet(pen.sheet), 1000);
       expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     });
     fc.assert(writes, { numRuns: 40 });

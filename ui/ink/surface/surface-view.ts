@@ -3,7 +3,7 @@ import { buildElement } from "../../kit/build-element";
 import { scrollerOf } from "../../kit/scroller";
 import { INK_LIMITS } from "../../records/ink/constants";
 import { inkEncodedSize, inkRoom } from "../../records/ink/ink-document";
-import { inkTableIds } from "../../records/ink/sheet-versions";
+import { inkTableSize } from "../../records/ink/sheet-versions";
 import type { InkPointSample, InkSheet } from "../../records/ink/types";
 import type { InkGesturePreview } from "../contracts/edit-controller";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
@@ -564,7 +564,7 @@ function isWriting(mode: InkSurfaceMode): boolean {
 
 /** As long as those that are there. */
 function strokesLeft(sheet: InkSheet): number {
-  const count = inkTableIds(sheet.strokes).length;
+  const count = inkTableSize(sheet.strokes);
   return count === 0 ? Number.POSITIVE_INFINITY : (inkRoom(sheet) * count) / inkEncodedSize(sheet);
 }
 

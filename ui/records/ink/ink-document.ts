@@ -5,7 +5,7 @@ import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { areAcceptedInkPoints } from "./points";
 import { readInkJsonInSteps } from "./read-json";
-import { findInkAncestor, inkRecord, inkTableIds } from "./sheet-versions";
+import { findInkAncestor, inkRecord, inkTableIds, inkTableSize } from "./sheet-versions";
 import { INK_TABLES, type InkPage, type InkSheet, type InkStroke, type InkTable, type InkTableName } from "./types";
 import { validateInkSheet, validateInkSheetInSteps } from "./validate";
 
@@ -92,7 +92,7 @@ function* writeSheet(sheet: InkSheet, file: Uint8Array): Generator<void> {
       continue;
     }
     const table: InkTable<object> = sheet[name]!;
-    const ids = Object.keys(table).sort(compareText);
+    const ids = inkTableIds(table).toSorted(compareText);
     write(OPENING);
     for (const id of ids) {
       if (id !== ids[0]) write(COMMA);
@@ -179,7 +179,7 @@ function editedSize(table: InkTable<object>, before: InkTable<object>, touched: 
     const record = inkRecord(records, id);
     return record ? textSize(id) + 1 + recordSize(record) : 0;
   };
-  const commas = (records: InkTable<object>) => Math.max(0, inkTableIds(records).length - 1);
+  const commas = (records: InkTable<object>) => Math.max(0, inkTableSize(records) - 1);
   let size = knownSizes.get(before)! + commas(table) - commas(before);
   for (const id of touched) size += entrySize(table, id) - entrySize(before, id);
   return size;

@@ -62,15 +62,21 @@ export function findInkAncestor(
 }
 
 /** The ids of tables, each listed once. The engine takes longer to list them than to read all records. */
-const tableIds = new WeakMap<object, string[]>();
+const tableIds = new WeakMap<object, readonly string[]>();
 
 export function inkTableIds(table: InkTable<unknown>): readonly string[] {
+  const edited = editedTables.get(table);
+  if (edited) return edited.ids();
   let ids = tableIds.get(table);
   if (!ids) {
     ids = Object.keys(table);
     tableIds.set(table, ids);
   }
   return ids;
+}
+
+export function inkTableSize(table: InkTable<unknown>): number {
+  return editedTables.get(table)?.size ?? inkTableIds(table).length;
 }
 
 /** A record of a table. Any object answers to names such as "toString", but has no such record. */
@@ -80,24 +86,104 @@ export function inkRecord<Item>(table: InkTable<Item> | undefined, id: string | 
 
 /** A table that may still be written to, until the sheet that holds it is checked. */
 export class InkTableDraft {
-  /** Made for many names from the start. Any other object would first be remade for each of a thousand. */
-  readonly records: Record<string, unknown> = Object.create(null);
+  readonly records: InkTable<unknown>;
+  private readonly edited: EditedTable;
 
   constructor(table: InkTable<unknown>) {
-    const ids = inkTableIds(table);
-    // Many times faster than spreading the table.
-    for (const id of ids) this.records[id] = table[id];
-    tableIds.set(this.records, ids.slice());
+    this.edited = EditedTable.from(table);
+    this.records = new Proxy(Object.create(null), this.edited);
+    editedTables.set(this.records, this.edited);
   }
 
   set(id: string, record: object | null): void {
     if (RESERVED_INK_KEYS.has(id)) throw new InkFormatError("invalid-model", "Invalid record key or accessor");
-    if (record === null) {
-      delete this.records[id];
-      tableIds.delete(this.records);
-      return;
+    this.edited.put(id, record ?? undefined);
+  }
+}
+
+/** What answers for the tables that edits made. */
+const editedTables = new WeakMap<object, EditedTable>();
+
+/** So many records may differ from the shared ones before all are copied. */
+const MAX_EDITS = 256;
+
+/**
+ * Lets a table that an edit made be read like any other object while it shares the records of the one before it: a
+ * stroke on a page of thousands would otherwise copy all of them.
+ */
+class EditedTable implements ProxyHandler<Record<string, unknown>> {
+  private listed: readonly string[] | null = null;
+
+  private constructor(
+    /** Never changes: other versions read it, too. */
+    private readonly shared: InkTable<unknown>,
+    /** The records that differ; undefined for those that are gone. */
+    private readonly edits: Map<string, unknown>,
+    public size: number,
+  ) {}
+
+  static from(table: InkTable<unknown>): EditedTable {
+    const known = editedTables.get(table);
+    if (!known) return new EditedTable(table, new Map(), inkTableSize(table));
+    if (known.edits.size <= MAX_EDITS) return new EditedTable(known.shared, new Map(known.edits), known.size);
+    // Made for many names from the start. Any other object would first be remade for each of a thousand.
+    const records: Record<string, unknown> = Object.create(null);
+    for (const id of known.ids()) records[id] = known.read(id);
+    return new EditedTable(records, new Map(), known.size);
+  }
+
+  put(id: string, record: unknown): void {
+    const change = Number(record !== undefined) - Number(this.read(id) !== undefined);
+    if (change !== 0) this.listed = null;
+    this.size += change;
+    this.edits.set(id, record);
+  }
+
+  ids(): readonly string[] {
+    if (!this.listed) {
+      const ids = inkTableIds(this.shared).filter((id) => !this.edits.has(id) || this.edits.get(id) !== undefined);
+      for (const [id, record] of this.edits) {
+        if (record !== undefined && !Object.hasOwn(this.shared, id)) ids.push(id);
+      }
+      this.listed = ids;
     }
-    if (!Object.hasOwn(this.records, id)) tableIds.get(this.records)?.push(id);
-    this.records[id] = record;
+    return this.listed;
+  }
+
+  private read(id: string): unknown {
+    const record = this.edits.get(id);
+    if (record !== undefined || this.edits.has(id)) return record;
+    return Object.hasOwn(this.shared, id) ? this.shared[id] : undefined;
+  }
+
+  // What the engine asks when somebody reads the table.
+
+  get(_: object, id: string): unknown {
+    return this.read(id);
+  }
+
+  has(_: object, id: string): boolean {
+    return this.read(id) !== undefined;
+  }
+
+  ownKeys(): string[] {
+    return this.ids() as string[];
+  }
+
+  getOwnPropertyDescriptor(_: object, id: string): PropertyDescriptor | undefined {
+    const value = this.read(id);
+    return value === undefined ? undefined : { value, enumerable: true, configurable: true };
+  }
+
+  set(): boolean {
+    return false;
+  }
+
+  defineProperty(): boolean {
+    return false;
+  }
+
+  deleteProperty(): boolean {
+    return false;
   }
 }

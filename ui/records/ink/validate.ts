@@ -4,7 +4,7 @@ import { checkInkRecord, inkRecordKeys, isInkIdentity } from "./check-record";
 import { INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { checkInkPage, INK_RECORD_CHECKS } from "./record-checks";
-import { inkOriginOf, inkTableIds } from "./sheet-versions";
+import { inkOriginOf, inkTableSize } from "./sheet-versions";
 import { INK_TABLES, type InkFigure, type InkItem, type InkPlacement, type InkSheet, type InkTableName } from "./types";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -66,7 +66,7 @@ function checkEdit(value: unknown): boolean {
     }
   }
   for (const table of new Set(added)) {
-    if (inkTableIds(sheet[table]!).length > INK_LIMITS[table]) {
+    if (inkTableSize(sheet[table]!) > INK_LIMITS[table]) {
       throw new InkFormatError("too-large", `Ink ${table} limit exceeded`);
     }
   }
