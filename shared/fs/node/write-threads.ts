@@ -148,7 +148,12 @@ function serveWrites(load: (module: string) => unknown): void {
   };
   /** By path. */
   const folders = new Map<string, number>();
+  /** In the order of their last changes. */
   const changed = new Set<number>();
+  const noteChange = (folder: number) => {
+    changed.delete(folder);
+    changed.add(folder);
+  };
 
   const openFolder = (path: string, root: string, mayCreate: boolean): number => {
     const known = folders.get(path);
@@ -168,7 +173,7 @@ function serveWrites(load: (module: string) => unknown): void {
       } catch (failure) {
         if ((failure as { code?: unknown }).code !== "EEXIST") throw failure;
       }
-      changed.add(above);
+      noteChange(above);
       handle = open(wayInto(above, name));
     }
     if (!isAt(handle, path)) {
@@ -249,9 +254,31 @@ function serveWrites(load: (module: string) => unknown): void {
       remove(temp);
       throw error;
     }
-    changed.add(folder);
     if (isNew) remove(temp);
+    noteChange(folder);
     return true;
+  };
+
+  /** The system's numbers for ext4 and XFS. */
+  const JOURNALS = new Set([0xef53, 0x58465342]);
+  /**
+   * A journal takes the changes of all folders to the disk in the order in which they were made: the flush of the last
+   * one is that of all before it. Elsewhere each folder wants its own, which takes as long as that of a file.
+   */
+  const flushFolders = () => {
+    /** The devices that have nothing left to flush. */
+    const done = new Set<number>();
+    for (const handle of [...changed].reverse()) {
+      try {
+        const { dev } = fs.fstatSync(handle);
+        if (done.has(dev)) continue;
+        fs.fsyncSync(handle);
+        if (JOURNALS.has(fs.statfsSync(wayInto(handle)).type)) done.add(dev);
+      } catch {
+        // Not every file system can do that for folders.
+      }
+    }
+    changed.clear();
   };
 
   const attempt = <T>(step: () => T): T | null => {
@@ -267,13 +294,7 @@ function serveWrites(load: (module: string) => unknown): void {
     const staged = jobs.map((job) => attempt(() => stage(job)));
     const flushed = staged.map((file) => file && attempt(() => flush(file)));
     const written = flushed.map((file) => file && attempt(() => publish(file)));
-    for (const handle of changed) {
-      try {
-        fs.fsyncSync(handle);
-      } catch {
-        // Not every file system can do that for folders.
-      }
-    }
+    flushFolders();
     const answers = jobs.map(({ folder, name }, index): Answer => {
       if (!written[index]) return null;
       const handle = folders.get(folder) as number;
@@ -291,7 +312,6 @@ function serveWrites(load: (module: string) => unknown): void {
     });
     for (const handle of folders.values()) fs.closeSync(handle);
     folders.clear();
-    changed.clear();
     parentPort.postMessage(answers);
   });
   parentPort?.postMessage([]);
