@@ -64,6 +64,17 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that two devices have begun with the same text is one note, and no conflict",
+    { devices: 3 },
+    [
+      [0, "create", 2073567787],
+      [0, "move", 999521559],
+      [0, "remove", 1072104984],
+      [2, "create", 1413789787],
+      [2, "remove", 1176892299],
+    ],
+  ],
+  [
     "a file arrives that a program has changed without another size or time",
     { devices: 2 },
     [

@@ -30,7 +30,7 @@ import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, isFromShare, noteIdIn, sinceDeletion } from "./note-identity";
+import { areOtherNotes, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
 import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -204,6 +204,8 @@ export class Arrival {
     // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
     const base = agreed?.theirs === "later" && !(local && isPrivateNote(context, path, local.bytes)) ? agreed : null;
     if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };
+    // Two devices have begun the same note, such as today's from a template.
+    if (!base && this.isBegunTwice(local, incoming)) return { kind: "remote", unchanged: false };
     const ancestor: MergeAncestor =
       entry?.serverRevId == null || entry.staysAt === null || base?.bytes
         ? { kind: "known", bytes: local && incoming ? (base?.bytes ?? (await this.sharedBefore(incoming))) : null }
@@ -228,6 +230,14 @@ export class Arrival {
     const decision = await classifyRemoteChange(request, context.handwriting);
     const isKept = decision.kind === "local" || decision.kind === "merged";
     return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
+  }
+
+  private isBegunTwice(local: LocalContent | null, incoming: Uint8Array | null): boolean {
+    const { entry, revision } = this;
+    if (!local || !incoming || entry?.serverRevId != null || entry?.conflict) return false;
+    const { path } = revision;
+    const isTwice = areOtherNotes(noteIdIn(path, local.bytes), noteIdIn(path, incoming));
+    return isTwice && isSameButForIdentity(path, local.bytes, incoming);
   }
 
   /**
