@@ -139,7 +139,9 @@ export async function settleNamesake(context: RemoteApplyContext, entry: Manifes
   const { manifest } = context;
   const { file, path } = entry;
   const other = path === null ? undefined : manifest.get(manifest.head(path)?.file ?? "");
-  let settled: Partial<ManifestEntry> = { serverPath: path ?? freePathBeside(manifest, "deleted"), mustSend: true };
+  // Nobody takes in a deletion either that names a file which no share carries.
+  const place = path ?? freePathBeside(manifest, "deleted.md");
+  let settled: Partial<ManifestEntry> = { serverPath: place, mustSend: true };
   if (path !== null && other && other.file !== file && (await keepsItsName(context, other))) {
     // What is private here gets its name from others. These may keep this file private in turn, and then both would
     // insist on the name for ever.
