@@ -30,7 +30,7 @@ import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
+import { areOtherNotes, isFromShare, isNoteAt, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
 import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -469,6 +469,8 @@ export class Arrival {
     }
     if (!occupant || occupant.path === from) return true;
     if (await keepsItsName(context, occupant)) return false;
+    // Somebody has just put another note there, which may be this very one.
+    if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
     const spare = freePathBeside(context.manifest, above ?? path);
     if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));

@@ -256,7 +256,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const head = await engine.remote.askForHead(path);
       const isKnown =
         manifest.get(file) || manifest.at(path) || manifest.outgoing(file) || incoming.concerns(path, file);
-      if (isKnown || !head || head.deleted || head.revId !== baseRevId) return;
+      if (isKnown || !head || head.deleted) return;
+      // Another file has the place by now, which this device took for a version of the note that went along.
+      if (head.revId !== baseRevId) return engine.receive(head, { isAnswer: true });
       await sealDeletion(engine, { entry, path, baseRevId, moved: "share" });
       engine.sendNow();
     };

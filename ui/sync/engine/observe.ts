@@ -10,7 +10,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote, isPublished } from "../apply/private-note";
+import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { isDirty, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -186,17 +186,21 @@ class Observation {
 
   /** Members of a shared folder, too, give their notes the names of private ones. */
   private async isReplaced(path: string): Promise<boolean> {
-    const { manifest, remote, vault, withheld } = this.engine;
+    const { manifest, options, outbox, remote, vault, withheld } = this.engine;
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
     const wasKeptHere = withheld.get(entry.file) === "private-note";
-    if (wasKeptHere && entry.noteId !== null && sight.noteId === null) return true;
+    // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
+    const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
+    if ((wasKeptHere || isUnsent) && entry.noteId !== null && sight.noteId === null) return true;
     if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
     const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
     if (before === null || !(wasKeptHere || isHiddenNote(path, before))) return false;
     const bytes = await readOrNull(vault.fs, path);
-    return bytes !== null && !isHiddenNote(path, bytes) && !isPublished(path, before, bytes);
+    if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
+    // The version before may have had other words than the private one, which was never sent.
+    return (await hashOf(withMark(bytes))) !== entry.contentHash;
   }
 
   private isSeen(path: string): boolean {
