@@ -253,6 +253,7 @@ class ModelOwnerEngine implements ModelEngine {
 /** An owner with two devices, and somebody else. */
 export const ownerSync: ModelSync = {
   ...shareSync,
+  sharesVault: true,
   createServer: () => {
     documents.clear();
     return new ShareServer(["anna", "anna", "bert"]);
@@ -268,6 +269,7 @@ export const folderSync: ModelSync = {
   },
   createEngine: (ports) => new ModelOwnerEngine(ports, "F"),
   movesMeetChanges: true,
+  sharesVault: true,
   // A folder that is gone isn't shared any more.
   files: { "F/.DS_Store": "" },
 };

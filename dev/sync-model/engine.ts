@@ -81,6 +81,8 @@ export interface ModelSync {
   readonly movesMeetChanges?: true;
   /** Notes get an id before they leave. The model's don't, and one that is made private can't be told from others then. */
   readonly knowsNotesByIds?: true;
+  /** Somebody shares their vault some day, or its folder F. */
+  readonly sharesVault?: boolean;
   /** Whether a file of this name goes to the others. */
   travels?(path: string): boolean;
   /** What lies on each device from the start, and never travels. */

@@ -12,6 +12,13 @@ const LONG_NAME = `${"a".repeat(250)}.md`;
 const NAMES = ["a.md", "b.md", "c.png", "F/a.md", "F/d.txt", "G/a.md", "G/c.png", "A.md", "f/a.md", "F/A.md"];
 const SECTIONS = ["One", "Two", "Three"];
 
+/** What somebody did to a text, which had these words until then. */
+interface Change {
+  readonly device: ModelDevice;
+  readonly words: readonly string[];
+  readonly removed?: string | undefined;
+}
+
 /** What people and their programs do with the files of a device. All of it is done at once. */
 export class People {
   constructor(
@@ -20,7 +27,11 @@ export class People {
     private readonly log: (line: string) => void,
     /** Whether a file of this name goes to the others. */
     private readonly travels: (path: string) => boolean,
-  ) {}
+    /** Whether somebody shares their vault some day, or its folder F. */
+    private readonly sharesVault: boolean,
+  ) {
+    this.beginsToShare = sharesVault;
+  }
 
   /** Notes of which there are several. */
   private readonly copiedIds = new Set<string | undefined>();
@@ -81,6 +92,13 @@ export class People {
   private readonly company = new Map<string, { readonly device: ModelDevice; readonly words: readonly string[] }>();
   /** All files, as they were when all came to rest. */
   private readonly restedTexts = new Set<string>();
+
+  /** Since all came to rest. */
+  private readonly changes: Change[] = [];
+  /** The words of files that somebody has moved into a shared folder since then. */
+  private readonly brought = new Set<string>();
+  /** Whether a part of somebody's vault begins to be shared with the next rest. */
+  private beginsToShare: boolean;
 
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
@@ -149,6 +167,10 @@ export class People {
 
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
+    for (const change of this.changes) if (this.mayReturn(change)) this.words.copy([change.removed!]);
+    this.changes.length = 0;
+    this.brought.clear();
+    this.beginsToShare = false;
     this.renewals.clear();
     this.company.clear();
     this.restedTexts.clear();
@@ -171,6 +193,16 @@ export class People {
         if (isKnown && isPrivate(text)) this.hidden.set(id, owner);
       }
     }
+  }
+
+  /**
+   * The first version of a file in a shared folder doesn't say which one of the vault it follows: its members could find
+   * out what stood there before. So if two devices have changed the file just then, what one of them removed may be back.
+   */
+  private mayReturn({ device, words, removed }: Change): boolean {
+    const isSame = (other: Change) => other.device !== device && other.words.some((word) => words.includes(word));
+    const isNewThere = this.beginsToShare || words.some((word) => this.brought.has(word));
+    return removed !== undefined && isNewThere && this.changes.some(isSame);
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
@@ -206,6 +238,7 @@ export class People {
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
       this.company.set(word, { device, words: wordsIn(text) });
+      this.change(device, text);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.write(device, word);
@@ -231,6 +264,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       const after = text.replaceAll(`${word}\n`, "");
+      this.change(device, text, word);
       device.disk.put(path, after);
       this.words.changeFile(after);
       this.removeWord(device, path, word);
@@ -244,6 +278,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
+      this.change(device, text, word);
       const { modifiedAt } = (await device.disk.stat(path))!;
       device.disk.put(path, text.replaceAll(word, next), modifiedAt);
       this.removeWord(device, path, word);
@@ -423,18 +458,33 @@ export class People {
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
     this.words.copy(this.removedFrom.get(device.name + path) ?? []);
-    // Nobody can tell any more that the new file in its former place isn't the same one with another text.
-    for (const [renewal, { device: mover, before }] of this.renewals) {
-      if (mover === device && wordsIn(text).some((word) => before.includes(word))) this.renewals.delete(renewal);
-    }
+    this.loseTrack(device, text);
     // It may have come just before the application was killed, which knows nothing of it then.
     if (device.isConfused) this.words.moveFile(text);
     await device.disk.delete(path);
     await removeEmptyFolder(device, path);
   }
 
+  /**
+   * Whoever moves a file and then deletes or changes it may do so before anybody has looked. Then the new file in its former
+   * place is for everybody the same one with another text.
+   */
+  private loseTrack(device: ModelDevice, text: string): void {
+    for (const [renewal, { device: mover, before }] of this.renewals) {
+      if (mover === device && wordsIn(text).some((word) => before.includes(word))) this.renewals.delete(renewal);
+    }
+  }
+
+  private change(device: ModelDevice, text: string, removed?: string): void {
+    if (!idIn(text)) this.loseTrack(device, text);
+    this.changes.push({ device, words: wordsIn(text), removed });
+  }
+
   private removeWord(device: ModelDevice, path: string, word: string): void {
     this.words.remove(word);
+    // Another file may have it as well, such as one that was begun in the place of a deleted one.
+    const isElsewhere = ([at, text]: [string, string]) => at !== path && wordsIn(text).includes(word);
+    if (Object.entries(device.files()).some(isElsewhere)) this.words.copy([word]);
     // An editor may still have it when the note is private no more.
     this.words.release([word]);
     // An application that doesn't know yet that the word came takes it for news when it comes again.
@@ -465,6 +515,7 @@ export class People {
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
     // A shared folder knows nothing of what somebody was asked about before.
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
+    if (this.sharesVault && to.startsWith("F/")) for (const word of wordsIn(text)) this.brought.add(word);
     if (!id) this.words.copy(wordsIn(text));
     const other = this.moves.get(`${id} ${path}`);
     if (id && other && other.device !== device && other.to !== to) this.scatteredIds.add(id);

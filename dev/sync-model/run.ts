@@ -99,12 +99,12 @@ class Run {
 
   constructor(
     private readonly scheduler: Scheduler,
-    { createServer, createEngine, files = {}, travels = () => true }: ModelSync,
+    { createServer, createEngine, files = {}, travels = () => true, sharesVault = false }: ModelSync,
     { devices, folding = [], late = [], indexed = [], forgetful = [], updating = [], isTraced = false }: RunSetup,
   ) {
     const server = createServer();
     this.server = server;
-    this.people = new People(scheduler, this.words, (line) => this.log.push(line), travels);
+    this.people = new People(scheduler, this.words, (line) => this.log.push(line), travels, sharesVault);
     this.devices = Array.from({ length: devices }, (_, index) => {
       // A folder that always lies there leaves no room for what differs from it in letter case alone.
       const foldsCase = folding.includes(index) && Object.keys(files).length === 0;

@@ -1842,6 +1842,38 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "move", 1439979406],
     ],
   ],
+  [
+    "a text that two devices had changed in it is still one",
+    { devices: 3 },
+    [
+      [0, "create", 1199896976],
+      [2, "rest", 1741705829],
+      [1, "remove", 1408321146],
+      [1, "edit", 1214812797],
+      [2, "full", 2137154856],
+      [0, "kill", 1156666873],
+      [0, "edit", 797485854],
+    ],
+  ],
+  [
+    "a word stays removed that went from a note as another device took it out of the folder",
+    { devices: 3 },
+    [
+      [0, "rest", 1279484913],
+      [0, "create", 31288194],
+      [1, "move", 1654435885],
+      [2, "work", 405482497],
+      [0, "move", 194242640],
+      [2, "remove", 160861568],
+      [2, "move", 1429184855],
+      [1, "move", 2076195527],
+      [0, "fault", 161262266],
+      [0, "pause", 881455183],
+      [2, "type", 665605696],
+      [1, "pause", 1333010020],
+      [2, "move", 1236071122],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
@@ -2365,6 +2397,17 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "move", 1885827029],
       [1, "move", 960977231],
       [0, "delete", 1472341453],
+    ],
+  ],
+  [
+    "a word stays removed from a note that two devices take out of the folder, each to another place",
+    { devices: 3 },
+    [
+      [2, "create", 255466451],
+      [0, "rest", 1149490063],
+      [2, "move", 2065708609],
+      [1, "move", 1409067393],
+      [1, "remove", 1351409770],
     ],
   ],
 ])("%s", async (_, setup, steps) => {

@@ -12,3 +12,20 @@ export async function acceptedContent(
   const base = await revisions.getBaseBytes(baseBytesRef);
   return base.kind === "known" && base.bytes && (await hashOf(base.bytes)) === baseHash ? base.bytes : null;
 }
+
+/** Nobody moves that many at the same time. */
+const MAX_LEFT = 100;
+
+/**
+ * Keeps what a shared folder had of a note that somebody has moved out of it here, while the others take it away from there. Another
+ * device may have moved it, too: then the vault joins both, and has to know what they began with.
+ */
+export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
+  const { left, manifest, options } = engine;
+  const entry = manifest.get(file);
+  if (!options.before || !entry || entry.path !== null || entry.noteId === null) return;
+  const bytes = await acceptedContent(engine, file, entry.serverRevId);
+  if (!bytes) return;
+  left.set(file, bytes);
+  if (left.size > MAX_LEFT) left.delete(left.keys().next().value!);
+}

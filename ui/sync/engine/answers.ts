@@ -9,6 +9,7 @@ import { removeSections } from "../conflicts/report-file";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
+import { rememberLeft } from "./accepted-content";
 import { fetchUnknown } from "./bring-back";
 import type { EngineInternals } from "./internals";
 import { isTakenOut } from "./taken-out";
@@ -29,6 +30,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     await settleForgotten(engine, change.files);
     const entry = engine.manifest.get(outgoing.file);
     const isLeft = outgoing.kind === "put" && outgoing.moved !== undefined && entry && isTakenOut(engine, entry);
+    if (change.files?.get(outgoing.file) === null) await rememberLeft(engine, outgoing.file);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
     // Somebody has moved it out of the share's folder meanwhile, where nobody knows it any more.
     if (isLeft) engine.lookNow([entry.path!]);

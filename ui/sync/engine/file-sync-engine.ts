@@ -397,7 +397,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
     const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
     const entry = isMeant ? same : there;
-    return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
+    if (!entry) return path === null ? (this.engine.left.get(file) ?? null) : null;
+    return acceptedContent(this.engine, entry.file, entry.serverRevId);
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */
@@ -741,6 +742,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       withheld: new Map(),
       handedOver: new Set(),
       keptForShare: new Set(),
+      left: new Map(),
       line: "none",
       now,
       tookIn: () => this.loop.tookIn(),

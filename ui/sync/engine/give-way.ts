@@ -1,3 +1,4 @@
+import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { freePathBeside } from "../apply/free-path";
@@ -6,6 +7,7 @@ import { keepsItsName } from "../apply/private-note";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { stepAside } from "./step-aside";
+import { whatWasAgreedBefore } from "./vault-or-share";
 import type { Work } from "./work";
 
 /** A revision that brings a file to a name under which this device has one that nobody else knows. */
@@ -48,8 +50,15 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
   const { path, revId, parentRevId } = received;
   // Two pictures are told apart without a look into them, and a long one may still be on its way.
   const bytes = opened?.kind === "opened" ? opened.revision.bytes : new Uint8Array();
-  const isOther = await isOtherFile(engine, own, { path, revId, parentRevId, meta: meta!, bytes });
+  const revision = { path, revId, parentRevId, meta: meta!, bytes };
+  const isOther = !(await wasShared(engine, revision)) && (await isOtherFile(engine, own, revision));
   item.isCompared = true;
   if (!isOther || (await keepsItsName(engine, own)) || !(await engine.outbox.withdraw([own.file]))) return;
   await stepAside(engine, { entry: own, to: freePathBeside(engine.manifest, path) });
+}
+
+/** Whether both are what a folder had there while it was shared, or nobody can tell before its share is open. */
+async function wasShared(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const agreed = engine.remote.hasShares ? await whatWasAgreedBefore(engine, revision) : null;
+  return agreed === "later" || (agreed?.theirs === "later" && agreed.place === revision.path && !agreed.isGone);
 }

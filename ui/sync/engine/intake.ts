@@ -9,6 +9,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { addressesOf } from "../safety/file-outbox";
 import { pathDigest } from "../safety/payload";
+import { rememberLeft } from "./accepted-content";
 import { areNamesOpen } from "./give-way";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -234,6 +235,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     await followMoved(engine, opened.revision);
     await foreseeLineage(engine, opened.revision);
     const names = new Set([path, knownAs(engine, item).path]);
+    if (opened.revision.bytes === null) await rememberLeft(engine, opened.revision.meta.file);
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(isMovedToShare(engine, opened.revision) && { meta: { ...opened.revision.meta, moved: "share" } }),

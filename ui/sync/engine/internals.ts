@@ -97,6 +97,8 @@ export interface EngineInternals extends RemoteApplyContext {
   handedOver: Set<string>;
   /** Those of them that the share didn't have yet when it was asked last. */
   readonly keptForShare: Set<string>;
+  /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
+  readonly left: Map<string, Uint8Array>;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */
