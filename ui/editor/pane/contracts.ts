@@ -91,6 +91,8 @@ export interface PaneData extends PropertyDataApi {
   editHabitSchedule?(noteId: string): Promise<unknown>;
   /** Lets the note's file be written, which is set to read-only. */
   allowWriting?(noteId: string): Promise<void>;
+  /** Writes the note's file in the encoding of all others. */
+  saveAsUtf8?(noteId: string): Promise<void>;
   /** What others get of the note once it is private. Null where nobody else has it. */
   whatPrivateMeans?(noteId: string): Promise<string | null>;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;

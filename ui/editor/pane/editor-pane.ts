@@ -21,6 +21,7 @@ import { acquireNoteSession } from "../../note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../note-session/records";
 import { describeLockedNoteError } from "../../records/locked-notes/locked-note-error";
 import { lastSyncStatus, type SyncStatus } from "../../records/sync/sync-status";
+import { isOtherEncodingError } from "../../vault/data-layer/notes/note-files";
 import { onChange } from "../../vault/settings/settings";
 import { VAULT_STORAGE_RECOVERED } from "../../vault/startup/vault-folder";
 import type { PropertyPort } from "../kit/contracts/property-port";
@@ -641,12 +642,17 @@ class NotePane implements EditorPane {
     return group.add(reason, { noteId, show, retry });
   }
 
-  /** Whoever has set a file to read-only is asked before it is written all the same. */
+  /** A file that is set to read-only, or has another encoding, is written only once its owner says so. */
   private retryActions(error: unknown, retry: () => void): readonly NoticeAction[] {
     const { data, noteId } = this.options;
-    if (!isReadOnlyFileError(error) || !data.allowWriting) return [{ label: "Try again", onClick: retry }];
-    const allow = () => data.allowWriting?.(noteId).then(retry, (reason) => this.messages.showToast(messageOf(reason)));
-    return [{ label: "Allow changes", onClick: allow }];
+    const after = (work: Promise<void>) => work.then(retry, (reason) => this.messages.showToast(messageOf(reason)));
+    if (isReadOnlyFileError(error) && data.allowWriting) {
+      return [{ label: "Allow changes", onClick: () => after(data.allowWriting!(noteId)) }];
+    }
+    if (isOtherEncodingError(error) && data.saveAsUtf8) {
+      return [{ label: "Save as UTF-8", onClick: () => after(data.saveAsUtf8!(noteId)) }];
+    }
+    return [{ label: "Try again", onClick: retry }];
   }
 
   private path(): string | null {

@@ -36,6 +36,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       const meta = data.getFile(noteId);
       if (meta) await data.allowWriting(notePath(meta));
     },
+    async saveAsUtf8(noteId) {
+      const meta = data.getFile(noteId);
+      if (meta) await data.saveAsUtf8(notePath(meta));
+    },
     whatPrivateMeans: (noteId) => whatPrivateMeans(data, noteId),
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),

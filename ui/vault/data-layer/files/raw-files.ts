@@ -1,5 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { normalizeVaultPath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
+import { decodeNoteText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { noteTypeOf } from "../../../note/types/type-names";
 import { isInkSidecarPath } from "../../../records/ink/note-paths";
 import { isNotePath } from "../../index/path-rules";
@@ -9,6 +11,7 @@ import { VaultReadError } from "../operations/assets";
 import type { RawFileOperations } from "../operations/raw-files";
 import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
 import { isPlainFile, isSameFile } from "../writing/file-comparison";
+import { ifStill, untilReplaced } from "../writing/replacing";
 
 /** A larger file fits into no window's memory beside everything else. */
 export const MAX_BOUNDED_READ = 256 * 1024 * 1024;
@@ -39,6 +42,7 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       data.workspace.policy.assertCanMutate(path, "update");
       await data.fs.allowWriting?.(path);
     },
+    saveAsUtf8: (path) => saveAsUtf8(data, path),
     async keepLastWords(path, words) {
       if (words) data.workspace.policy.assertCanMutate(path, "update");
       await data.fs.keepLastWords?.(path, words);
@@ -52,6 +56,31 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
     onVaultFileChange: (path, listener) => data.index.subscribeVaultFile(path, listener),
     _assertRawInkFileMutation: (path, bytes) => assertNoInkFile(data, path, bytes),
   };
+}
+
+async function saveAsUtf8(data: DataLayerInternals, path: string): Promise<void> {
+  const { fs, index, workspace } = data;
+  const write = () =>
+    untilReplaced(path, async () => {
+      workspace.policy.assertCanMutate(path, "update");
+      const old = await fs.read(path);
+      if (decodeUtf8(old) !== null) return;
+      const bytes = new TextEncoder().encode(decodeNoteText(old));
+      const [replacedBy, condition] = await Promise.all([hashOf(bytes), ifStill(old)]);
+      const reason = "save-as-utf8";
+      await data.preserveSyncPreimage({
+        path,
+        bytes: old,
+        source: reason,
+        reason,
+        retention: "safety-trash",
+        replacedBy,
+      });
+      await data._mutateSynced([path], () => fs.write(path, bytes, condition));
+    });
+  const note = index.getNoteMetaByPath(path);
+  await (note ? data._lockedWrite(note.id, write) : data._lockedVaultConfigWrite(path, write));
+  index.notifyVaultFileChanged(path);
 }
 
 async function readBounded(

@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
 import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { readProperties } from "../../../note/properties/read-properties";
@@ -41,14 +42,17 @@ export function parseNoteFile(bytes: Uint8Array): ParsedNote {
 }
 
 /**
- * For whoever is about to write the file. People see its letters as they were probably meant, and only its own program
- * knows them for certain.
+ * For whoever is about to write the file. People see its letters as they were probably meant, and only they can tell
+ * whether that is so: `saveAsUtf8` is for them to choose.
  */
 export function assertUtf8({ isUtf8 }: Pick<ParsedNote, "isUtf8">, path: string): void {
   if (isUtf8) return;
-  throw new Error(
-    `This file is no UTF-8 text, and writing it would damage it. Save it as UTF-8 in another program first: ${path}`,
-  );
+  const message = `This file is no UTF-8 text. If you can read all of its letters, write in it and choose “Save as UTF-8”: ${path}`;
+  throw Object.assign(new Error(message), { name: "OtherEncodingError" });
+}
+
+export function isOtherEncodingError(error: unknown): boolean {
+  return isErrorNamed(error, "OtherEncodingError");
 }
 
 export interface VerifiedNoteWrite {

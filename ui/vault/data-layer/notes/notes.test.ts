@@ -144,12 +144,17 @@ it("adopts a file once, however many open it", async () => {
   expect((await paths()).filter((path) => path.endsWith(".md"))).toHaveLength(2);
 });
 
-it("never writes a file whose bytes it can't read", async () => {
+it("writes a file that is no UTF-8 text only once it may be one, and keeps what it was", async () => {
   const latin1 = new Uint8Array([...new TextEncoder().encode(noteText("a", "Plan", "caf")), 0xe9]);
-  const { data, fs } = await open({ "Plan.md": noteText("a", "Plan") });
+  const { data, fs, text, paths } = await open({ "Plan.md": noteText("a", "Plan") });
   await fs.write("Plan.md", latin1);
   await expect(data.update("a", { status: "done" })).rejects.toThrow("no UTF-8 text");
   expect(await fs.read("Plan.md")).toEqual(latin1);
+  await data.saveAsUtf8("Plan.md");
+  await data.update("a", { status: "done" });
+  expect(await text("Plan.md")).toMatch(/status: done[\s\S]*café$/);
+  const kept = (await paths()).filter((path) => path.includes("/trash/") && path.includes("Plan"));
+  expect(await Promise.all(kept.map((path) => fs.read(path)))).toEqual([latin1]);
 });
 
 it("leaves a file alone that holds another note by now", async () => {

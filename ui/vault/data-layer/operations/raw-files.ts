@@ -12,6 +12,11 @@ export interface RawFileOperations {
   writeFile(path: string, bytes: Uint8Array): Promise<void>;
   /** Lets a file be written that is set to read-only. To be called only when its owner says so. */
   allowWriting(path: string): Promise<void>;
+  /**
+   * Writes a text anew whose letters have another encoding, as they are shown. What the file held stays in the trash. To
+   * be called only when its owner says so.
+   */
+  saveAsUtf8(path: string): Promise<void>;
   /** Has a note's newest text written should this window end before it saves that itself. Null takes it back. */
   keepLastWords(path: string, words: LastWords | null): Promise<void>;
   /** Fails where something is already. */
