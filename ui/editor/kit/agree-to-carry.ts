@@ -70,14 +70,18 @@ export async function whatHidingDoes(
   return { message: `“${note.title}” becomes private, too.${loss}`, isShared: others !== null };
 }
 
-/** Says what it means that a note is private where others have its folder, too. Null where nobody has. */
-export async function whatPrivateMeans(data: GuardedData, noteId: FileKey): Promise<string | null> {
+/** Says what it means that a note is private or locked where others have its folder, too. Null where nobody has. */
+export async function whatPrivateMeans(
+  data: GuardedData,
+  noteId: FileKey,
+  state: "private" | "locked" = "private",
+): Promise<string | null> {
   const note = data.getFile(noteId);
   const others = note ? await othersIn(data, note.subdir) : null;
   // Only the owner of the folder can take a note back.
   const isOwner = data.workspacePolicy.kind === "personal";
   const rest = isOwner ? "nobody gets more" : "get nothing that you change from now on";
-  return others && `A private note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
+  return others && `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
 }
 
 /** Who else has the notes of a folder. */

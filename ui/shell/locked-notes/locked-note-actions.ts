@@ -1,11 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { whatPrivateMeans } from "../../editor/kit/agree-to-carry";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
 import { announceNoteLock } from "../../note-session/lock-notices";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
+import { isWithheld } from "../../vault/index/withheld";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
 import { askChangePassword, askNewPassword, askPassword } from "./password-dialogs";
 
@@ -98,10 +100,13 @@ async function lockNote(noteId: string, ports: LockedNotePorts): Promise<boolean
     return false;
   }
   if (!(await ensureLockerUnlocked(ports))) return false;
+  const message =
+    "Its properties and text are encrypted with your locked-notes password. Earlier copies on this device (History and sync safety copies) are removed. Copies on the sync server go when its next cleanup runs. What the vault's settings hold of its properties, such as their names and choices, stays readable.";
+  const note = data.getFile(noteId);
+  const others = note && !isWithheld(note) ? await whatPrivateMeans(data, noteId, "locked") : null;
   const isSure = await ports.confirm({
     heading: "Lock this note?",
-    message:
-      "Its properties and text are encrypted with your locked-notes password. Earlier copies on this device (History and sync safety copies) are removed. Copies on the sync server go when its next cleanup runs. What the vault's settings hold of its properties, such as their names and choices, stays readable.",
+    message: others ? `${message}\n\n${others}` : message,
     confirmText: "Lock note",
     cancelText: "Cancel",
     danger: false,

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
+import { installEditorServices } from "../../editor/kit/services";
 import { openTestVault, typedText } from "../../vault/data-layer/test-vault";
 import { LockerBiometricUnlock } from "./biometric-unlock";
 import {
@@ -47,6 +48,21 @@ it("sets a password up with the first note, and waits for the note's editor to l
   expect(await lockNoteWithDialogs("d", { ...ports, sleep })).toBe(true);
   expect(told).toEqual(["Note locked. Attachments in locked notes aren't encrypted."]);
   expect(waits).toBe(3);
+});
+
+it("says that others keep the note as they have it where its folder is shared", async () => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => [""] }));
+  const { data, ports } = await person(["pass"]);
+  const asked: string[] = [];
+  const confirm: LockedNotePorts["confirm"] = async ({ message }) => {
+    asked.push(String(message));
+    return false;
+  };
+  expect(await lockNoteWithDialogs("d", { ...ports, confirm })).toBe(false);
+  await data.setValues("d", () => ({ private: true }), { source: "test" });
+  expect(await lockNoteWithDialogs("d", { ...ports, confirm })).toBe(false);
+  const loss = "A locked note isn’t shared: everybody with whom this vault is shared will keep what they have of it";
+  expect(asked.map((message) => message.includes(loss))).toEqual([true, false]);
 });
 
 it("asks until the password is right or the person gives up", async () => {
