@@ -71,7 +71,7 @@ export function describePreflightFailure(code: string): string {
 const CONVERSIONS = { text: "text", string: "text", number: "a number", boolean: "yes or no", date: "a date" };
 
 const CONVERSION_HINTS = {
-  number: "It is no number. A dash doesn't stand for an empty cell.",
+  number: "Numbers are written like 1234.56, and an empty cell has no dash.",
   boolean: "Write true, false, yes or no.",
   date: "Dates are written like 2025-12-31.",
   text: "The table has an error there in place of a value, or a formula without a saved result.",
