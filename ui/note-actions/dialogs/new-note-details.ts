@@ -8,6 +8,7 @@ import { isDateKey } from "../../records/routines/date-keys";
 import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
 import { habitTargetToFields } from "../../records/routines/habit-target";
 import { defaultHabitSchedule } from "../../records/routines/new-habit";
+import type { TaskRepeatRule } from "../../records/routines/types";
 import type { HabitPlan, QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import { createRow, createSection } from "./new-note-rows";
 
@@ -81,13 +82,15 @@ function createTaskRows({ focusTitle, given }: DetailPorts) {
   const due = buildElement("input", { type: "date", class: "kit-input", "aria-label": "Due" });
   const givenDay = typeof given["due"] === "string" && isDateKey(given["due"]) ? given["due"] : "";
   due.value = givenDay;
-  let rule: unknown = null;
+  let rule: TaskRepeatRule | null = null;
   const repeat = createButton({
     label: summarizeRepeatRule(null),
     attributes: { "aria-haspopup": "dialog" },
     onClick: async () => {
       const answer = await showRecurrenceDialog({ repeat: rule, due: due.value, history: [] });
       if (answer !== undefined) {
+        // Without a day, the task would come up on none until it is done for the first time.
+        if (answer && (due.value === "" || due.value === rule?.start)) due.value = answer.start;
         rule = answer;
         repeat.textContent = summarizeRepeatRule(rule);
       }

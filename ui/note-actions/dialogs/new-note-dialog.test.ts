@@ -79,6 +79,31 @@ describe("the new-note dialog", () => {
     expect([field("Due").value, field("Priority").value]).toEqual(["2027-01-07", "high"]);
   });
 
+  it("gives a repeating task the day on which it begins, but for one that has a day", async () => {
+    const answer = open({ defaultType: "task", defaultTitle: "Bins" });
+    await vi.waitFor(() => expect(field("Due")).not.toBeNull());
+    const press = async (label: string) => {
+      [...document.querySelectorAll("button")].find(({ textContent }) => textContent === label)?.click();
+      await settle();
+    };
+    const repeatFrom = async (summary: string, start: string) => {
+      await press(summary);
+      const dialog = [...document.querySelectorAll('[role="dialog"]')].at(-1);
+      const often = dialog?.querySelector("select");
+      if (often) often.value = "daily";
+      const [first] = dialog?.querySelectorAll<HTMLInputElement>('input[type="date"]') ?? [];
+      if (first) first.value = start;
+      await press("Save");
+      return field("Due").value;
+    };
+    expect(await repeatFrom("Does not repeat", "2027-01-06")).toBe("2027-01-06");
+    expect(await repeatFrom("Daily", "2027-01-13")).toBe("2027-01-13");
+    fill("Due", "2027-01-14");
+    expect(await repeatFrom("Daily", "2027-01-20")).toBe("2027-01-14");
+    confirm().click();
+    expect(await answer).toMatchObject({ due: "2027-01-14", repeat: { start: "2027-01-20" } });
+  });
+
   it("makes no task whose day was only half typed", async () => {
     const answer = open({ defaultType: "task", defaultTitle: "Call" });
     await vi.waitFor(() => expect(field("Due")).not.toBeNull());
