@@ -2366,6 +2366,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that was moved to the name of one without an id reaches the other devices",
+    { devices: 3, indexed: [1] },
+    [
+      [0, "create", 835000551],
+      [0, "createLong", 1905653834],
+      [0, "create", 2102352716],
+      [2, "rest", 898766061],
+      [1, "kill", 1592568709],
+      [1, "swap", 1873836208],
+      [1, "remove", 524486263],
+      [1, "swap", 1279179107],
+      [0, "set", 168703924],
+      [0, "kill", 1746922332],
+      [2, "hide", 696825292],
+    ],
+  ],
+  [
     "a note that comes just as its folder begins to be shared is one note",
     { devices: 3, indexed: [0] },
     [
