@@ -121,13 +121,18 @@ export const readersSync: ModelSync = {
 };
 
 /** What each device of the owner has in its vault about the share. It reads that when it starts. */
-const documents = new Map<string, ShareRouteState | "stopping">();
+const documents = new Map<string, ShareDocument>();
+
+/** "ended" once the vault has forgotten the share. */
+type ShareDocument = ShareRouteState | "stopping" | "ended";
 
 const shareOf = (sourcePath: string, route: ShareRouteState) => ({
   spaces: {
     [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath, name: "All", route } } },
   },
 });
+
+const hasEnded = () => [...documents.values()].includes("ended");
 
 /** A vault of two devices, which its owner shares some day. */
 class ModelOwnerEngine implements ModelEngine {
@@ -142,7 +147,8 @@ class ModelOwnerEngine implements ModelEngine {
     /** At the next rest after it began. */
     private readonly stopsSharing = false,
   ) {
-    if (this.document) this.openShare();
+    if (this.document === "ended" || (this.document && hasEnded())) this.routes.replace(shareOf(folder, "shared"));
+    else if (this.document) this.openShare();
     const { routes } = this;
     this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
     routes.onChange((places) => this.vault.reconsider(places));
@@ -152,7 +158,15 @@ class ModelOwnerEngine implements ModelEngine {
     return documents.get(this.ports.deviceId);
   }
 
-  private takeDocument(document: ShareRouteState | "stopping"): void {
+  /** All devices that are there have given the folder back. Others hear of it from the vault, once they are back. */
+  endSharing(): void {
+    documents.set(this.ports.deviceId, "ended");
+    this.share = null;
+    this.routes.setHoldings(SHARE, null);
+    this.routes.replace({ spaces: {} });
+  }
+
+  private takeDocument(document: ShareDocument): void {
     documents.set(this.ports.deviceId, document);
     if (document === "moving-out") void this.share?.opened.then((endpoint) => endpoint.giveBack());
     this.routes.replace(shareOf(this.folder, document === "moving-out" ? document : "moving-in"));
@@ -160,6 +174,7 @@ class ModelOwnerEngine implements ModelEngine {
 
   beginSharing(): void {
     const { ports } = this;
+    if (hasEnded()) return;
     if (this.share) {
       if (this.stopsSharing && this.document === "moving-in") this.takeDocument("stopping");
       this.letGo();
@@ -210,6 +225,10 @@ class ModelOwnerEngine implements ModelEngine {
 
   private showHoldings(): void {
     this.isUpToDate = true;
+    if (hasEnded()) {
+      this.endSharing();
+      return;
+    }
     void this.share?.opened.then((endpoint) => {
       this.routes.setHoldings(SHARE, endpoint);
       this.letGo();

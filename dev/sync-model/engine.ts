@@ -39,6 +39,8 @@ export interface ModelEngine {
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   /** The person shares the vault from now on. */
   beginSharing?(): void;
+  /** Nothing is left to do of a share that they have stopped. */
+  endSharing?(): void;
   /** Whether nothing that is changed here may ever leave, as the person was told last. */
   readonly isReader?: boolean;
   setConnected(isConnected: boolean): void;

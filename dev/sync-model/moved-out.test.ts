@@ -1,66 +1,16 @@
 import { expect, it } from "vitest";
 import { createRandom } from "../sample-vault/sample-vault";
 import { guestSync } from "./create-share-engine";
-import { ModelDevice } from "./device";
+import type { ModelDevice } from "./device";
+import { Friends } from "./friends";
 import { idIn, visibleFiles } from "./people";
-import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 import { wordsIn } from "./words";
-
-const MAX_TURNS = 40_000;
-
-/** The owner's two devices and a guest's, with a note in a shared folder that all of them have. */
-class Friends {
-  readonly scheduler = new Scheduler();
-  private readonly server = guestSync.createServer();
-  private failure: unknown;
-  readonly devices: readonly ModelDevice[];
-
-  constructor(seed: number) {
-    const random = createRandom(seed);
-    this.scheduler.seed(seed);
-    this.devices = [0, 1, 2].map((index) => {
-      const name = `device-${index}`;
-      const habits = { foldsCase: false, clockError: 0, isIndexed: random() < 0.5, isForgetful: false };
-      const fail = (error: unknown) => {
-        this.failure ??= error;
-      };
-      const { scheduler, server } = this;
-      const world = { files: guestSync.files!, createEngine: guestSync.createEngine, scheduler, server, fail };
-      const sendsUpdates = random() < 0.5;
-      return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, sendsUpdates, ...world });
-    });
-  }
-
-  async rest(): Promise<void> {
-    for (const device of this.devices) {
-      device.start();
-      device.connect();
-      device.engine?.beginSharing?.();
-    }
-    for (let turn = 0; turn < MAX_TURNS; turn += 1) {
-      if (!(await this.turn()) && !this.scheduler.skipTo(Number.POSITIVE_INFINITY)) return;
-    }
-    throw new Error("The devices never come to rest");
-  }
-
-  async work(turns: number): Promise<void> {
-    for (let turn = 0; turn < turns; turn += 1) {
-      if (!(await this.turn())) this.scheduler.skipTo(this.scheduler.now() + 200);
-    }
-  }
-
-  private async turn(): Promise<boolean> {
-    const isBusy = await this.scheduler.next();
-    if (this.failure !== undefined) throw this.failure;
-    return isBusy;
-  }
-}
 
 const NOTE = "---\nid: n\n---\n# One\nw1_\n\n# Two\n\n# Three\n";
 
 async function play(seed: number): Promise<string | null> {
-  const friends = new Friends(seed);
+  const friends = new Friends(guestSync, seed);
   return onStillPlatform(friends.scheduler, async () => {
     const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
     owner.disk.put("F/a.md", NOTE);

@@ -1874,6 +1874,22 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "move", 1236071122],
     ],
   ],
+  [
+    "a note stays deleted that a device still has which was ended just then",
+    { devices: 3 },
+    [
+      [1, "create", 1374063138],
+      [1, "create", 2088745616],
+      [1, "create", 1451155055],
+      [0, "rest", 1608490568],
+      [2, "trouble", 1158246711],
+      [2, "fault", 168739564],
+      [2, "kill", 823150235],
+      [1, "delete", 616041049],
+      [2, "start", 1926278241],
+      [2, "work", 923346567],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -42,7 +42,7 @@ import { LeftOut } from "./left-out";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { lookAtFile, UNREADABLE_MS } from "./observe";
+import { isBelow, lookAtFile, UNREADABLE_MS } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -622,6 +622,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     engine.handedOver = await filesHandedOver(engine);
     // Where files lie by now tells which of the revisions below are the vault's.
     await loop.lookAtOnce(isAll ? await scan(engine) : places);
+    const folders = new Set(places);
+    for (const file of engine.worklist.dirty) {
+      const { path = null, serverRevId } = engine.manifest.get(file) ?? {};
+      if (path !== null && serverRevId === null && isBelow(path, folders)) engine.olderCopy.returns(file);
+    }
     for (const { path, reason } of engine.setAside.list()) {
       const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
       const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
@@ -718,7 +723,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // A video is refused beside the loop, or turns out not to have left before the last start. Whoever waits for it must
     // not do so for ever.
     const isNews = (entry: FileOutboxEntry | null) => entry?.blockedReason || (entry?.kind === "put" && entry.blobRef);
-    manifest.onChange(({ outbox: changed }) => {
+    manifest.onChange(({ outbox: changed, files }) => {
+      for (const [file, entry] of files ?? []) if (entry?.serverRevId !== null) this.engine.olderCopy.hasSettled(file);
       if ([...(changed?.values() ?? [])].some(isNews)) this.loop.wake();
     });
     const incoming = new IncomingQueue();

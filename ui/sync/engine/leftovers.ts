@@ -2,13 +2,13 @@ import type { IncomingRevision } from "../../records/sync/apply";
 import { MAX_IN_FLIGHT } from "../../records/sync/constants";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { noteIdIn } from "../apply/note-identity";
+import { noteIdIn, sinceDeletion } from "../apply/note-identity";
 import type { EngineInternals } from "./internals";
 import { toBeDeleted } from "./older-copy";
 import { LineLostError } from "./questions";
 import type { Work } from "./work";
 
-// What became elsewhere of the files that this device has from an older copy of the folder.
+// What became elsewhere of the files that this device has from an older copy of the folder, or from a share that has ended.
 
 /** Finds out which of these files were deleted elsewhere, once all that the server has is here. */
 export function compareLeftovers(engine: EngineInternals, entries: readonly ManifestEntry[]): Work | null {
@@ -60,6 +60,11 @@ async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry
   const ancestors = await orNull(engine, engine.lineageOf({ ...deletion, bytes: null }));
   if (!ancestors?.some(({ contentHash }) => contentHash === entry.contentHash)) return null;
   const leftover = { revId: deletion.revId, contentHash: entry.contentHash! };
+  if (engine.olderCopy.hasReturned(entry.file)) {
+    // What was deleted before its folder was shared says nothing of a file that somebody made there since.
+    const isSince = deletion.meta.file === entry.file || sinceDeletion(ancestors).at(-1)?.after !== undefined;
+    return isSince ? toBeDeleted({ ...entry, leftover }) : null;
+  }
   const there = engine.manifest.get(deletion.meta.file);
   const isMoved = deletion.meta.movedTo !== undefined && there?.path != null && there.file !== entry.file;
   return isMoved ? toBeDeleted({ ...entry, leftover }) : { ...entry, leftover };

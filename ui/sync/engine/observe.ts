@@ -554,7 +554,8 @@ function isSettled({ mtime, lastSeenAt }: ManifestEntry, modifiedAt: number): bo
   return modifiedAt === mtime && lastSeenAt - mtime > COARSE_TIME_MS;
 }
 
-function isBelow(path: string, folders: ReadonlySet<string>): boolean {
+/** Whether a path lies in any of these folders, however deep. */
+export function isBelow(path: string, folders: ReadonlySet<string>): boolean {
   for (let folder = folderOf(path); folder !== ""; folder = folderOf(folder)) if (folders.has(folder)) return true;
   return folders.has("");
 }

@@ -26,6 +26,8 @@ export class OlderCopy {
   private isOpen = false;
   /** Files that are to be sent although others were deleted at their paths. */
   private readonly wanted = new Set<string>();
+  /** Files of folders that a share had until just now. This device may have been away since. */
+  private readonly returned = new Set<string>();
   private isAsked = false;
   /** Whether somebody has yet to decide. */
   isPutOff = false;
@@ -57,12 +59,28 @@ export class OlderCopy {
 
   /** Whether a file may be one that was deleted elsewhere. It doesn't leave before that is known. */
   mayHave({ file, path, serverRevId }: ManifestEntry): boolean {
-    if (!this.isOpen || path === null || serverRevId !== null || this.wanted.has(file)) return false;
+    const isInDoubt = this.returned.has(file) || (this.isOpen && !this.wanted.has(file));
+    if (!isInDoubt || path === null || serverRevId !== null) return false;
     return this.ports.manifest.head(path)?.file === null;
+  }
+
+  /** A file is the vault's again, which may have had it in the meantime, and deleted it. */
+  returns(file: string): void {
+    this.returned.add(file);
+  }
+
+  hasReturned(file: string): boolean {
+    return this.returned.has(file);
+  }
+
+  /** The server has it by now, or it is gone. Whoever brings it back from the trash means that. */
+  hasSettled(file: string): void {
+    this.returned.delete(file);
   }
 
   /** A file leaves like any other. */
   want(file: string): void {
+    this.returned.delete(file);
     this.wanted.add(file);
   }
 

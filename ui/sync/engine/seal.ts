@@ -36,10 +36,13 @@ function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string 
 
 /** The same of a file that the vault has anew: its folder is shared no longer, or it has left that, or is private. */
 async function sharedBefore({ remote }: EngineInternals, entry: ManifestEntry): Promise<string | null> {
-  const { file, path, serverRevId } = entry;
+  const { file, path, serverRevId, contentHash } = entry;
   if (!remote.hasShares || serverRevId !== null || path === null) return null;
   const bytes = (await remote.sharedContent(path, file)) ?? (await remote.sharedContent(null, file));
-  return bytes && hashOf(bytes);
+  if (bytes) return hashOf(bytes);
+  // Nobody keeps what a picture was before.
+  const isShared = syncedFileKind(path) === "opaque" && remote.isInShare(path, { noteId: null, baseHash: contentHash });
+  return isShared ? contentHash : null;
 }
 
 export interface SealedPut {
