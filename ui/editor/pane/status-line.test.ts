@@ -10,7 +10,11 @@ it("says what became of the text before what sync has to tell", () => {
   const line = new StatusLine(statusEl, "live", { parent, class: "status", presenceEl: document.createElement("i") });
   const save = (status: NotePersistenceView["status"], dirty = status !== "idle") =>
     line.takePersistence({ status, dirty, revision: 1, error: status === "error" ? new Error("full") : null });
-  const online = { kind: "online", conflicts: [{ path: "b.md" }], heldBack: ["c.md"] } as const;
+  const withheldFiles = [
+    { path: "a.md", reason: "private-note" },
+    { path: "taken-back.md", reason: "withdrawn" },
+  ] as const;
+  const online = { kind: "online", conflicts: [{ path: "b.md" }], heldBack: ["c.md"], withheldFiles } as const;
   const tell = (status: SyncStatus, path = "a.md") => line.takeSyncState(status, path);
   const seen = [statusEl.textContent];
   const steps = [
@@ -18,6 +22,7 @@ it("says what became of the text before what sync has to tell", () => {
     () => tell({ kind: "idle", reason: "signed-out" }),
     () => tell(online, "b.md"),
     () => tell(online, "c.md"),
+    () => tell(online, "taken-back.md"),
     () => tell(online),
     () => save("pending"),
     () => tell(online),
@@ -38,6 +43,7 @@ it("says what became of the text before what sync has to tell", () => {
     "Saved success",
     "Not synced warning",
     "Sync conflict warning",
+    "Not synced warning",
     "Not synced warning",
     "Synced success",
     "Saving… progress",

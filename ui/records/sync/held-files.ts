@@ -18,5 +18,7 @@ export function heldPaths(status: SyncStatus): readonly string[] {
 export function whyApart(status: SyncStatus, path: string): "conflict" | "held" | null {
   // Of a file with clashing values all else goes on syncing.
   if (status.conflicts?.some((conflict) => conflict.path === path && !conflict.values)) return "conflict";
-  return heldPaths(status).includes(path) ? "held" : null;
+  // Whoever goes on writing there is to know that nobody gets it, though its owner wants it so.
+  const isTakenBack = status.withheldFiles?.some((file) => file.path === path && file.reason === "withdrawn");
+  return isTakenBack || heldPaths(status).includes(path) ? "held" : null;
 }
