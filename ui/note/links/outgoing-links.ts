@@ -28,6 +28,21 @@ export function collectOutgoingLinks(
   return collectLinks(body, spans, (raw) => new IndexedLink(raw, addresses, NOT_COUNTED));
 }
 
+/** The same for whoever has no use for the lines, whose texts take most of the time. */
+export function countOutgoingLinks(spans: readonly WikilinkSpan[], addresses: LinkAddresses): IndexedLink[] {
+  const links = new Map<string, IndexedLink>();
+  for (const span of spans) {
+    const raw = span.raw.trim();
+    let link = links.get(raw);
+    if (!link) {
+      link = new IndexedLink(raw, addresses, NOT_COUNTED);
+      links.set(link.raw, link);
+    }
+    link.count(span.isTransclusion);
+  }
+  return [...links.values()];
+}
+
 /** The Markdown links of a body that lead to Markdown files. */
 export function collectMarkdownLinks(
   body: string,
@@ -124,10 +139,14 @@ export class IndexedLink implements OutgoingLink {
     this.occurrenceCount = counts.occurrenceCount;
   }
 
-  addOccurrence(isTransclusion: boolean, line: number, lineText: string): void {
+  count(isTransclusion: boolean): void {
     this.hasWikilink ||= !isTransclusion;
     this.hasTransclusion ||= isTransclusion;
     this.occurrenceCount += 1;
+  }
+
+  addOccurrence(isTransclusion: boolean, line: number, lineText: string): void {
+    this.count(isTransclusion);
     if (this.line === 0) {
       this.line = line;
       this.lineText = lineText;
@@ -186,14 +205,23 @@ export class IndexedLink implements OutgoingLink {
 type LinkPart = Pick<OutgoingLink, "kind" | "ref" | "heading" | "block">;
 
 /** What a link says of where it leads, whichever note it stands in and whatever its alias. */
-interface LinkAddress {
-  readonly text: string;
-  readonly target: WikilinkTarget;
-  readonly normalized: string;
-  readonly qualified: boolean;
-  readonly part: LinkPart;
-  /** Of a Markdown link. */
-  readonly path?: LocalLinkDestination;
+class LinkAddress {
+  private key: string | undefined;
+
+  constructor(
+    readonly text: string,
+    readonly target: WikilinkTarget,
+    readonly qualified: boolean,
+    readonly part: LinkPart,
+    /** Of a Markdown link. */
+    readonly path?: LocalLinkDestination,
+  ) {}
+
+  /** Worked out once somebody looks for the note: who only reads the links of a whole vault doesn't. */
+  get normalized(): string {
+    this.key ??= noteTitleKey(this.target.target);
+    return this.key;
+  }
 }
 
 /** Takes every address apart once: the notes of a vault link to the same notes again and again. */
@@ -207,8 +235,7 @@ export class LinkAddresses {
     if (!address) {
       const text = ownText(given);
       const path = parseLocalLinkDestination(text)!;
-      const target = { target: path.path };
-      address = { text, target, normalized: noteTitleKey(path.path), qualified: true, part: WHOLE_NOTE, path };
+      address = new LinkAddress(text, { target: path.path }, true, WHOLE_NOTE, path);
       this.paths.set(text, address);
     }
     return address;
@@ -219,8 +246,7 @@ export class LinkAddresses {
     if (!address) {
       const text = ownText(given);
       const target = parseWikilinkTarget(text);
-      const [normalized, qualified] = [noteTitleKey(target.target), target.target.includes("/")];
-      address = { text, target, normalized, qualified, part: fragmentOf(target) };
+      address = new LinkAddress(text, target, target.target.includes("/"), fragmentOf(target));
       this.known.set(text, address);
     }
     return address;

@@ -1,7 +1,7 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import {
-  collectOutgoingLinks,
   collectReferences,
+  countOutgoingLinks,
   fileReferenceSpec,
   followFromReferences,
   IndexedLink,
@@ -28,7 +28,7 @@ const LINKS_AT_ONCE = 500;
 /** The links of a body as the index file keeps them: without their lines, and in few words. */
 export function storedLinksOf(body: string, addresses = new LinkAddresses()): StoredNoteLinks {
   const spans = findWikilinks(body);
-  const links = [...collectOutgoingLinks(body, spans, addresses).values()];
+  const links = countOutgoingLinks(spans, addresses);
   const { references } = collectReferences(body, spans, links, addresses);
   return { references: storeReferences(references), links: storeWikilinks(links, references) };
 }
