@@ -101,6 +101,19 @@ it("follows a note that gets another id, but none that has made room for a new o
   await data.shutdown();
 });
 
+it("keeps the words that a file didn't take in its History when it gets an id", async () => {
+  const { data } = await openTestVault({ "Plan.md": "One" });
+  await data.keepUnsavedText("bare:Plan.md", "One and two", {});
+  const kept = async () =>
+    (await data.getVersions("bare:Plan.md")).find(({ source }) => source === "unsaved")!.filename;
+  const version = await kept();
+  await data.update("bare:Plan.md", { rating: 1 });
+  expect(await kept()).toBe(version);
+  await data.restoreVersion("bare:Plan.md", version);
+  expect(await data.readText("bare:Plan.md")).toBe("One and two");
+  await data.shutdown();
+});
+
 it("lists notes together with files that have no id, as they are now", async () => {
   const { data, fs } = await openTestVault({ "One.md": noteText("one", "One"), "Two.md": "Text" });
   const idsOf = (type: string) => data.listFilesOfType(type).map(({ id }) => id);

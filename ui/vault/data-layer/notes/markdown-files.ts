@@ -127,11 +127,11 @@ class AdoptionFollowers {
     const { data, adopted } = this;
     this.adopted = new Map();
     try {
-      const notes = [...adopted].filter(([from]) => pathOfFileKey(from) === null);
       await Promise.all([
         data._upgradeFilePlacementTargets(adopted),
         favouritesBecomeNotes(data, adopted),
-        ...notes.map(([from, id]) => moveHistoryVersions(data.fs, from, id)),
+        // A file without an id has versions, too: the words that it didn't take.
+        ...[...adopted].map(([from, id]) => moveHistoryVersions(data.fs, from, id)),
       ]);
     } catch (error) {
       console.warn("What was kept of files by their old keys could not follow them", error);
