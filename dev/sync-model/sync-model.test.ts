@@ -2399,6 +2399,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note stays that two devices have moved to the shared folder, and one of them on from there",
+    { devices: 3 },
+    [
+      [2, "createLong", 2094246279],
+      [1, "rest", 1925978945],
+      [2, "move", 832966172],
+      [1, "move", 1780635234],
+      [1, "fault", 127956339],
+      [1, "move", 1224151524],
+    ],
+  ],
+  [
     "a note that comes just as its folder begins to be shared is one note",
     { devices: 3, indexed: [0] },
     [

@@ -164,6 +164,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   async numberOf(path: string, noteId: string | null): Promise<string | null> {
+    const number = await this.knownNumberOf(path, noteId);
+    if (number !== null) this.engine.givenToShare.add(number);
+    return number;
+  }
+
+  private async knownNumberOf(path: string, noteId: string | null): Promise<string | null> {
     const { manifest, outbox, vault } = this.engine;
     const isKnown = ({ file, serverRevId, applying }: ManifestEntry) =>
       serverRevId !== null || applying !== undefined || outbox.mayHaveArrived(file);
@@ -748,6 +754,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       withheld: new Map(),
       handedOver: new Set(),
       keptForShare: new Set(),
+      givenToShare: new Set(),
       left: new Map(),
       line: "none",
       now,

@@ -236,9 +236,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     await foreseeLineage(engine, opened.revision);
     const names = new Set([path, knownAs(engine, item).path]);
     if (opened.revision.bytes === null) await rememberLeft(engine, opened.revision.meta.file);
+    const wasMoved = isMovedToShare(engine, opened.revision) || isMovedOn(engine, opened.revision);
     const result = await applyRevision(engine, {
       ...opened.revision,
-      ...(isMovedToShare(engine, opened.revision) && { meta: { ...opened.revision.meta, moved: "share" } }),
+      ...(wasMoved && { meta: { ...opened.revision.meta, moved: "share" } }),
       ...(known && { agreedBefore: known }),
       ...(isTakenOutThere(engine, received, opened.revision) && { isTakenOut: true }),
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
@@ -266,7 +267,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const applied = manifest.get(opened.revision.meta.file);
     if (applied && isElsewhere(engine, applied)) engine.handedOver.add(applied.file);
     // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
-    if (opened.revision.meta.moved) engine.lookNow([path, place]);
+    if (opened.revision.meta.moved || wasMoved) engine.lookNow([path, place]);
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);
@@ -312,6 +313,16 @@ function isMovedToShare(
 ): boolean {
   if (bytes !== null || movedTo === undefined || !remote.isInSharedFolder(from)) return false;
   return setAside.list().some(({ path, reason }) => reason === "moved-to-share" && pathDigest(path) === movedTo);
+}
+
+/**
+ * Whether this device has had a file in a shared folder, and moved it on, before the vault hears from another one that it
+ * isn't at its old place: nobody has deleted it.
+ */
+function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): boolean {
+  const entry = bytes === null && meta.movedTo === undefined ? engine.manifest.get(meta.file) : undefined;
+  if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
+  return engine.givenToShare.has(entry.file) && !engine.isShared(entry.path);
 }
 
 /**

@@ -97,6 +97,8 @@ export interface EngineInternals extends RemoteApplyContext {
   handedOver: Set<string>;
   /** Those of them that the share didn't have yet when it was asked last. */
   readonly keptForShare: Set<string>;
+  /** Files that a shared folder has found in it and knows by the numbers that they have here. */
+  readonly givenToShare: Set<string>;
   /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
   readonly left: Map<string, Uint8Array>;
   /** "live" once this device has everything that the server had. */
