@@ -1,6 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import type { SearchViewData } from "../contract/options";
 import { whenNearViewport } from "./near-viewport";
+import "./cover-image.css";
 
 export type MediaData = Pick<
   SearchViewData,
