@@ -341,12 +341,7 @@ export class OwnedShares implements RunningShares {
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: (path, bytes) => orWithhold(prepare(path, bytes)),
-      // Members may bring what the owner could have published.
-      takesIn: (path, bytes) =>
-        prepare(path, bytes).then(
-          () => true,
-          () => false,
-        ),
+      takesIn: (path, bytes) => this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf)),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
         return new TextEncoder().encode(JSON.stringify(document));

@@ -69,6 +69,13 @@ it.each<[string, string, unknown, string | null]>([
     card({ target: { kind: "meta", id: "turned" } }),
     "private-sidecar-target",
   ],
+  ["a card of a deleted note", "team/a.canvas.json", card({ target: { kind: "meta", id: "gone" } }), null],
+  [
+    "words of a deleted note",
+    "team/a.canvas.json",
+    card({ target: { kind: "meta", id: "gone" }, lastKnownText: "hush" }),
+    "unsafe-cache",
+  ],
   [
     "a card of a file outside",
     "team/a.canvas.json",
@@ -96,6 +103,17 @@ it.each<[string, string, unknown, string | null]>([
   const admitted = admitShareContent(context, path, bytes);
   if (code === null) await admitted;
   else await expect(admitted).rejects.toThrow(new RegExp(`^${code}$`));
+});
+
+it("takes in cards of notes that were taken back since, and of none outside", async () => {
+  const takeIn = (id: string) =>
+    admitShareContent(
+      { ...context, isIncoming: true },
+      "team/a.canvas.json",
+      encode(card({ target: { kind: "meta", id } })),
+    );
+  for (const id of ["secret", "turned"]) await takeIn(id);
+  await expect(takeIn("plan")).rejects.toThrow("out-of-scope-target");
 });
 
 it("lets a deletion leave without looking at the file", async () => {

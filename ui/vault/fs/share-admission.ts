@@ -25,6 +25,11 @@ export interface ShareAdmissionContext {
   readonly roots: readonly string[];
   /** The vault to which links of shared notes belong. */
   readonly originVaultId?: string;
+  /**
+   * The file comes from the others, who may still show a note that was taken back since. Its owner has that note; nothing
+   * of it leaves, as what the owner changes beside it is asked about once more.
+   */
+  readonly isIncoming?: boolean;
   /** Whether a path belongs to the person alone, also inside a shared folder. */
   isPersonal?(path: string): boolean;
   noteAtPath(path: string): ShareNote | null;
@@ -172,14 +177,16 @@ async function admitSidecar(
   const result = validateSidecarBytes({
     path,
     bytes,
-    accessibleNoteIds: { has: (id) => isShared(context, id) && !context.isDuplicate(id) },
+    accessibleNoteIds: { has: (id) => mayShow(context, id) && !context.isDuplicate(id) },
+    isMissingNote: (id) => context.noteById(id) === null,
     isApprovedAssetPath: (asset) => isSharedAsset(context, asset),
   });
   if (!result.ok) return refuse(result.code);
+  if (context.isIncoming) return;
   // A note may have become private since the index last saw it.
   for (const id of result.targetNoteIds) {
     const target = context.noteById(id);
-    if (!target || !checkNoteAdmission(await context.read(target.path), id).ok) return refuse("private-sidecar-target");
+    if (target && !checkNoteAdmission(await context.read(target.path), id).ok) return refuse("private-sidecar-target");
   }
 }
 
@@ -226,6 +233,12 @@ function checkCollaborativeLinks(context: ShareAdmissionContext, owner: ShareNot
           isShared(context, binding.target.noteId)));
     if (!isSound) refuse("invalid-collaborative-links");
   }
+}
+
+/** Whether a canvas or the like may show a note. */
+function mayShow(context: ShareAdmissionContext, noteId: string): boolean {
+  const note = context.isIncoming ? context.noteById(noteId) : null;
+  return note ? rootOf(context, note.path) !== null : isShared(context, noteId);
 }
 
 /** Whether the members of the share may know that this note exists. */

@@ -15,6 +15,8 @@ import { safeSharedUrl } from "./safe-shared-url";
 /** What a file beside a note may lead to, on its way into a shared folder or out of it. */
 export interface SidecarScope {
   readonly accessibleNoteIds: { has(noteId: string): boolean };
+  /** Whether nobody here has the note, as after its deletion. A card that is left of it leads nowhere. */
+  isMissingNote?(noteId: string): boolean;
   /** The note whose sheet of handwriting this has to be. */
   readonly expectedOwnerNoteId?: string;
   /** Without this, no other file may be named. */
@@ -186,10 +188,13 @@ class SidecarSearch {
       const node = value as PlainObject;
       const targets = sidecarNodeTargetIds(node);
       for (const id of targets) this.noteIds.add(id);
-      const areAccessible = targets.every((id) => this.scope.accessibleNoteIds.has(id));
-      const found = areAccessible ? this.checkNode(node) : "out-of-scope-target";
+      const { accessibleNoteIds } = this.scope;
+      const others = targets.filter((id) => !accessibleNoteIds.has(id));
+      const isSound = others.every((id) => this.scope.isMissingNote?.(id));
+      const found = isSound ? this.checkNode(node) : "out-of-scope-target";
       if (found) return found;
-      const mayCache = targets.length > 0;
+      // Words of a deleted note may have been private.
+      const mayCache = targets.length > 0 && others.length === 0;
       for (const [name, member] of Object.entries(node).reverse()) pending.push({ value: member, name, mayCache });
     }
     return null;

@@ -31,6 +31,11 @@ export interface SharingOperations {
     bytes: Uint8Array | null,
     roots: readonly string[],
   ): Promise<Uint8Array | null>;
+  /**
+   * Whether a file of the folders `roots` may be taken in from one of their members. They may bring what the owner could have
+   * published, and still show notes there that the owner has taken back.
+   */
+  acceptsFromMember(path: string, bytes: Uint8Array, roots: readonly string[]): Promise<boolean>;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
   isPersonalInbox(path: string): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */

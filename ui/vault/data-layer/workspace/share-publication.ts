@@ -58,6 +58,21 @@ export async function prepareOwnerSharePublication(
   return publish(data, path, bytes, roots);
 }
 
+/** Whether the owner takes in what a member has made of a file. */
+export async function acceptsFromMember(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  roots: readonly string[],
+): Promise<boolean> {
+  assertOwnersVault(data);
+  const context = { ...shareAdmissionContext(data, roots), isIncoming: true };
+  return admitShareContent(context, path, bytes).then(
+    () => true,
+    () => false,
+  );
+}
+
 export async function prepareSharedWorkspacePublication(
   data: DataLayerInternals,
   path: string,

@@ -192,6 +192,7 @@ export class SharedLinks implements SharedScope {
     const has = (noteId: string) => data.getDerivedReadableMetaById(noteId) !== null;
     return {
       accessibleNoteIds: { has },
+      isMissingNote: (noteId) => data.index.getNoteMeta(noteId) === null,
       ...(owner !== undefined && others.length === 0 && { expectedOwnerNoteId: owner }),
       isApprovedAssetPath: (asset) =>
         classifyVaultPath(asset).category === "ordinary-asset" &&

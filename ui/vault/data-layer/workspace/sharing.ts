@@ -3,6 +3,7 @@ import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { NoteEditors } from "./note-editors";
 import {
+  acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
   isPersonalInbox,
   prepareOwnerSharePublication,
@@ -18,6 +19,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
   data.sharedScope = links;
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
+    acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
