@@ -1890,6 +1890,33 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "work", 923346567],
     ],
   ],
+  [
+    "a note stays that a full device had to learn of only then, from one place after the other",
+    { devices: 2 },
+    [
+      [0, "rest", 496988584],
+      [1, "create", 1245996815],
+      [0, "disconnect", 1555200185],
+      [1, "pause", 1128234488],
+      [1, "move", 815967000],
+      [0, "create", 96044193],
+      [1, "create", 60713900],
+      [0, "create", 567326601],
+      [0, "choose", 845571374],
+      [0, "start", 656239588],
+      [1, "retouch", 1001130425],
+      [1, "edit", 206388927],
+      [1, "disconnect", 1615617044],
+      [0, "pause", 1660355929],
+      [1, "move", 911061870],
+      [0, "trouble", 2068771053],
+      [0, "swap", 77521626],
+      [0, "move", 1970426387],
+      [0, "connect", 1553588636],
+      [1, "trouble", 779019490],
+      [0, "work", 2057981198],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

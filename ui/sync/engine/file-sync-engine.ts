@@ -756,6 +756,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       keptForShare: new Set(),
       givenToShare: new Set(),
       left: new Map(),
+      takenAway: new Set(),
       line: "none",
       now,
       tookIn: () => this.loop.tookIn(),

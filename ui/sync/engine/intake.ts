@@ -235,7 +235,9 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     await followMoved(engine, opened.revision);
     await foreseeLineage(engine, opened.revision);
     const names = new Set([path, knownAs(engine, item).path]);
-    if (opened.revision.bytes === null) await rememberLeft(engine, opened.revision.meta.file);
+    const { file } = opened.revision.meta;
+    if (opened.revision.bytes === null) await rememberLeft(engine, file);
+    const wasHere = manifest.get(file)?.path != null;
     const wasMoved = isMovedToShare(engine, opened.revision) || isMovedOn(engine, opened.revision);
     const result = await applyRevision(engine, {
       ...opened.revision,
@@ -262,6 +264,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     incoming.remove(item);
     resting.delete(revId);
+    if (opened.revision.bytes !== null) engine.takenAway.delete(file);
+    else if (wasHere && !manifest.get(file)) engine.takenAway.add(file);
     for (const name of names) await engine.setAside.release(name);
     // A private note, which its owner may publish before the share has seen it.
     const applied = manifest.get(opened.revision.meta.file);

@@ -99,6 +99,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly keptForShare: Set<string>;
   /** Files that a shared folder has found in it and knows by the numbers that they have here. */
   readonly givenToShare: Set<string>;
+  /** Files that went from here since the server had them no more: nobody has deleted them here. */
+  readonly takenAway: Set<string>;
   /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
   readonly left: Map<string, Uint8Array>;
   /** "live" once this device has everything that the server had. */

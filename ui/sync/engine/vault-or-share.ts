@@ -203,7 +203,7 @@ async function agreedInShare(
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
   const isGone = here === null && !isStillThere;
-  if (isGone && wasBackBefore(await engine.lineageOf(revision))) return null;
+  if (isGone && (engine.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
