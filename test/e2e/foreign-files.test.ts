@@ -76,7 +76,8 @@ it("saves what is typed into a file that could only be read, once changes are al
   await page.keyboard.press("End");
   await page.keyboard.type(" of you");
   await page.getByRole("button", { name: "Allow changes" }).click();
-  await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you\n$/);
+  await page.keyboard.type(" here");
+  await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you here\n$/);
 });
 
 it("goes on in a note that another program gives another id and title, and lets its writer leave for another one", async () => {

@@ -118,7 +118,7 @@ class NotePane implements EditorPane {
     this.features = options.features ?? {};
     this.frame = createPaneFrame(options);
     const { root, main, head } = this.frame;
-    this.messages = new PaneMessages(main);
+    this.messages = new PaneMessages(main, () => this.editor?.focus());
     this.host = createPropertyEditorHost({
       vault: options.vault,
       onHoverWikilink: options.onHoverWikilink,

@@ -18,7 +18,11 @@ export class PaneMessages {
 
   private isDestroyed = false;
 
-  constructor(private readonly main: HTMLElement) {}
+  constructor(
+    private readonly main: HTMLElement,
+    /** Whoever has answered a notice goes on writing. */
+    private readonly focusText: () => void,
+  ) {}
 
   /** Stays until somebody answers it. The same text is shown once. The answer takes it away. */
   showNotice(text: string, actions: readonly NoticeAction[] = []): () => void {
@@ -26,6 +30,11 @@ export class PaneMessages {
     for (const shown of this.main.querySelectorAll<HTMLElement>(":scope > .editor-pane-notice")) {
       if (shown.dataset.text === text) shown.remove();
     }
+    const close = () => {
+      const hasFocus = notice.contains(document.activeElement);
+      notice.remove();
+      if (hasFocus) this.focusText();
+    };
     const notice = buildElement(
       "div",
       { class: "editor-pane-notice kit-notice kit-notice--warning", role: "alert", "data-text": text },
@@ -36,15 +45,15 @@ export class PaneMessages {
           small: true,
           attributes: { class: "kit-button kit-button--secondary kit-button--small editor-pane-notice-btn" },
           onClick: () => {
-            notice.remove();
+            close();
             onClick();
           },
         }),
       ),
-      createIconButton({ label: "Dismiss", icon: "close", onClick: () => notice.remove() }),
+      createIconButton({ label: "Dismiss", icon: "close", onClick: close }),
     );
     this.main.prepend(notice);
-    return () => notice.remove();
+    return close;
   }
 
   showToast(text: string): void {
