@@ -95,7 +95,7 @@ function useCanvasTitle(data: VaultDataLayer, canvasId: string | null): string {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it reads of these two alone
   useEffect(() => {
     setTitle(read());
-    return canvasId === null ? undefined : data.onFileChange(canvasId, () => setTitle(read()));
+    return canvasId === null ? undefined : data.onVaultChange(() => setTitle(read()));
   }, [data, canvasId]);
   return title;
 }

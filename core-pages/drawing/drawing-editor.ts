@@ -26,6 +26,7 @@ import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { openFromPage } from "../../ui/shell/page-host";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import { awaitsFolders } from "../../ui/vault/data-layer/workspace/workspace-context";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";
@@ -205,7 +206,14 @@ export class DrawingEditor {
     } catch (error) {
       if (!this.isOpen) return;
       this.tell("Error", "");
-      if (/note not found/i.test(messageOf(error))) this.ports.onGone();
+      const isMissing = /note not found/i.test(messageOf(error));
+      if (isMissing && awaitsFolders(data.workspacePolicy)) {
+        this.stopWaiting = data.onVaultChange(() => {
+          if (awaitsFolders(data.workspacePolicy)) return;
+          this.followNote();
+          if (this.isOpen) void this.load();
+        });
+      } else if (isMissing) this.ports.onGone();
       else {
         this.showFailure(messageOf(error));
         // Somebody may mend the file.

@@ -7,6 +7,7 @@ import { offersNewNotes } from "../../ui/note-actions/may-write";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import { awaitsFolders } from "../../ui/vault/data-layer/workspace/workspace-context";
 import { InkNoteView } from "./ink-note-view";
 import { PendingInk } from "./pending-ink";
 
@@ -24,6 +25,8 @@ export class InkPage implements Required<PageInstance> {
   private readonly endings: (() => void)[];
   private readonly pending: PendingInk;
   private note: InkNoteView | null = null;
+  /** What is to be shown once the notes of a folder of others are known. */
+  private awaited: string | null = null;
   private isDestroyed = false;
 
   constructor(
@@ -76,6 +79,12 @@ export class InkPage implements Required<PageInstance> {
     if (this.isDestroyed) return;
     const { ctx, data } = this;
     const meta = data.getFile(id);
+    this.awaited = meta || !awaitsFolders(data.workspacePolicy) ? null : id;
+    if (this.awaited !== null) {
+      this.closeNote();
+      this.root.replaceChildren();
+      return;
+    }
     if (!meta) {
       showToast({ message: "That ink note is no longer available." });
       this.showList();
@@ -123,6 +132,10 @@ export class InkPage implements Required<PageInstance> {
   }
 
   private followIndex(): void {
+    if (this.awaited !== null) {
+      this.open(this.awaited);
+      return;
+    }
     if (!this.note) {
       this.showList();
       return;

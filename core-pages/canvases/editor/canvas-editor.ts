@@ -114,6 +114,8 @@ export class CanvasEditor implements CanvasEditorCore {
   private viewState: unknown = null;
   private actor: string | null = null;
   private loads = 0;
+  /** Its note wasn't there: a folder of others opens before its notes are known. */
+  private isAwaited = false;
   private startViewport: CanvasViewport | "fit" | null = null;
   private failure: { readonly message: string; dismiss(): void } | null = null;
   private viewTimer: ReturnType<typeof setTimeout> | undefined;
@@ -183,6 +185,12 @@ export class CanvasEditor implements CanvasEditorCore {
     };
     window.addEventListener(VAULT_STORAGE_RECOVERED, showAgain);
     this.endings.push(
+      data.onVaultChange(() => {
+        if (!this.isAwaited || !data.getFile(canvasId)) return;
+        stopWatching();
+        stopWatching = watch();
+        void this.loadCanvasIntoEditor();
+      }),
       () => window.removeEventListener(VAULT_STORAGE_RECOVERED, showAgain),
       () => stopWatching(),
       () => this.changes.destroy(),
@@ -204,6 +212,7 @@ export class CanvasEditor implements CanvasEditorCore {
     let read: Awaited<ReturnType<BoardFile["read"]>>;
     let viewState: unknown;
     try {
+      this.isAwaited = false;
       // The index of a start may be older than a canvas that was made just before the last end.
       if (!this.data.getFile(this.canvasId)) await this.data.ensureMetaById(this.canvasId);
       [read, viewState] = await Promise.all([
@@ -213,6 +222,7 @@ export class CanvasEditor implements CanvasEditorCore {
     } catch (error) {
       if (load === this.loads && !this.isLoaded()) {
         const problem = error instanceof SyntaxError ? "its file is damaged." : messageOf(error);
+        this.isAwaited = !this.data.getFile(this.canvasId);
         this.view.set({ status: "failed", problem });
       }
       return;

@@ -73,6 +73,11 @@ export interface WorkspacePolicy {
   noteIdentity(noteId: string): string;
 }
 
+/** A folder of others opens before anybody knows which of its notes may be seen: what is missing may be about to come. */
+export function awaitsFolders({ kind, roots }: Pick<WorkspacePolicy, "kind" | "roots">): boolean {
+  return kind === "shared-workspace" && roots.length === 0;
+}
+
 export type WorkspacePolicyErrorCode =
   | "invalid-path"
   | "outside-authorized-root"
