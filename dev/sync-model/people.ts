@@ -67,6 +67,8 @@ export class People {
   /** Words that were written into private notes, by the notes' ids. */
   private readonly keptIn = new Map<string, readonly string[]>();
 
+  /** By device and path. Some of it may not be saved yet. */
+  private readonly typed = new Map<string, readonly string[]>();
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
 
@@ -183,6 +185,7 @@ export class People {
     this.news.clear();
     this.barred.clear();
     this.isTyped = false;
+    this.typed.clear();
     for (const id of this.states.keys()) this.oldStates.add(id);
     this.hidden.clear();
     for (const { disk, owner } of devices) {
@@ -251,6 +254,7 @@ export class People {
       this.tell(device, `types ${word} into ${path}`);
       // An editor rather keeps a line that another program removed beside the one that is typed.
       this.isTyped = true;
+      this.typed.set(device.name + path, [...(this.typed.get(device.name + path) ?? []), word]);
       this.words.copy([...this.removedFrom.values()].flat());
       device.type(path, `${word}\n`).then(
         (isSaved) => isSaved && this.write(device, word),
@@ -440,7 +444,8 @@ export class People {
       // What the other version had goes, and what somebody removed may come back.
       const texts = disk.texts();
       const versions = [texts[path] ?? "", ...versionsIn(texts[conflict.createdPath!] ?? "")];
-      const words = [...versions.flatMap(wordsIn), ...this.statesOf(versions)];
+      const typed = this.typed.get(name + path) ?? [];
+      const words = [...versions.flatMap(wordsIn), ...this.statesOf(versions), ...typed];
       this.words.loosen(words);
       this.words.copy(words);
       // Whoever keeps what they had scribbled gives it to the others.

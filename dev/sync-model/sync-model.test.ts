@@ -2472,6 +2472,19 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "what somebody types just as they choose the other version is kept",
+    { devices: 2, indexed: [1] },
+    [
+      [0, "create", 1782868974],
+      [1, "rest", 1342812046],
+      [0, "edit", 717467450],
+      [1, "renew", 1135538431],
+      [1, "rest", 1206424326],
+      [1, "type", 809305441],
+      [1, "choose", 972659817],
+    ],
+  ],
+  [
     "a word stays removed from a note that two devices take out of the folder, each to another place",
     { devices: 3 },
     [

@@ -141,6 +141,10 @@ export class Arrival {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);
       }
     }
+    // What somebody has typed since they looked is in no file yet, and not in the version that they chose.
+    if (this.choice?.version === "incoming" && before && before.hash !== before.onDisk.sha256) {
+      await this.local.keep(from!, before.bytes, "sync-remote", "clean-replacement");
+    }
     const members = (decision.kind !== "local" && after === wanted && decision.clashes) || [];
     if (before && after && members.length + (this.clashes ? 1 : 0) > 0) {
       const { revId, meta } = revision;
