@@ -227,7 +227,9 @@ class Run {
     // Of two values of one property, somebody is asked about the other one, once they have settled all else.
     for (const device of devices) {
       const asked = device.engine?.conflicts() ?? [];
-      const texts = asked.map(({ path }) => device.files()[path] ?? "");
+      // A device that loses kept versions has the other value in its History alone.
+      const isAsked = (path: string) => device.options.isForgetful || asked.some((conflict) => conflict.path === path);
+      const texts = Object.entries(device.files()).flatMap(([path, text]) => (isAsked(path) ? [text] : []));
       for (const word of this.people.statesOf(texts)) present.add(word);
     }
     const missing = [...this.words.missing(present), ...this.people.lostScribbles()];

@@ -1405,6 +1405,31 @@ it("a note that one device moves into a folder is one on all as the folder is sh
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a note stays that somebody changes and moves to a folder while another deletes it, and that folder is shared no longer",
+    { devices: 2 },
+    [
+      [1, "create", 1907334036],
+      [0, "create", 843815929],
+      [1, "create", 1501179318],
+      [0, "rest", 111935880],
+      [1, "set", 873297505],
+      [1, "edit", 1031744040],
+      [0, "create", 1513218207],
+      [1, "trouble", 2098456017],
+      [1, "create", 1879444681],
+      [1, "create", 869414183],
+      [0, "disconnect", 485472936],
+      [1, "edit", 112283193],
+      [1, "create", 568798061],
+      [1, "create", 1736025207],
+      [0, "delete", 517419512],
+      [0, "move", 21750714],
+      [0, "kill", 676354729],
+      [1, "move", 1200625939],
+      [1, "pause", 677431199],
+    ],
+  ],
+  [
     "a word is still gone that one device had before it heard of the others' last changes",
     { devices: 2 },
     [

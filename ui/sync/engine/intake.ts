@@ -320,13 +320,16 @@ function isMovedToShare(
 }
 
 /**
- * Whether this device has had a file in a shared folder, and moved it on, before the vault hears from another one that it
- * isn't at its old place: nobody has deleted it.
+ * Whether this device has a file from a shared folder, or has moved it on from there, before the vault hears from another
+ * one that it isn't at its old place: nobody has deleted it.
  */
 function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): boolean {
-  const entry = bytes === null && meta.movedTo === undefined ? engine.manifest.get(meta.file) : undefined;
+  const { manifest, givenToShare, isShared, remote } = engine;
+  const entry = bytes === null && meta.movedTo === undefined ? manifest.get(meta.file) : undefined;
   if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
-  return engine.givenToShare.has(entry.file) && !engine.isShared(entry.path);
+  const { file, path, noteId } = entry;
+  const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
+  return isFromShare || (givenToShare.has(file) && !isShared(path));
 }
 
 /**
