@@ -29,6 +29,9 @@ export default defineConfig({
           name: "e2e",
           include: ["test/e2e/**/*.test.ts"],
           environment: "node",
+          // What they test runs in processes of its own, and the driver takes seconds to load.
+          isolate: false,
+          setupFiles: ["test/e2e/setup.ts"],
           ...limits,
         },
       },

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { afterAll, onTestFinished, type RunnerTask } from "vitest";
+import { onTestFinished, type RunnerTask } from "vitest";
 import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { DrivenApplication, pickVault, repository } from "../driven-application";
 
@@ -16,8 +16,6 @@ export interface ApplicationOptions {
 
 /** The window that the tests of this file share. */
 let shared: Application | null = null;
-
-afterAll(() => shared?.remove());
 
 /**
  * The application for one test, driven as a person would. Everything is stopped and removed when the test ends; a
@@ -36,11 +34,7 @@ export class Application extends DrivenApplication {
    */
   static async share(files: Files): Promise<Application> {
     const application = shared ?? (await Application.lay());
-    onTestFinished(async ({ task }) => {
-      if (task.result?.state !== "fail") return;
-      shared = null;
-      await application.finish(task);
-    });
+    application.endWhenTestFails();
     await application.add(files);
     if (application !== shared) {
       await application.open();
@@ -48,6 +42,25 @@ export class Application extends DrivenApplication {
       shared = application;
     }
     return application;
+  }
+
+  /**
+   * An open vault of its own for a test that may come into a window where another vault was open. To go there takes a
+   * fraction of a start.
+   */
+  static async visit(files: Files): Promise<Application> {
+    if (!shared) return Application.share(files);
+    const application = shared;
+    application.endWhenTestFails();
+    await application.changeVault(files);
+    return application;
+  }
+
+  /** The next file has a window of its own. */
+  static async endShared(): Promise<void> {
+    const application = shared;
+    shared = null;
+    await application?.remove();
   }
 
   /** Lays out the folders without starting anything. */
@@ -69,6 +82,34 @@ export class Application extends DrivenApplication {
     await chmod(dialog, 0o755);
     await application.chooseFolder(application.vault);
     return application;
+  }
+
+  /** How many vaults were open in its window before. */
+  private visits = 0;
+
+  override get vault(): string {
+    return path.join(this.folder, this.visits === 0 ? "vault" : `vault-${this.visits}`);
+  }
+
+  private async changeVault(files: Files): Promise<void> {
+    const { page } = this;
+    const panel = page.getByRole("complementary", { name: "Files" });
+    this.visits += 1;
+    await mkdir(this.vault);
+    await this.add(files);
+    await this.chooseFolder(this.vault);
+    // Whatever the test before has left open may lie over it.
+    await panel.getByRole("button", { name: "Switch vault" }).dispatchEvent("click");
+    await page.getByRole("button", { name: "Open another folder…" }).click();
+    await panel.getByRole("button", { name: path.basename(this.vault), exact: true }).waitFor();
+  }
+
+  private endWhenTestFails(): void {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state !== "fail") return;
+      shared = null;
+      await this.finish(task);
+    });
   }
 
   /** What the next folder dialog answers. */

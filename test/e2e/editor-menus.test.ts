@@ -1,20 +1,16 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, body = "") => `---\nid: ${id}\ntitle: ${title}\n---\n${body}`;
 
 it("links, tags and formats what is typed and selected", async () => {
-  const application = await Application.start({
-    files: {
-      "Trip.md": note("trip", "Trip", "Ask for the way.\n"),
-      "home/Plan.md": note("plan", "Plan", "# Aims\n\nRest a lot.\n"),
-      "work/Plan.md": note("plan2", "Plan"),
-    },
+  const application = await Application.visit({
+    "Trip.md": note("trip", "Trip", "Ask for the way.\n"),
+    "home/Plan.md": note("plan", "Plan", "# Aims\n\nRest a lot.\n"),
+    "work/Plan.md": note("plan2", "Plan"),
   });
   const { page } = application;
   const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByText("Ask for the way.").click();
   await page.keyboard.press("End");
@@ -66,13 +62,31 @@ it("links, tags and formats what is typed and selected", async () => {
   expect(await body()).toMatch(/at last\n$/);
 });
 
+it("makes headings and lists of lines, those under the pointer rather than the selected ones", async () => {
+  const application = await Application.visit({ "Trip.md": note("trip", "Trip", "Packing\n\nsocks\n\nmaps\n") });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  const choose = async (words: string, entry: string) => {
+    const line = page.getByRole("textbox", { name: "Note text" }).getByText(words, { exact: true });
+    await line.click({ button: "right", position: { x: 6, y: 8 } });
+    const menu = page.getByRole("toolbar", { name: "Selection" });
+    await menu.getByRole("button", { name: "Headings and lists" }).click();
+    await menu.getByRole("menuitem", { name: entry }).click();
+    await menu.waitFor({ state: "detached" });
+  };
+  await choose("Packing", "Heading 2");
+  await choose("socks", "Checklist");
+  await choose("maps", "Bulleted list");
+  await expect.poll(() => application.read("Trip.md")).toMatch(/^## Packing\n\n- \[ \] socks\n\n- maps\n$/m);
+});
+
 it("keeps its menus inside a small window, and opens them by key", async () => {
   const lines = Array.from({ length: 30 }, (_, index) => `Line ${index}`).join("\n\n");
-  const application = await Application.start({
-    files: { "Trip.md": note("trip", "Trip", `${lines}\n\nSee [[Plan]]`), "Plan.md": note("plan", "Plan", "Rest.\n") },
+  const application = await Application.visit({
+    "Trip.md": note("trip", "Trip", `${lines}\n\nSee [[Plan]]`),
+    "Plan.md": note("plan", "Plan", "Rest.\n"),
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByRole("textbox", { name: "Note text" }).getByText("Line 1", { exact: true }).click();
   await page.setViewportSize({ width: 720, height: 520 });
@@ -97,25 +111,4 @@ it("keeps its menus inside a small window, and opens them by key", async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Paste");
   await page.keyboard.press("Enter");
   await expect.poll(() => application.read("Trip.md")).toMatch(/\/date\npasted$/);
-});
-
-it("makes headings and lists of lines, those under the pointer rather than the selected ones", async () => {
-  const application = await Application.start({
-    files: { "Trip.md": note("trip", "Trip", "Packing\n\nsocks\n\nmaps\n") },
-  });
-  const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
-  const choose = async (words: string, entry: string) => {
-    const line = page.getByRole("textbox", { name: "Note text" }).getByText(words, { exact: true });
-    await line.click({ button: "right", position: { x: 6, y: 8 } });
-    const menu = page.getByRole("toolbar", { name: "Selection" });
-    await menu.getByRole("button", { name: "Headings and lists" }).click();
-    await menu.getByRole("menuitem", { name: entry }).click();
-    await menu.waitFor({ state: "detached" });
-  };
-  await choose("Packing", "Heading 2");
-  await choose("socks", "Checklist");
-  await choose("maps", "Bulleted list");
-  await expect.poll(() => application.read("Trip.md")).toMatch(/^## Packing\n\n- \[ \] socks\n\n- maps\n$/m);
 });

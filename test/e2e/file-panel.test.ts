@@ -8,14 +8,12 @@ import { Application } from "./application";
 const note = (id: string, title: string) => `---\nid: ${id}\ntitle: ${title}\n---\nThe text of ${id}\n`;
 
 it("keeps the vault's folder and its tree in step, whoever changes them", async () => {
-  const application = await Application.start({
-    files: {
-      "Garden/Plan.md": note("garden", "Plan"),
-      "House/Plan.md": note("house", "Plan"),
-      "House/a,b.pdf": "%PDF",
-      "Old/Letter.md": note("letter", "Letter"),
-      "Top.md": note("top", "Top"),
-    },
+  const application = await Application.visit({
+    "Garden/Plan.md": note("garden", "Plan"),
+    "House/Plan.md": note("house", "Plan"),
+    "House/a,b.pdf": "%PDF",
+    "Old/Letter.md": note("letter", "Letter"),
+    "Top.md": note("top", "Top"),
   });
   const { page, vault } = application;
   const row = (name: string) => page.getByRole("treeitem", { name });
@@ -24,7 +22,6 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
     await row(name).click({ button: "right" });
     await page.getByRole("menuitem", { name: entry, exact: true }).click();
   };
-  await pickVault(page);
 
   await choose("Garden", "New folder");
   await page.keyboard.type("Seeds");
@@ -124,18 +121,15 @@ it("files new notes in the Collection that it shows, acts on several shortcuts, 
     options: [{ value: "Ripe", icon: "emoji:🍓" }],
     showInFileBrowser: true,
   };
-  const application = await Application.start({
-    files: {
-      "Plum.md": note("plum", "Plum"),
-      "Pear.md": note("pear", "Pear"),
-      ".quimbel/property-defs.json": JSON.stringify({ stage }),
-    },
+  const application = await Application.visit({
+    "Plum.md": note("plum", "Plum"),
+    "Pear.md": note("pear", "Pear"),
+    ".quimbel/property-defs.json": JSON.stringify({ stage }),
   });
   const { page } = application;
   const { keyboard } = page;
   const row = (name: string) => page.getByRole("treeitem", { name });
   const entry = (name: string) => page.getByRole("menuitem", { name, exact: true }).click();
-  await pickVault(page);
 
   await row("Plum").click({ button: "right" });
   await entry("Set Stage…");

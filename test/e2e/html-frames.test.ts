@@ -1,6 +1,5 @@
 import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, it, onTestFinished } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** Tries everything that a page could use to reach the notes or to send away what it knows. */
@@ -92,8 +91,7 @@ it("connects to nobody when an embedded page presses a link of its own", async (
 
 it("gives a page that an embedded one leads its frame to no more rights", async () => {
   const away = `<script>location.href = "http://quimbel.localhost/?away"</script>`;
-  const { page } = await Application.start({ files: { "away.html": away } });
-  await pickVault(page);
+  const { page } = await Application.visit({ "away.html": away });
   await page.getByRole("treeitem", { name: "away.html" }).click();
   await expect.poll(() => page.frames().map((frame) => frame.url())).toContain("http://quimbel.localhost/?away");
   const isReachable = (frame: HTMLIFrameElement) => frame.contentDocument !== null;
@@ -103,8 +101,7 @@ it("gives a page that an embedded one leads its frame to no more rights", async 
 it("gives the application's keys back to it, once a page has no use for them", async () => {
   // Its names are its own, also those that the frame's page has used before.
   const script = `<script>const receive = "Name"; document.querySelector("input").ariaLabel = receive</script>`;
-  const { page } = await Application.start({ files: { "a.html": `<input>${script}` } });
-  await pickVault(page);
+  const { page } = await Application.visit({ "a.html": `<input>${script}` });
   await page.getByRole("treeitem", { name: "a.html" }).click();
   const field = page.frameLocator("iframe").getByLabel("Name");
   await field.click();

@@ -1,17 +1,16 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { buildLockedPdf, buildPdf } from "./pdf-file";
 
 it("marks text in a PDF, and finds it from the note that quotes it when the PDF has another name", async () => {
   const pages = Array.from({ length: 60 }, (_, page) => [`Chapter ${page + 1}`, "Seeds sleep until the rain."]);
-  const application = await Application.start({
-    files: { "Book.pdf": buildPdf(pages), "Plan.md": "---\nid: plan\ntitle: Plan\n---\n" },
+  const application = await Application.visit({
+    "Book.pdf": buildPdf(pages),
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\n",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).click();
   await page.getByRole("treeitem", { name: "Book.pdf" }).click({ button: "right" });
@@ -53,10 +52,7 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
 });
 
 it("opens a PDF that is protected once its password is entered, and upright after another one was turned", async () => {
-  const { page } = await Application.start({
-    files: { "Scan.pdf": buildPdf([[]]), "Payslip.pdf": buildLockedPdf("rain") },
-  });
-  await pickVault(page);
+  const { page } = await Application.visit({ "Scan.pdf": buildPdf([[]]), "Payslip.pdf": buildLockedPdf("rain") });
   const first = page.getByRole("region", { name: "Page 1", exact: true });
   const isUpright = async () => {
     const { width, height } = (await first.boundingBox())!;

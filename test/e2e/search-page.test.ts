@@ -2,14 +2,12 @@ import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const task = (at: number, header = "") =>
   `---\nid: t${at}\ntitle: Task ${at}\ntype: task\nstatus: ${at % 2 ? "todo" : "done"}\nSize: ${at}\n${header}---\nSailing to the island ${at}\n`;
 
 async function openSearch({ page }: Application, query: string): Promise<void> {
-  await pickVault(page);
   await page.getByText("No note selected").waitFor();
   await page.getByRole("button", { name: "Search", exact: true }).click();
   await page.getByRole("combobox", { name: "Search query" }).fill(query);
@@ -18,12 +16,10 @@ async function openSearch({ page }: Application, query: string): Promise<void> {
 const titles = (page: Page) => page.locator('.quimbel-search-data-row > [data-col-key="title"]').allInnerTexts();
 
 it("finds notes from the keyboard, opens them, and comes back to the same search", async () => {
-  const application = await Application.start({
-    files: {
-      "Boat.md": task(1),
-      "Plain.md": "An island without a header",
-      "Home.md": "---\nid: home\ntitle: Home\n---\nHere",
-    },
+  const application = await Application.visit({
+    "Boat.md": task(1),
+    "Plain.md": "An island without a header",
+    "Home.md": "---\nid: home\ntitle: Home\n---\nHere",
   });
   const { page } = application;
   await openSearch(application, "island");
@@ -46,8 +42,10 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
 });
 
 it("opens what was asked for, however quickly the keys came", async () => {
-  const application = await Application.start({
-    files: { "Boat.md": task(1), "Ferry.md": task(12), "Plain.md": "A raft without a header" },
+  const application = await Application.visit({
+    "Boat.md": task(1),
+    "Ferry.md": task(12),
+    "Plain.md": "A raft without a header",
   });
   const { page } = application;
   await openSearch(application, "island");
@@ -78,7 +76,7 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   const files = Object.fromEntries(
     Array.from({ length: 400 }, (_, at) => [`Tasks/Task ${at}.md`, task(at, "tags: [sea]\n")]),
   );
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page, vault } = application;
   await openSearch(application, "type:task status:todo");
   await page.getByRole("radio", { name: "Table" }).click();

@@ -1,18 +1,14 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const repeat = '{"enabled":true,"frequency":"yearly","start":"2020-02-01","end":{"type":"never"}}';
 
 it("goes on to the next date when a repeating task is done, whether in the task or in a link to it", async () => {
-  const application = await Application.start({
-    files: {
-      "Tax C#1.md": `---\nid: t\ntype: task\ntitle: Tax C#1\nstatus: todo\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nForms\n`,
-      "A.md": "---\nid: a\ntitle: A\n---\nfirst\n\n[[Tax C#1]]\n",
-    },
+  const application = await Application.visit({
+    "Tax C#1.md": `---\nid: t\ntype: task\ntitle: Tax C#1\nstatus: todo\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nForms\n`,
+    "A.md": "---\nid: a\ntitle: A\n---\nfirst\n\n[[Tax C#1]]\n",
   });
   const { page } = application;
-  await pickVault(page);
   const due = (year: number) =>
     expect.poll(() => application.read("Tax C#1.md")).toContain(`status: todo\ndue: ${year}-02-01`);
 
@@ -28,14 +24,11 @@ it("goes on to the next date when a repeating task is done, whether in the task 
 
 it("offers when to be reminded again above the message about the task that was done before", async () => {
   const reminder = "status: todo\nremindAt: 2020-02-01T09:00";
-  const application = await Application.start({
-    files: {
-      "Bins.md": `---\ntype: task\n${reminder}\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nOut\n`,
-      "Dentist.md": `---\ntype: task\n${reminder}\n---\nTeeth\n`,
-    },
+  const application = await Application.visit({
+    "Bins.md": `---\ntype: task\n${reminder}\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nOut\n`,
+    "Dentist.md": `---\ntype: task\n${reminder}\n---\nTeeth\n`,
   });
   const { page } = application;
-  await pickVault(page);
   const card = (title: string) => page.locator(".reminder-card", { hasText: title });
   const undo = page.getByRole("button", { name: "Undo" });
   await card("Bins").getByRole("button", { name: "Done" }).click();

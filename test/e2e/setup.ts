@@ -1,0 +1,4 @@
+import { afterAll } from "vitest";
+import { Application } from "./application";
+
+afterAll(() => Application.endShared());
