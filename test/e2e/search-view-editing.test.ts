@@ -1,7 +1,6 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { savedViewsFile } from "./saved-views-file";
 
@@ -17,21 +16,18 @@ const FILM = "https://www.youtube.com/watch?v=dQw4w9WgXcQ";
 const CLIENTS = `Trailer: ${FILM}\nFilm: ${FILM}\nClient: ["[[Ann]]"]`;
 
 async function openTasks(more: Readonly<Record<string, string>> = {}) {
-  const application = await Application.start({
-    files: {
-      ...more,
-      "Plan.md": plan("a", "Text"),
-      "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
-      ".quimbel/property-defs.json": JSON.stringify({
-        Hours: { type: "number", decimals: 1 },
-        Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
-        Client: { type: "reference", query: "type:note" },
-      }),
-      ".quimbel/saved-views.json": savedViewsFile("My tasks", "type:task", table),
-    },
+  const application = await Application.visit({
+    ...more,
+    "Plan.md": plan("a", "Text"),
+    "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
+    ".quimbel/property-defs.json": JSON.stringify({
+      Hours: { type: "number", decimals: 1 },
+      Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
+      Client: { type: "reference", query: "type:note" },
+    }),
+    ".quimbel/saved-views.json": savedViewsFile("My tasks", "type:task", table),
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "My tasks" }).click();
   const cell = (title: string, key: string) =>
     page.locator(".quimbel-search-data-row", { hasText: title }).locator(`[data-col-key="${key}"]`);
