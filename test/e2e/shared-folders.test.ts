@@ -93,6 +93,13 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   ];
   for (const folder of folders) await expect.poll(() => boardsIn(folder)).toEqual(apart);
 
+  // What was open comes back with the window, which knows its folders a little later.
+  await bob.page.getByRole("treeitem", { name: /: Board$/ }).click();
+  const board = bob.page.locator(".react-flow__node");
+  await board.waitFor();
+  await bob.page.reload();
+  await board.waitFor();
+
   // A journal is nobody's but one's own.
   await bob.page.getByRole("button", { name: "Journal" }).click();
   await bob.page.getByText("Your journal is in your own vault").waitFor();
