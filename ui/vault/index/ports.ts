@@ -284,7 +284,8 @@ export interface ScanVaultOptions {
 
 export interface ScanProgress {
   readonly scanned: number;
-  readonly indexed: number;
+  /** So many files the vault turned out to hold by now. All are found long before they are read. */
+  readonly found: number;
 }
 
 export interface IndexStorage {

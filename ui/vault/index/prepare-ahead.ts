@@ -17,3 +17,34 @@ export async function* prepareAhead<Item, Result>(
   }
   yield* waiting;
 }
+
+/** Has the items come as fast as they can, however long whoever takes them is busy with earlier ones. */
+export async function* takeAhead<Item>(items: AsyncIterable<Item>): AsyncGenerator<Item, void, void> {
+  const waiting: Item[] = [];
+  let state: "coming" | "all-here" | "called-off" = "coming";
+  let wake = () => {};
+  const take = async () => {
+    try {
+      for await (const item of items) {
+        if (state === "called-off") return;
+        waiting.push(item);
+        wake();
+      }
+    } finally {
+      if (state === "coming") state = "all-here";
+      wake();
+    }
+  };
+  const taken = take();
+  // Whoever takes them gets the failure after what came before it.
+  taken.catch(() => {});
+  try {
+    while (state === "coming" || waiting.length > 0) {
+      if (waiting.length > 0) yield waiting.shift()!;
+      else await new Promise<void>((resolve) => (wake = resolve));
+    }
+    await taken;
+  } finally {
+    state = "called-off";
+  }
+}

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { MAX_READ_MANY_PATHS } from "../../../shared/fs/types";
 import { sha256Hex } from "../../../shared/json/digest";
 import { createIndexChangeBatch } from "./change-batch";
 import { summarizeNote } from "./note-summary";
 import { notePath } from "./path-rules";
-import type { VaultIndex } from "./ports";
+import type { ScanProgress, VaultIndex } from "./ports";
 import { noteText, openTestIndex, watchTestIndex } from "./test-index";
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
@@ -56,6 +57,23 @@ it("reads long notes in small groups, and catches up with one that changed durin
   expect([groups, index.getNoteMeta("n3")?.title]).toEqual([[9, 9, 2], "Old"]);
   await index.catchUpVault(fs);
   expect(index.getNoteMeta("n3")?.title).toBe("New");
+});
+
+it("tells how many files there are in all while it reads the first of them", async () => {
+  const names = Array.from({ length: 6 * MAX_READ_MANY_PATHS }, (_, at) => `${at % 50}/${at}.md`);
+  const { index, fs } = watchTestIndex(new MemoryVaultFs(Object.fromEntries(names.map((name) => [name, "Text."]))));
+  const [list, read] = [fs.list.bind(fs), fs.read.bind(fs)];
+  let tellListed = () => {};
+  const listed = new Promise<void>((resolve) => (tellListed = resolve));
+  fs.list = async function* (folder, options) {
+    yield* list(folder, options);
+    if (folder === "49") setTimeout(tellListed);
+  };
+  fs.read = (path) => listed.then(() => read(path));
+  const told: ScanProgress[] = [];
+  await index.scanVault(fs, { yieldEvery: 1, onProgress: (progress) => told.push(progress) });
+  expect(told[0]!.found).toBeGreaterThan(5 * MAX_READ_MANY_PATHS);
+  expect(told.at(-1)).toEqual({ scanned: names.length, found: names.length });
 });
 
 it("knows the same of notes that the storage has taken apart, and reads those that it hasn't, or too early", async () => {

@@ -14,7 +14,7 @@ import type { IndexInternals } from "./internals";
 import { type NoteSummary, summarizeNote } from "./note-summary";
 import { canonicalPath, fileKeyOf, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
-import { prepareAhead } from "./prepare-ahead";
+import { prepareAhead, takeAhead } from "./prepare-ahead";
 import { isPreferred, warnOfDuplicate, warnUnreadable } from "./reindex";
 import { walkVaultTree } from "./walk";
 
@@ -38,21 +38,23 @@ export async function scanVault(
   index.fs = fs;
   const slices = new Slices();
   let scanned = 0;
-  let indexed = 0;
+  let found = 0;
   // Whoever writes meanwhile links to notes that aren't known yet.
   links.beginLinkIndexBulk();
   let isInBulk = true;
   try {
-    const groups = prepareAhead(findFiles(index, fs), GROUPS_AT_ONCE, (files) => summarizeAhead(fs, files));
+    const listed = takeAhead(findFiles(index, fs, () => void found++));
+    const groups = prepareAhead(listed, GROUPS_AT_ONCE, (files) => summarizeAhead(fs, files));
     for await (const { item: files, result } of groups) {
       const summaries = await result;
       for (const file of files) {
         scanned += 1;
-        if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, indexed });
+        if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, found });
         if (slices.due()) await slices.rest();
         try {
           const summary = isNotePath(file.path) ? (summaries.get(file) ?? (await readAlone(fs, file))) : null;
-          if (summary ? enterNote(index, file.path, summary) : enterOther(index, file)) indexed += 1;
+          if (summary) enterNote(index, file.path, summary);
+          else enterOther(index, file);
         } catch (error) {
           // Without an entry, the next catch-up takes it for a new file and reads it then.
           if (isMissingEntryError(error)) continue;
@@ -67,7 +69,7 @@ export async function scanVault(
   } finally {
     if (isInBulk) links.endLinkIndexBulk();
   }
-  onProgress?.({ scanned, indexed });
+  onProgress?.({ scanned, found });
   store.dirty = true;
   store.revision += 1;
 }
@@ -119,9 +121,14 @@ function isReadAhead({ path, entry }: FoundFile): boolean {
 }
 
 /** The vault's files, in groups. The old index goes once the vault turns out to be within reach. */
-async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<FoundFile[], void, void> {
+async function* findFiles(
+  index: IndexInternals,
+  fs: IVaultFs,
+  onFound: () => void,
+): AsyncGenerator<FoundFile[], void, void> {
   const { store, links } = index;
   const isIgnored = store.getIgnorePredicate();
+  const slices = new Slices();
   let files: FoundFile[] = [];
   let bytes = 0;
   for await (const walked of walkVaultTree(fs, "", isIgnored)) {
@@ -135,11 +142,13 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
       continue;
     }
     for (const entry of walked.entries) {
+      if (slices.due()) await slices.rest();
       const path = canonicalPath(entry.path);
       if (entry.kind === "dir") store.addFolder(path);
       if (entry.kind === "dir" || isIgnored(path)) continue;
       const file = { path, entry };
       files.push(file);
+      onFound();
       if (isReadAhead(file)) bytes += entry.size;
       if (files.length < MAX_READ_MANY_PATHS && bytes < GROUP_BYTES) continue;
       yield files;
@@ -150,28 +159,27 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
   if (files.length > 0) yield files;
 }
 
-function enterOther({ store }: IndexInternals, { path, entry }: FoundFile): boolean {
+function enterOther({ store }: IndexInternals, { path, entry }: FoundFile): void {
   if (isAssetPath(path)) store.putAsset(buildAssetMeta(path, entry.modifiedAt));
   else store.boards.see(path, entry.modifiedAt);
-  return isAssetPath(path);
 }
 
-function enterNote({ store, links }: IndexInternals, path: string, summary: NoteSummary): boolean {
+function enterNote({ store, links }: IndexInternals, path: string, summary: NoteSummary): void {
   // Somebody has written the file since the scan began, and knows more of it.
-  if (store.getNoteMetaByPath(path) || store.getBareFile(path)) return true;
+  if (store.getNoteMetaByPath(path) || store.getBareFile(path)) return;
   const { fingerprint, record } = summary;
   store.setSourceFingerprint(path, fingerprint);
   if ("bare" in record) {
     store.putBareFile(record.bare);
     links.keepStoredLinks(fileKeyOf(path), summary.links);
-    return true;
+    return;
   }
   const { note } = record;
   const held = store.getNoteMeta(note.id);
   if (!held) {
     store.takeNoteMeta(note);
     links.keepStoredLinks(note.id, summary.links);
-    return true;
+    return;
   }
   const heldPath = notePath(held);
   const heldFingerprint = store.getSourceFingerprint(heldPath);
@@ -188,5 +196,4 @@ function enterNote({ store, links }: IndexInternals, path: string, summary: Note
     links.keepStoredLinks(note.id, summary.links);
   }
   store.recordDuplicateNoteId(note.id, candidates, winner);
-  return true;
 }

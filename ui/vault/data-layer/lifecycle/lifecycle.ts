@@ -284,11 +284,11 @@ async function buildIndex(data: DataLayerInternals): Promise<void> {
   let reportedAt = Number.NEGATIVE_INFINITY;
   await data.index.scanVault(data.backgroundFs, {
     yieldEvery: REPORT_EVERY,
-    onProgress({ scanned, indexed }) {
+    onProgress({ scanned, found }) {
       const now = performance.now();
       if (now - reportedAt < REPORT_MS) return;
       reportedAt = now;
-      data._reportInitializationProgress("metadata-index", indexed, scanned);
+      data._reportInitializationProgress("metadata-index", scanned, found);
     },
   });
   const batch = createIndexChangeBatch();
