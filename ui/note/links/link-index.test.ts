@@ -45,6 +45,17 @@ function reload(): { links: Record<string, unknown> } {
   return { links };
 }
 
+it("stores the references of each note once, also when its links are read meanwhile", () => {
+  for (const id of ["a", "b", "c"]) add(id, id, "[[a]] [[b]]");
+  reload();
+  const stored: string[] = [];
+  for (const [id] of index.compactFileReferenceSpecs()) {
+    if (stored.length === 0) atOnce(index.readStoredLinks());
+    stored.push(id);
+  }
+  expect(stored).toEqual(["a", "b", "c"]);
+});
+
 const sourcesOf = (id: string) => index.listBacklinks(id).map(({ source, count }) => [source.id, count]);
 
 it.each([

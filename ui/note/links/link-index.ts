@@ -380,8 +380,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   *compactFileReferenceSpecs(): Generator<[string, unknown], void, void> {
-    for (const [noteId, stored] of this.stored) yield [noteId, referencesOf(stored)];
-    for (const [noteId, references] of this.fileReferences) yield [noteId, storeReferences(references)];
+    // Some may be read meanwhile, and would be there twice.
+    for (const noteId of [...this.stored.keys(), ...this.fileReferences.keys()]) {
+      const [stored, references] = [this.stored.get(noteId), this.fileReferences.get(noteId)];
+      if (stored) yield [noteId, referencesOf(stored)];
+      else if (references) yield [noteId, storeReferences(references)];
+    }
   }
 
   hasNoteLinks(noteId: string): boolean {

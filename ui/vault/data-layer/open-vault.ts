@@ -98,6 +98,7 @@ async function openDataLayer(
   await nextTurn();
   const index = createVaultIndex({
     resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
+    whenShown: () => whenStarted(ports.startup),
   });
   const data: DataLayerInternals = createDataLayerInternals({
     ...ports.dataLayerExtras?.(config),

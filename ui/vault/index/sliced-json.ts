@@ -5,7 +5,7 @@ import { Slices } from "../../../shared/slices";
 const ENTRIES_AT_ONCE = 200;
 /** So much of a document is read at once, to the end of its last line. Nor is more written at once, but for a single entry. */
 const BLOCK_BYTES = 64 * 1024;
-const LINE_FEED = 10;
+const [LINE_FEED, CLOSING_BRACKET, CLOSING_BRACE] = [10, 93, 125];
 
 /** A member of the document; large maps and lists are written and read part by part. Entries without a value are left out. */
 export type SlicedMember =
@@ -163,48 +163,56 @@ export function entryOf(member: unknown, key: string): unknown {
   return isPlainObject(member) && Object.hasOwn(member, key) ? member[key] : undefined;
 }
 
-/** The entries of a map, read from their lines when somebody goes through them. */
+/**
+ * The entries of a map, read from their lines when somebody goes through them. Until then they stay bytes: the text of a
+ * large map takes its time, and memory that somebody else could use.
+ */
 class MapParts {
-  private readonly parts: string[] = [];
+  /** Of whole lines. What somebody has looked through stays text. */
+  private readonly parts: (Uint8Array | string)[];
 
-  /** Takes whole lines, without what parts the last one from the next. */
-  add(lines: string): void {
-    this.parts.push(lines);
+  constructor(parts: readonly Uint8Array[]) {
+    this.parts = [...parts];
   }
 
   *[Symbol.iterator](): Generator<[string, unknown], void, void> {
-    for (const lines of this.parts) {
-      // Keys and values in turn: an object of so many members takes much longer to parse, and more memory.
-      const pieces: string[] = [];
-      for (const line of lines.split("\n")) {
-        const key = keyOf(line) ?? "";
-        pieces.push(key, ",", line.slice(key.length + 1));
-      }
-      const part = JSON.parse(`[${pieces.join("")}]`) as unknown[];
-      for (let at = 0; at < part.length; at += 2) yield [part[at] as string, part[at + 1]];
+    for (const part of this.parts) {
+      for (const line of linesOf(part)) yield [keyIn(line), JSON.parse(valueIn(line))];
     }
   }
 
   *texts(): Generator<[string, string], void, void> {
-    for (const lines of this.parts) {
-      for (const line of lines.split("\n")) {
-        const key = keyOf(line);
-        if (key === null) continue;
-        const value = line.slice(key.length + 1, line.endsWith(",") ? -1 : undefined);
-        yield [key.includes("\\") ? (JSON.parse(key) as string) : key.slice(1, -1), value];
-      }
-    }
+    for (const part of this.parts) for (const line of linesOf(part)) yield [keyIn(line), valueIn(line)];
   }
 
   find(key: string): unknown {
     const start = `${JSON.stringify(key)}:`;
-    for (const lines of this.parts) {
+    for (const [part, given] of this.parts.entries()) {
+      const lines = textOf(given);
+      this.parts[part] = lines;
       const at = lines.startsWith(start) ? 0 : lines.indexOf(`\n${start}`) + 1;
       if (at === 0 && !lines.startsWith(start)) continue;
       const end = lines.indexOf("\n", at);
       return JSON.parse(withoutSeparator(lines.slice(at + start.length, end < 0 ? undefined : end)));
     }
   }
+}
+
+function linesOf(part: Uint8Array | string): string[] {
+  return withoutSeparator(textOf(part)).split("\n");
+}
+
+/** A text of its own: a part of the line would keep all lines in memory. */
+function keyIn(line: string): string {
+  return JSON.parse(keyOf(line) ?? "");
+}
+
+function valueIn(line: string): string {
+  return line.slice(keyOf(line)!.length + 1, line.endsWith(",") ? -1 : undefined);
+}
+
+function textOf(part: Uint8Array | string): string {
+  return typeof part === "string" ? part : new TextDecoder().decode(part);
 }
 
 /** The key with which the line of an entry begins, in its quotes. */
@@ -218,56 +226,50 @@ function keyOf(line: string): string | null {
 
 async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
   const slices = new Slices();
+  const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
   const document: Record<string, unknown> = Object.create(null);
-  let open: MapParts | unknown[] | null = null;
   let ended = false;
-  for (const text of blocksOf(bytes)) {
-    for (let at = 0; at < text.length; ) {
-      if (ended) throw new SyntaxError("Something follows the document.");
-      if (open) {
-        const close = Array.isArray(open) ? "]" : "}";
-        const end = text[at] === close ? at : text.indexOf(`\n${close}`, at) + 1 || text.length;
-        const part = withoutSeparator(text.slice(at, end));
-        if (Array.isArray(open)) for (const item of JSON.parse(`[${part}]`)) open.push(item);
-        else if (part !== "") open.add(part);
-        at = end;
-        if (end === text.length) break;
-        open = null;
-      }
-      const feed = text.indexOf("\n", at);
-      const line = text.slice(at, feed < 0 ? text.length : feed);
-      at += line.length + 1;
+  for (let at = 0; at < bytes.length; ) {
+    if (ended) throw new SyntaxError("Something follows the document.");
+    const start = at;
+    at = lineEnd(bytes, start);
+    const line = decoder.decode(bytes.subarray(start, at)).replace(/\n$/, "");
+    const member = line.startsWith("{") ? line.slice(1) : line;
+    const table = /^("[^"\\]*"):([{[])$/.exec(member);
+    if (!table) {
       const isClosing = /^[}\]][,}]$/.test(line);
-      const member = line.startsWith("{") ? line.slice(1) : line;
-      const table = /^("[^"\\]*"):([{[])$/.exec(member);
-      if (table) {
-        open = table[2] === "{" ? new MapParts() : [];
-        document[JSON.parse(table[1]!) as string] = open;
-        continue;
-      }
       if (!isClosing) Object.assign(document, JSON.parse(`{${member.replace(/[,}]$/, "")}}`));
       ended = line.endsWith("}");
+      continue;
     }
-    if (slices.due()) await slices.rest();
+    const isMap = table[2] === "{";
+    const parts: Uint8Array[] = [];
+    for (let from = at; at < bytes.length && bytes[at] !== (isMap ? CLOSING_BRACE : CLOSING_BRACKET); ) {
+      at = lineEnd(bytes, at);
+      const isLast = at === bytes.length || bytes[at] === (isMap ? CLOSING_BRACE : CLOSING_BRACKET);
+      if (!isLast && at - from < BLOCK_BYTES) continue;
+      parts.push(bytes.subarray(from, at));
+      from = at;
+      if (slices.due()) await slices.rest();
+    }
+    document[JSON.parse(table[1]!) as string] = isMap ? new MapParts(parts) : parts.flatMap(itemsOf);
   }
   if (!ended) throw new SyntaxError("The document ends too early.");
   return document;
 }
 
+function itemsOf(lines: Uint8Array): unknown[] {
+  return JSON.parse(`[${withoutSeparator(textOf(lines))}]`) as unknown[];
+}
+
+/** Where the next line begins. */
+function lineEnd(bytes: Uint8Array, at: number): number {
+  return bytes.indexOf(LINE_FEED, at) + 1 || bytes.length;
+}
+
 function withoutSeparator(lines: string): string {
   const end = lines.length - (lines.endsWith("\n") ? 1 : 0);
   return lines.slice(0, end - (lines[end - 1] === "," ? 1 : 0));
-}
-
-/** The text in blocks of whole lines, with the ends of all but the last. */
-function* blocksOf(bytes: Uint8Array): Generator<string, void, void> {
-  const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
-  for (let start = 0; start < bytes.length; ) {
-    const feed = bytes.indexOf(LINE_FEED, Math.min(start + BLOCK_BYTES, bytes.length - 1));
-    const end = feed < 0 ? bytes.length : feed + 1;
-    yield decoder.decode(bytes.subarray(start, end));
-    start = end;
-  }
 }
 
 async function concat(parts: readonly Uint8Array[], slices: Slices): Promise<Uint8Array<ArrayBuffer>> {

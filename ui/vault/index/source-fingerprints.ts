@@ -19,12 +19,15 @@ interface Stored {
 
 /**
  * What each file was when it was read, by its path. The index's file has one for every note, and nobody needs them to
- * show a vault. So they are read while the window has nothing else to do, and what somebody asks for before is looked
- * up in the text.
+ * show a vault. So they are read once it is shown and the window has nothing else to do, and what somebody asks for before
+ * is looked up in the text.
  */
 export class SourceFingerprints {
   private readonly known = new Map<string, SourceFingerprintRecord>();
   private stored: Stored | null = null;
+
+  /** Even a few milliseconds now and then would add up while a window waits for one answer of the host after the other. */
+  constructor(private readonly whenShown: () => Promise<void>) {}
 
   get(path: string): SourceFingerprintRecord | null {
     const { stored } = this;
@@ -72,6 +75,7 @@ export class SourceFingerprints {
   }
 
   private async readWhenIdle(stored: Stored): Promise<void> {
+    await this.whenShown();
     const slices = new Slices(SHORT_SLICE_MS);
     while (this.stored === stored) {
       await idleTurn();

@@ -38,7 +38,7 @@ export class IndexStore implements StoreOperations {
   readonly boards = new BoardFiles();
   readonly unreadable = new UnreadableEntries();
   readonly duplicates = new DuplicateIds();
-  readonly fingerprints = new SourceFingerprints();
+  readonly fingerprints: SourceFingerprints;
   readonly searchRevisions = new Map<string, string>();
   private readonly formerNoteIds = new Map<string, string>();
   private readonly notes = new Map<string, NoteMeta>();
@@ -58,6 +58,10 @@ export class IndexStore implements StoreOperations {
   private allNotes: readonly NoteMeta[] | null = null;
   private allBareFiles: readonly NoteMeta[] | null = null;
   private readonly notesByType = new Map<string, readonly NoteMeta[]>();
+
+  constructor(whenShown: () => Promise<void> = async () => {}) {
+    this.fingerprints = new SourceFingerprints(whenShown);
+  }
 
   // Notes
 

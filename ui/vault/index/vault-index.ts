@@ -40,6 +40,8 @@ import { IndexStore } from "./store";
 export interface VaultIndexOptions {
   /** Where a file's link leads in a vault that ties links to notes. Without it, titles decide. */
   readonly resolveWikilink?: (sourceId: string, target: WikilinkTarget) => string | null;
+  /** What nobody needs to show the vault waits for this. */
+  readonly whenShown?: () => Promise<void>;
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
 }
@@ -59,8 +61,8 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   private lastLook: Promise<unknown> = Promise.resolve();
   private linksRead: Promise<void> | null = null;
 
-  constructor({ resolveWikilink, now = Date.now }: VaultIndexOptions) {
-    super();
+  constructor({ resolveWikilink, whenShown, now = Date.now }: VaultIndexOptions) {
+    super(whenShown);
     this.links = createLinkIndex<NoteMeta>({
       getNoteMeta: (id) => this.getNoteMeta(id),
       getFile: (key) => this.getFile(key),
