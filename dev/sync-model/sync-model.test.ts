@@ -1942,6 +1942,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "work", 2057981198],
     ],
   ],
+  [
+    "a word stays removed that went from a note just before it moved out, as other devices still have it there",
+    { devices: 3 },
+    [
+      [2, "rest", 2083271939],
+      [1, "create", 975817762],
+      [1, "pause", 821237331],
+      [0, "remove", 289533851],
+      [2, "choose", 876992572],
+      [0, "move", 727144418],
+      [1, "work", 409014137],
+      [1, "connect", 2103474040],
+      [0, "connect", 470413574],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -8,6 +8,7 @@ import { noteIdIn } from "../apply/note-identity";
 import { hasPrivateNoteAt, isHiddenNote } from "../apply/private-note";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer } from "../safety/manifest-entry";
+import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -115,7 +116,9 @@ export async function followOutOfShare(
   if (!shared) return false;
   // Whoever moved it may not have had the last words that were written in the folder.
   const history = line === "none" ? NO_HISTORY : await remote.historyAt(path).catch(() => NO_HISTORY);
-  const base = history.versions.includes(await hashOf(shared)) ? shared : null;
+  const sharedHash = await hashOf(shared);
+  const isNext = history.after !== undefined && isAfter(history, sharedHash);
+  const base = isNext || history.versions.includes(sharedHash) ? shared : null;
   return joinMoved(engine, { file, noteId, base, from, changed: null });
 }
 

@@ -62,6 +62,8 @@ export interface UpdateOfFile extends ContentOfFile {
 export interface FileHistory {
   /** The hashes of its contents, newest first; null for a deletion, and `SHARED` where it went into a shared folder. */
   readonly versions: readonly (string | null)[];
+  /** What the first of them followed in a shared folder, as it was sealed. */
+  readonly after?: string;
   /** It has another path on this very server. */
   readonly isMoved?: boolean;
 }

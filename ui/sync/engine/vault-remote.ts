@@ -215,7 +215,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const ancestors = await this.lineages.whole({ ...head, meta });
     const steps = [{ contentHash: head.deleted ? null : meta.contentHash, moved: meta.moved }, ...ancestors];
     const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
-    return { versions, isMoved: meta.movedTo !== undefined };
+    const { after } = ancestors.at(-1) ?? meta;
+    return { versions, isMoved: meta.movedTo !== undefined, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
