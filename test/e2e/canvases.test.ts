@@ -2,7 +2,6 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, type = "note") =>
@@ -37,9 +36,8 @@ interface StoredNode {
 }
 
 async function openVault(files: Record<string, string>) {
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   const stored = async (path = "Board.canvas.json"): Promise<readonly StoredNode[]> =>
     JSON.parse((await application.read(path)) || '{"nodes":[]}').nodes;
   return { application, page, stored };

@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const plan = `---
@@ -23,8 +22,7 @@ Walk.
 `;
 
 async function openVault(files: Record<string, string>): Promise<Application> {
-  const application = await Application.start({ files });
-  await pickVault(application.page);
+  const application = await Application.visit(files);
   return application;
 }
 

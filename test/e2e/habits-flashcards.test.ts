@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2020-01-01", pausedUntil: null };
@@ -7,8 +6,7 @@ const habit = `---\nid: h\ntype: habit\ntitle: Read\nstatus: active\nhabitSchedu
 const card = (id: string) => `---\nid: ${id}\ntype: flashcard\ntitle: ${id}\nfront: ${id}\nback: answer\n---\n`;
 
 async function openVault(files: Record<string, string>) {
-  const application = await Application.start({ files });
-  await pickVault(application.page);
+  const application = await Application.visit(files);
   await application.page.getByRole("complementary", { name: "Files" }).waitFor();
   return application;
 }

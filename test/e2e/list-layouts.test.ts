@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application, type ApplicationOptions } from "./application";
 
 const task = (id: string, title: string, status: string, tags = "home", header = "") =>
@@ -40,8 +39,7 @@ const savedViews = JSON.stringify({
 
 async function openVault(files: ApplicationOptions["files"], groupBy = "status") {
   const views = savedViews.replace('{"key":"status"}', JSON.stringify({ key: groupBy }));
-  const application = await Application.start({ files: { ...files, ".quimbel/saved-views.json": views } });
-  await pickVault(application.page);
+  const application = await Application.visit({ ...files, ".quimbel/saved-views.json": views });
   const item = (name: string) => application.page.getByRole("treeitem", { name });
   const card = (title: string) => application.page.locator(".quimbel-search-card", { hasText: title });
   return { application, page: application.page, item, card };

@@ -1,14 +1,12 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const plan = "---\nid: plan\ntitle: Plan\nauthor: Ada\n---\nThe first thought.\n";
 
 async function openVault(files: Record<string, string>): Promise<Application> {
-  const application = await Application.start({ files });
-  await pickVault(application.page);
+  const application = await Application.visit(files);
   await application.page.getByText("No note selected").waitFor();
   return application;
 }
