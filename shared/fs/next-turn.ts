@@ -1,11 +1,18 @@
+/** With "user-blocking", no frame is drawn before. */
+type TurnPriority = "user-blocking" | "user-visible" | "background";
+
+interface TurnScheduler {
+  postTask(task: () => void, options: { readonly priority: TurnPriority }): Promise<void>;
+}
+
 /**
  * Lets everything that waits on the event loop run first. Browsers hold nested timers back for 4 ms each, a
  * message comes through at once.
  */
-export function nextTurn(): Promise<void> {
+export function nextTurn(priority: TurnPriority = "user-visible"): Promise<void> {
   // A channel costs a window far more, and the garbage collector closes thousands of them in a single pause.
-  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void): Promise<void> } };
-  if (scheduler) return scheduler.postTask(() => {});
+  const { scheduler } = globalThis as { scheduler?: TurnScheduler };
+  if (scheduler) return scheduler.postTask(() => {}, { priority });
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
@@ -18,8 +25,7 @@ export function nextTurn(): Promise<void> {
 
 /** The same, but also lets whatever comes meanwhile run first. */
 export function idleTurn(): Promise<void> {
-  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void, options: object): Promise<void> } };
-  return scheduler ? scheduler.postTask(() => {}, { priority: "background" }) : nextTurn();
+  return nextTurn("background");
 }
 
 /** In characters. One pass over a text of this length takes some milliseconds. */

@@ -561,7 +561,7 @@ class NotePane implements EditorPane {
       });
     } else if (this.wantsFocus()) {
       // The focus has all laid out that was just drawn, which is a task of its own.
-      void nextTurn().then(() => {
+      void nextTurn("user-blocking").then(() => {
         if (this.editor === editor && this.wantsFocus()) editor.focus();
       });
     }
