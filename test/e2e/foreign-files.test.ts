@@ -67,7 +67,9 @@ it("leaves files as they are that are only looked at: in the journal, among habi
 
 it("saves what is typed into a file that could only be read, once changes are allowed", async () => {
   const application = await Application.prepare({ files: { "Letter.md": "Dear all\n" } });
-  await chmod(path.join(application.vault, "Letter.md"), 0o444);
+  const [letter, old] = ["Letter.md", "Old.md"].map((name) => path.join(application.vault, name));
+  await writeFile(old!, "For Zoë\n", "latin1");
+  for (const file of [letter!, old!]) await chmod(file, 0o444);
   await application.open();
   const { page } = application;
   await pickVault(page);
@@ -78,6 +80,13 @@ it("saves what is typed into a file that could only be read, once changes are al
   await page.getByRole("button", { name: "Allow changes" }).click();
   await page.keyboard.type(" here");
   await expect.poll(() => application.read("Letter.md")).toMatch(/^---\nid: [\s\S]*\nDear all of you here\n$/);
+  await page.getByRole("treeitem", { name: "Old" }).click();
+  await page.getByText("For Zoë").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and Ann");
+  await page.getByRole("button", { name: "Save as UTF-8" }).click();
+  await page.getByRole("button", { name: "Allow changes" }).click();
+  await expect.poll(() => application.read("Old.md")).toMatch(/^---\nid: [\s\S]*\nFor Zoë and Ann\n$/);
 });
 
 it("goes on in a note that another program gives another id and title, and lets its writer leave for another one", async () => {

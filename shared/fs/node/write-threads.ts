@@ -259,7 +259,7 @@ function serveWrites(load: (module: string) => unknown): void {
     return true;
   };
 
-  /** The system's numbers for ext4 and XFS. */
+  /** The system's numbers for ext4 and XFS. Hardly anybody has turned the journal off. */
   const JOURNALS = new Set([0xef53, 0x58465342]);
   /**
    * A journal takes the changes of all folders to the disk in the order in which they were made: the flush of the last

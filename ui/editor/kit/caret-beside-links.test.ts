@@ -26,6 +26,8 @@ it.each([
 it.each([
   ["|word| a [[Plan^]]", " a [[Plan]]|word|"],
   ["|word| a [to^](https://a.org) b", " a [to](https://a.org)|word| b"],
+  ["|word| a [[^Plan]] b", " a |word|[[Plan]] b"],
+  ["|word| a [^to](https://a.org) b", " a |word|[to](https://a.org) b"],
   ["|word| a [[Pl^an]]", " a [[Pl|word|an]]"],
   ["|word| a^ b", " a|word| b"],
 ])("drops a word from %s", (text, expected) => {

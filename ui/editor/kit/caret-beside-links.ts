@@ -27,7 +27,7 @@ export const caretBesideLinks: Extension = EditorState.transactionFilter.of((tra
   return [transaction, { selection: EditorSelection.create([range]) }];
 });
 
-/** Words that are dropped behind the last link of a line come behind its hidden brackets, too. */
+/** Words that are dropped beside a link come outside of its hidden brackets, too. */
 export const dropBesideLinks: Extension = EditorState.transactionFilter.of((transaction) => {
   const event = ["move.drop", "input.drop"].find((name) => transaction.isUserEvent(name));
   if (!event || !transaction.docChanged) return transaction;
@@ -37,7 +37,7 @@ export const dropBesideLinks: Extension = EditorState.transactionFilter.of((tran
   transaction.changes.iterChanges((from, to, _from, _to, insert) => {
     const at = from === to ? besideLink(startState, from) : from;
     if (at !== from) dropped = at;
-    changes.push({ from: at, to: Math.max(at, to), insert });
+    changes.push({ from: at, to: from === to ? at : to, insert });
   });
   if (dropped === null) return transaction;
   const moved = startState.changes(changes);

@@ -650,12 +650,18 @@ class NotePane implements EditorPane {
   /** A file that is set to read-only, or has another encoding, is written only once its owner says so. */
   private retryActions(error: unknown, retry: () => void): readonly NoticeAction[] {
     const { data, noteId } = this.options;
-    const after = (work: Promise<void>) => work.then(retry, (reason) => this.messages.showToast(messageOf(reason)));
+    const retryAfter = (work: () => Promise<void>): Promise<void> =>
+      work().then(retry, (reason) => {
+        // One that is set to read-only may have another encoding as well.
+        this.dropSaveNotice();
+        const actions = this.retryActions(reason, () => void retryAfter(work));
+        this.dropSaveNotice = this.messages.showNotice(messageOf(reason), actions);
+      });
     if (isReadOnlyFileError(error) && data.allowWriting) {
-      return [{ label: "Allow changes", onClick: () => after(data.allowWriting!(noteId)) }];
+      return [{ label: "Allow changes", onClick: () => retryAfter(() => data.allowWriting!(noteId)) }];
     }
     if (isOtherEncodingError(error) && data.saveAsUtf8) {
-      return [{ label: "Save as UTF-8", onClick: () => after(data.saveAsUtf8!(noteId)) }];
+      return [{ label: "Save as UTF-8", onClick: () => retryAfter(() => data.saveAsUtf8!(noteId)) }];
     }
     return [{ label: "Try again", onClick: retry }];
   }
