@@ -1,3 +1,4 @@
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
@@ -78,6 +79,16 @@ export async function isOtherFile(
 export function sinceDeletion(lineage: readonly RevisionAncestor[]): readonly RevisionAncestor[] {
   const deletion = lineage.findIndex(({ contentHash }) => contentHash === null);
   return deletion < 0 ? lineage : lineage.slice(0, deletion);
+}
+
+/**
+ * Whether the present file came into the vault out of a shared folder: then its first revision names what it replaced, as
+ * all later ones do. Of very many, the server has forgotten the first.
+ */
+export function cameFromShare(lineage: readonly RevisionAncestor[]): boolean {
+  const versions = sinceDeletion(lineage);
+  const isCutShort = versions.length === lineage.length && lineage.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1;
+  return !isCutShort && versions.at(-1)?.after !== undefined;
 }
 
 /** Whether a file has left a shared folder with this revision: only then the first one in the vault names what it replaces. */

@@ -629,7 +629,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Where files lie by now tells which of the revisions below are the vault's.
     await loop.lookAtOnce(isAll ? await scan(engine) : places);
     const folders = new Set(places);
-    for (const file of engine.worklist.dirty) {
+    // Of a look at the whole vault, nobody knows which files a share had.
+    for (const file of isAll ? [] : engine.worklist.dirty) {
       const { path = null, serverRevId } = engine.manifest.get(file) ?? {};
       if (path !== null && serverRevId === null && isBelow(path, folders)) engine.olderCopy.returns(file);
     }

@@ -1,4 +1,5 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import type { AskForLeftovers } from "../../records/sync/deletions";
@@ -65,6 +66,9 @@ it.each([
   // It ends as soon as it knows what is here, and before it has compared any of that.
   await (await connect()).stop();
   const before = await connect();
+  // Somebody comes back to the window.
+  before.look([""]);
+  before.hurry();
   await expect.poll(() => asked).toEqual([2]);
   await exchanged(before);
   expect(visible(there)).toEqual({ ...left, "gone.md": "first", "gone too.md": "gone too" });
@@ -101,4 +105,30 @@ it("brings a file back without a question that was deleted while this device kne
   await expect.poll(() => here.texts(), { timeout: 5000 }).toHaveProperty(["a.md"]);
   expect(askForLeftovers).not.toHaveBeenCalled();
   await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("leaves a note that was deleted and put back, also if the server has forgotten how it began", async () => {
+  const limits: { maxLineageAncestors: number } = ACCOUNT_LIMITS;
+  const { maxLineageAncestors } = limits;
+  onTestFinished(() => void Object.assign(limits, { maxLineageAncestors }));
+  limits.maxLineageAncestors = 5;
+  const server = new BenchServer();
+  const here = new MemoryVaultFs();
+  const ours = await server.connect("a", here, undefined, time);
+  const put = async (text: string) => {
+    here.put("F/a.md", note("a", text));
+    ours.look(["F/a.md"]);
+    await exchanged(ours);
+  };
+  for (let change = 1; change <= 8; change++) await put(`Plan ${change}`);
+  await here.delete("F/a.md");
+  ours.look(["F/a.md"]);
+  await expect.poll(() => ours.hasSettled("F/a.md", false)).toBe(true);
+  await exchanged(ours);
+  here.put("F/a.md", note("a", "Plan 8"));
+  ours.reconsider(["F"]);
+  await expect.poll(() => ours.hasSettled("F/a.md", true)).toBe(true);
+  await exchanged(ours);
+  expect(here.texts()["F/a.md"]).toBe(note("a", "Plan 8"));
+  await ours.stop();
 });

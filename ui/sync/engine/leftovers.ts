@@ -2,7 +2,7 @@ import type { IncomingRevision } from "../../records/sync/apply";
 import { MAX_IN_FLIGHT } from "../../records/sync/constants";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { noteIdIn, sinceDeletion } from "../apply/note-identity";
+import { cameFromShare, noteIdIn } from "../apply/note-identity";
 import type { EngineInternals } from "./internals";
 import { toBeDeleted } from "./older-copy";
 import { LineLostError } from "./questions";
@@ -62,7 +62,7 @@ async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry
   const leftover = { revId: deletion.revId, contentHash: entry.contentHash! };
   if (engine.olderCopy.hasReturned(entry.file)) {
     // What was deleted before its folder was shared says nothing of a file that somebody made there since.
-    const isSince = deletion.meta.file === entry.file || sinceDeletion(ancestors).at(-1)?.after !== undefined;
+    const isSince = deletion.meta.file === entry.file || cameFromShare(ancestors);
     return isSince ? toBeDeleted({ ...entry, leftover }) : null;
   }
   const there = engine.manifest.get(deletion.meta.file);

@@ -4,7 +4,7 @@ import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../rec
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { areOtherNotes, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
+import { areOtherNotes, cameFromShare, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
@@ -167,8 +167,7 @@ async function agreedAtOtherPlace(
   lineage: readonly RevisionAncestor[],
 ): Promise<AgreedBefore | null> {
   const { remote } = engine;
-  const hasLeft = sinceDeletion(lineage).at(-1)?.after !== undefined;
-  if (!hasLeft || serverPath === null || lineage.some(({ revId }) => revId === serverRevId)) return null;
+  if (!cameFromShare(lineage) || serverPath === null || lineage.some(({ revId }) => revId === serverRevId)) return null;
   const head = await remote.askForHead(serverPath).catch(() => null);
   if (!head?.deleted || head.parentRevId !== serverRevId) return null;
   const deletion = await remote.openMeta(head).catch(() => null);
@@ -222,8 +221,7 @@ async function agreedInShare(
  * on which the share has agreed. Only the first revision of such a file names what it replaces.
  */
 function wasBackBefore(lineage: readonly RevisionAncestor[]): boolean {
-  const before = lineage.slice(sinceDeletion(lineage).length + 1);
-  return sinceDeletion(before).at(-1)?.after !== undefined;
+  return cameFromShare(lineage.slice(sinceDeletion(lineage).length + 1));
 }
 
 /** Whether two versions are of two files that had one name, one after the other. */

@@ -71,6 +71,12 @@ it.each<[string, string, unknown, string | null]>([
   ],
   ["a card of a deleted note", "team/a.canvas.json", card({ target: { kind: "meta", id: "gone" } }), null],
   [
+    "a card of a file that goes by its path",
+    "team/a.canvas.json",
+    card({ target: { kind: "meta", id: "bare:other/Letter to Ann.md" } }),
+    "out-of-scope-target",
+  ],
+  [
     "words of a deleted note",
     "team/a.canvas.json",
     card({ target: { kind: "meta", id: "gone" }, lastKnownText: "hush" }),

@@ -9,6 +9,7 @@ import { INK_LIMITS } from "../../records/ink/constants";
 import { inkEncodedSize, parseInkDocument } from "../../records/ink/ink-document";
 import { inkSheetId, isInkSidecarPath } from "../../records/ink/note-paths";
 import { validateInkSheet } from "../../records/ink/validate";
+import { pathOfFileKey } from "../index/path-rules";
 import { classifyVaultPath, type SidecarKind, sidecarKindOf } from "./classification";
 import { safeSharedUrl } from "./safe-shared-url";
 
@@ -190,7 +191,8 @@ class SidecarSearch {
       for (const id of targets) this.noteIds.add(id);
       const { accessibleNoteIds } = this.scope;
       const others = targets.filter((id) => !accessibleNoteIds.has(id));
-      const isSound = others.every((id) => this.scope.isMissingNote?.(id));
+      // A file without an id goes by its path, which would tell its name.
+      const isSound = others.every((id) => pathOfFileKey(id) === null && this.scope.isMissingNote?.(id));
       const found = isSound ? this.checkNode(node) : "out-of-scope-target";
       if (found) return found;
       // Words of a deleted note may have been private.
