@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { stoppingSync } from "./create-share-engine";
+import { guestSync, stoppingSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { onStillPlatform } from "./still-platform";
@@ -42,3 +42,36 @@ it.each([
     for (const device of friends.devices) expect(device.files()).toEqual(files);
   });
 });
+
+it.each([
+  ["with its first look", false],
+  ["after the rest of the vault", true],
+])(
+  "files that left a shared folder stay out of it, though a device hears of the folder only later, %s",
+  async (_, isLate) => {
+    const friends = new Friends(guestSync, 1);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, away, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      for (const name of ["scan.png", "keep.txt"]) one.disk.put(`F/${name}`, name);
+      for (const device of [one, away]) {
+        device.start();
+        device.connect();
+      }
+      await friends.work(400);
+      expect(Object.keys(away.files())).toHaveLength(2);
+      away.kill();
+      await friends.rest([one]);
+      await one.disk.rename("F/scan.png", "scan.png");
+      await friends.rest([one, guest]);
+      expect(Object.keys(guest.files())).toEqual(["F/keep.txt"]);
+      if (isLate) {
+        away.start();
+        away.connect();
+        await friends.work(400);
+      }
+      await friends.rest();
+      for (const device of [one, away]) expect(Object.keys(device.files()).sort()).toEqual(["F/keep.txt", "scan.png"]);
+      expect(Object.keys(guest.files())).toEqual(["F/keep.txt"]);
+    });
+  },
+);

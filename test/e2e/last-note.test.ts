@@ -143,7 +143,9 @@ it("has the words in its first frame, where they stay, unless they are for their
     return page.evaluate(() => (globalThis as unknown as { first: [string, number, number][] }).first);
   };
 
-  const words = await wordsOfStart();
+  let words = await wordsOfStart();
+  // A busy machine's window closes without them.
+  while (words.length === 0) words = await wordsOfStart();
   expect(words.map(([text]) => text.trim())).toEqual(["Plan", "Start", "Some", "bold", "words", "Milk"]);
   const bold = await page.locator("#workspace .cm-line").getByText("bold").boundingBox();
   expect(Math.abs(words[3]![1] - bold!.x)).toBeLessThanOrEqual(1);

@@ -129,6 +129,21 @@ it.each(["the plan", "a new note", "a task"] as const)(
   },
 );
 
+it("leaves what a note said by itself in its History when words of a locked note go from it again", async () => {
+  const diary = await openDiary("locked");
+  const { data } = diary;
+  for (const body of [`${SECRET} of ours`, "Ours"]) await data.reviseNote("p", "test", () => ({ body }));
+  const own = await filesThatTell(diary);
+  expect(own).toHaveLength(1);
+  const work = WAYS["the plan"](data, diary);
+  await answer("confirm");
+  await work;
+  await data.update("p", { mood: "good" });
+  expect(await filesThatTell(diary)).not.toEqual(own);
+  diary.undo();
+  await vi.waitFor(async () => expect(await filesThatTell(diary)).toEqual(own));
+});
+
 it("says before a merge that others lose the note that becomes private", async () => {
   const { data } = await openDiary("private");
   const merging = mergeOpenNote(data, "d");

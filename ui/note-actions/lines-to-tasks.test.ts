@@ -9,7 +9,7 @@ import { editSharedText } from "../editor/note-editor/shared-text";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { performSelectionExtraction } from "./extract-selection";
-import { convertLinesToTasks } from "./lines-to-tasks";
+import { convertLinesToTasks, parseTaskLines } from "./lines-to-tasks";
 import { createTemplates } from "./templates";
 
 /** An editor of a note "d" whose steps can be undone. */
@@ -36,6 +36,15 @@ it.each([
     ["Call Ann", isPrivate],
   ]);
   await data.shutdown();
+});
+
+it.each([
+  ["compute 2*3*4", "compute 2*3*4"],
+  ["if a <b then c> d", "if a <b then c> d"],
+  ["Ask [[Ann]]", "Ask [[Ann]]"],
+  ["Buy **good** bread", undefined],
+])("keeps the whole of a line that a title can't say: %s", (line, text) => {
+  expect(parseTaskLines(`- ${line}`).map((task) => task.text)).toEqual([text]);
 });
 
 it("takes the tasks along when undo brings their lines back, but none that was changed or linked since", async () => {

@@ -26,7 +26,7 @@ export interface TaskLine {
   /** Mentions keep their "@". */
   readonly tags: readonly string[];
   readonly done: boolean;
-  /** The whole line, where it holds links. */
+  /** The whole line, where its title can't say all of it. */
   readonly text?: string;
   /** The hidden marks at the line's end, by which links find it. */
   readonly anchor?: string;
@@ -44,7 +44,8 @@ const FENCE = /^\s*(`{3,}|~{3,})/;
 const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
 const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
 const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
-const WITH_LINK = /\[\[|\]\(/;
+/** Links, what stands between `<` and `>`, and signs within words: without them, "2*3" is another number. */
+const MORE_THAN_TITLE = /\[\[|\]\(|<|[\p{L}\p{N}][*~=]+[\p{L}\p{N}]/u;
 const WITH_MARKUP = /[*_`~=<\\]|\[\[|\]\(/;
 
 /** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */
@@ -76,7 +77,7 @@ export function parseTaskLines(text: string): TaskLine[] {
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
     const anchor = written.startsWith(line) ? written.slice(line.length) : "";
-    const text = WITH_LINK.test(rest) ? { text: rest.trim() } : {};
+    const text = MORE_THAN_TITLE.test(rest) ? { text: rest.trim() } : {};
     tasks.push({
       index,
       prefix,

@@ -168,7 +168,7 @@ export function renewShoppingList(
   const isOwn = ownLinesOf(storedItems, isByHand);
   const keys = new Set(sections.flatMap(({ items }) => items.map(({ key }) => key)));
   const isSame = (one: StoredItem, item: ShoppingLine) =>
-    one.key === item.key || (!keys.has(one.key) && hasRemarkBehind(one.text, item.text));
+    one.key === item.key || (!keys.has(one.key) && isForSame(one, item) && hasRemarkBehind(one.text, item.text));
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
@@ -206,6 +206,11 @@ export function renewShoppingList(
     addBlock(extra, lines);
   }
   return { body: writeBody(renewed, extra), added, moved };
+}
+
+/** Whether a line names a recipe of an item, or none. "1 egg yolk" of another recipe is no egg with a remark. */
+function isForSame({ sources: [stored] }: StoredItem, { sources }: ShoppingLine): boolean {
+  return stored === undefined || sources.some((name) => `, ${stored}, `.includes(`, ${name}, `));
 }
 
 /**

@@ -70,6 +70,8 @@ export interface RemoteApplyContext {
   isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
+  /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */
+  livesElsewhere?(file: string, unsent: ManifestEntry): boolean;
   /** What the members of a shared folder have of a file that came back from there. */
   sharedContent?(path: string): Promise<Uint8Array | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */

@@ -18,7 +18,10 @@ export interface ShareRoute {
 }
 
 /** By which a file is found again that was moved: its note's id, else what it held. */
-export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash">;
+export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
+  /** Under which the vault may still know it where the folder has it. */
+  readonly number?: string;
+};
 
 /** What a share tells of the files in its folders, by their paths in the vault. */
 export interface ShareHoldings {

@@ -38,10 +38,13 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
       return { kind: "applied" };
     }
     const kept = manifest.at(path);
-    const isSame = kept?.contentHash === meta.contentHash && kept.size > 0 && revision.parentRevId !== null;
+    // What the owner has moved out of the folder isn't in its trash, but elsewhere in their vault.
+    const isMovedOut = kept?.noteId === null && meta.size === 0 && context.livesElsewhere?.(file, kept) === true;
+    const isKnown = kept?.contentHash === meta.contentHash || isMovedOut;
+    const isSame = kept && isKnown && kept.size > 0 && revision.parentRevId !== null;
     if (isSame && kept.serverRevId === null && !kept.conflict && !kept.applying) {
       // The folder is an old copy, of which this device knows nothing more. Nobody has made the file anew.
-      const agreed = { serverPath: path, serverRevId: revision.parentRevId, baseHash: meta.contentHash };
+      const agreed = { serverPath: path, serverRevId: revision.parentRevId, baseHash: kept.contentHash };
       const files = new Map([[kept.file, null]]);
       return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();
     }

@@ -349,8 +349,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike({ noteId, baseHash }: FileTraits): boolean {
-    return this.engine.manifest.hasLike(noteId, baseHash);
+  hasLike({ noteId, baseHash, number }: FileTraits): boolean {
+    const { manifest, isShared } = this.engine;
+    const isMeant = (entry: ManifestEntry) =>
+      entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash);
+    return manifest.hasLike(noteId, baseHash, isMeant);
   }
 
   /** Where a note lies that the server has, by its id, or at this path if one of them has none. */
@@ -765,6 +768,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       onError: options.onError,
+      livesElsewhere: (number, { contentHash: baseHash }) =>
+        options.livesElsewhere?.({ number, noteId: null, baseHash }) === true,
       memberLabel: () => remote.memberLabel?.() ?? null,
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,

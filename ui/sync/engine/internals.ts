@@ -4,6 +4,7 @@ import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deleti
 import type { IgnoreRules } from "../../records/sync/ignore-rules";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
+import type { FileTraits } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PrivatePlaces } from "../apply/private-places";
@@ -51,6 +52,8 @@ export interface EngineOptions {
   /** Where this device synced the same files before, if that was elsewhere. */
   readonly before?: SyncedBefore;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
+  /** Whether the rest of the vault has such a file. */
+  livesElsewhere?(file: FileTraits): boolean;
   /** Called once all is here that the server had when somebody connected the folder, before anything leaves. */
   onFirstMeeting?(): Promise<void>;
   /**

@@ -58,13 +58,17 @@ async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry
   // Shared folders bring what they have by themselves.
   if (!deletion || deletion.meta.moved) return null;
   const ancestors = await orNull(engine, engine.lineageOf({ ...deletion, bytes: null }));
-  if (!ancestors?.some(({ contentHash }) => contentHash === entry.contentHash)) return null;
+  if (!ancestors) return null;
+  const isKnown = ancestors.some(({ contentHash }) => contentHash === entry.contentHash);
   const leftover = { revId: deletion.revId, contentHash: entry.contentHash! };
   if (engine.olderCopy.hasReturned(entry.file)) {
     // What was deleted before its folder was shared says nothing of a file that somebody made there since.
     const isSince = deletion.meta.file === entry.file || cameFromShare(ancestors);
-    return isSince ? toBeDeleted({ ...entry, leftover }) : null;
+    if (isSince && isKnown) return toBeDeleted({ ...entry, leftover });
+    // What the folder had while it was shared, the vault doesn't know.
+    return isSince && engine.olderCopy.mayAsk ? { ...entry, leftover } : null;
   }
+  if (!isKnown) return null;
   const there = engine.manifest.get(deletion.meta.file);
   const isMoved = deletion.meta.movedTo !== undefined && there?.path != null && there.file !== entry.file;
   return isMoved ? toBeDeleted({ ...entry, leftover }) : { ...entry, leftover };

@@ -38,6 +38,10 @@ export class OlderCopy {
     return this.isOpen;
   }
 
+  get mayAsk(): boolean {
+    return this.ports.askForLeftovers !== undefined;
+  }
+
   /** After the records were read: only a device that has none begins with files of which it knows nothing. */
   async load(): Promise<void> {
     const { vaultId, state, manifest, addressing, askForLeftovers } = this.ports;

@@ -116,10 +116,16 @@ export class StoredManifest implements ManifestStore {
   }
 
   /** Whether a note lies here, or a file with this content if it isn't a note with an id. */
-  hasLike(noteId: string | null, contentHash: string | null): boolean {
+  hasLike(
+    noteId: string | null,
+    contentHash: string | null,
+    isMeant: (entry: ManifestEntry) => boolean = () => true,
+  ): boolean {
     if (noteId !== null) return [...this.withNoteId(noteId)].some(({ path }) => path !== null);
     // One that is only about to be written has no content yet.
-    for (const entry of this.withContent(contentHash)) if (entry.contentHash === contentHash) return true;
+    for (const entry of this.withContent(contentHash)) {
+      if (entry.contentHash === contentHash && isMeant(entry)) return true;
+    }
     return false;
   }
 

@@ -29,6 +29,12 @@ it.each([
   ["off a word with the colour of others", "highlight", `==one |two|==${RED}`, `==one==${RED} |two|`],
   ["with the whole of what is formatted otherwise", "bold", "**a *b |c|* d**", "**a** |*b c*| **d**"],
   ["joins words that have it in part", "bold", "**one |two** three|", "**|one two three|**"],
+  [
+    "keeps links whole that begin within",
+    "bold",
+    "a |word [the| plan](https://a.org) b",
+    "a **|word [the plan](https://a.org)|** b",
+  ],
   ["keeps the anchor outside", "bold", "|words <!--^=abcdefgh-->|", "**|words|** <!--^=abcdefgh-->"],
 ] as const)("formats the selection: %s", (_, kind, before, after) => {
   const view = openMarkedEditor(before);

@@ -1,4 +1,4 @@
-import { type ChangeSpec, EditorSelection } from "@codemirror/state";
+import { type ChangeSpec, EditorSelection, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { hasInlineMarkup } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
@@ -75,9 +75,10 @@ interface FormatEdit {
   readonly selection: { readonly anchor: number; readonly head: number };
 }
 
-function toggleRange(view: EditorView, range: TextRange, kind: InlineMarkupKind, marker: string): FormatEdit {
+function toggleRange(view: EditorView, selected: TextRange, kind: InlineMarkupKind, marker: string): FormatEdit {
   const { length } = marker;
-  const line = view.state.doc.lineAt(range.from);
+  const line = view.state.doc.lineAt(selected.from);
+  const range = withLinksAtEnds(selected, line);
   const formatted = findMarkup(line.text, kind).map((found) => shiftMarkup(found, line.from));
   const around = formatted.find((found) => found.from <= range.from && range.to <= found.to);
   const inside = around && {
@@ -140,6 +141,14 @@ function takeFromPart(view: EditorView, part: TextRange, around: MarkupRange, ma
     ],
     selection: { anchor: from + shift, head: to + shift },
   };
+}
+
+/** A range with the links and the code in which one of its ends stands: markers within them would break them. */
+function withLinksAtEnds({ from, to }: TextRange, line: Line): TextRange {
+  const found = findVerbatim(line.text).map((each) => shiftMarkup(each, line.from));
+  const first = found.find((each) => each.from < from && from < each.to && each.to <= to);
+  const last = found.find((each) => each.from < to && to < each.to && from <= each.from);
+  return { from: first?.from ?? from, to: last?.to ?? to };
 }
 
 /** A range with all of what it begins or ends within. */

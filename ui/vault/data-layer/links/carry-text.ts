@@ -11,6 +11,7 @@ import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import { followMoveInText } from "../../references/follow-move-in-text";
 import type { DataLayerInternals } from "../internals";
+import { noteArrival } from "../locked/forget-words";
 import type { CarriedText, LinkOperations, NewNotePlace, NewNoteText, TextCarriage } from "../operations/links";
 import { GuardLostError } from "./word-guards";
 
@@ -33,6 +34,7 @@ export async function textForNote(
   const target = data.getFile(to);
   if (!target) throw new Error("The note that the text goes to is no longer there.");
   assertAgreed(data, { from, to, agreed });
+  if (agreed === "locked") noteArrival(data, target.id);
   return withOwnLinks(data, await textInFolder(data, text, from, target.subdir), from);
 }
 

@@ -189,6 +189,18 @@ it.each([true, false])("lets nobody buy twice what has a remark behind it (recip
   }
 });
 
+it("takes nothing for bought that another recipe needs", async () => {
+  vault = await openTestVault({ ...recipe("c", "Carbonara", ["1 egg yolk"]), ...recipe("p", "Pancakes", ["1 egg"]) });
+  const { data } = vault;
+  const dinner = await data.planMeal({ date: week.from, recipeId: "c" });
+  const id = await data.generateShoppingList(week);
+  await data.reviseNote(id, "test", (body) => ({ body: body.replace("[ ]", "[x]") }));
+  await data.delete_(dinner);
+  await data.planMeal({ date: week.from, recipeId: "p" });
+  await data.regenerateShoppingList(id);
+  expect((await data.get(id))!.content).toContain("- [ ] 1 egg · *Pancakes*");
+});
+
 it("keeps the recipes that were added to a list when it is made again", async () => {
   vault = await openTestVault({
     ...recipe("p", "Pancakes", ["200 g flour", "2 eggs"]),
