@@ -30,9 +30,13 @@ export const draggedWords: Extension = Prec.high(
       const isCopied = event.altKey || event.ctrlKey;
       if (!source || source.view === view || isCopied || !isSameNote(source.view, view)) return false;
       const { range } = source;
-      const words = source.view.state.sliceDoc(range.from, range.to);
+      const { state } = source.view;
+      // As the drag has them: several items without what stands around them.
+      const words = state
+        .facet(EditorView.clipboardOutputFilter)
+        .reduce((text, filter) => filter(text, state), state.sliceDoc(range.from, range.to));
       if (words === "" || event.dataTransfer?.getData("text/plain") !== words) return false;
-      if (view.state.readOnly || source.view.state.readOnly) return false;
+      if (view.state.readOnly || state.readOnly) return false;
       const at = view.posAtCoords({ x: event.clientX, y: event.clientY }, false);
       const place = trackRange(view, { from: at, to: at });
       asOneUndoStep(outermost(view), () => {

@@ -4,7 +4,7 @@ import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
-import { shiftIndentation } from "./list-depth";
+import { isBlank, shiftIndentation } from "./list-depth";
 
 /**
  * Several lines as they read elsewhere. The signs of the quote around them and the indentation that they share stay
@@ -22,16 +22,25 @@ export function copiedLines(state: EditorState, { from, to }: TextRange): string
   if (isWhole || (context === 0 && marker === "" && level === 0)) return text;
 
   const signs = new RegExp(`^(?:[ \\t]*>[ \\t]?){${quote.split(">").length - 1}}`);
+  let isQuoted = true;
   const below = text
     .split("\n")
     .slice(1)
-    .map((line) => line.replace(signs, ""));
+    .map((line) => {
+      isQuoted &&= signs.test(line);
+      return isQuoted ? line.replace(signs, "") : line;
+    });
   const isList = below.some((line) => parseListLine(line) !== null);
   const takesSign = from <= first.from + textFrom && (marker === "" || isList);
   // The further words of a single item stand below its first ones.
-  const width = indentWidth(indent) + (marker === "" || isList ? 0 : marker.length + 1);
+  let width = indentWidth(indent) + (marker === "" || isList ? 0 : marker.length + 1);
   const begin = state.sliceDoc(takesSign ? first.from + context : from, first.to);
-  return [begin, ...below.map((line) => shiftIndentation(line, -width))].join("\n");
+  const shifted = below.map((line) => {
+    // Below a line further left, as in code behind the list, the blanks are no longer shared.
+    if (!isBlank(line)) width = Math.min(width, indentWidth(line));
+    return width === 0 ? line : shiftIndentation(line, -width);
+  });
+  return [begin, ...shifted].join("\n");
 }
 
 /** What the keys and the mouse copy. */

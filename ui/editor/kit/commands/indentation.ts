@@ -3,6 +3,7 @@ import type { Command, EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { shiftHeadingLevels } from "./heading-levels";
+import { lastTouchedLine } from "./lines";
 import { childIndentation, indentationOf, isBlank, shiftIndentation } from "./list-depth";
 import { renumberAfterIndent } from "./ordered-lists";
 import { type QuotedText, quotedTextAt } from "./quoted-text";
@@ -87,7 +88,7 @@ function besideItem({ text }: Line): ListIndentContext {
 }
 
 /** Further right, these would no longer bound their code. */
-const FENCE = /^\s*(?:`{3}|~{3})/;
+const FENCE = /^\s*(?:`{3}|~{3}|\${2})/;
 
 function isPlainLine(text: string): boolean {
   const { quote, marker, level } = readLineStart(text);
@@ -201,7 +202,7 @@ function changeIndentation(view: EditorView, plan: (lines: SelectedLines) => rea
   const quoted = quotedTextAt(state, firstLine);
   const { text, fenced } = quoted;
   const first = firstLine - quoted.firstLine + 1;
-  const last = Math.min(state.doc.lineAt(main.to).number - quoted.firstLine + 1, text.lines);
+  const last = Math.min(lastTouchedLine(state, main).number - quoted.firstLine + 1, text.lines);
   let lead = text.line(first);
   while (isBlank(lead.text) && lead.number < last) lead = text.line(lead.number + 1);
   if (!fenced[lead.number - 1] && !isBlank(lead.text) && isPlainLine(lead.text) && indentWidth(lead.text) > 0) {

@@ -32,7 +32,7 @@ export const pasteItems = EditorView.clipboardInputFilter.of((text, state) => {
   if (!empty || !item || ranges.length > 1 || !main.empty || main.head < line.to) return text;
   const [sign, ownIndent = "", box] = item;
   // An open box must not take the place of a ticked one.
-  const isTicked = empty[2] !== undefined && box !== undefined && box !== " ";
+  const isTicked = empty[2] === "[ ] " && box !== undefined && box !== " ";
   if (isTicked || getStructureIndex(state).fenced[line.number - 1] === 1) return text;
   const [first = "", ...others] = text.split(/\r\n?|\n/);
   const begun = empty[2] === undefined ? first.replace(/^[ \t]*[-+*][ \t]+/, "") : first.slice(sign.length);

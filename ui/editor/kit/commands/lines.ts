@@ -1,11 +1,17 @@
-import type { EditorState } from "@codemirror/state";
+import type { EditorState, Line, SelectionRange } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 
+/** The last line that a selection touches. One that ends with a line break doesn't touch the line behind it. */
+export function lastTouchedLine({ doc }: EditorState, { to, empty }: SelectionRange): Line {
+  const line = doc.lineAt(to);
+  return !empty && to === line.from ? doc.line(line.number - 1) : line;
+}
+
 /** Deletes every line that the selection touches. */
 export function deleteSelectedLines(view: EditorView): void {
-  const { doc, selection } = view.state;
-  deleteLines(view, doc.lineAt(selection.main.from).from, doc.lineAt(selection.main.to).to);
+  const { main } = view.state.selection;
+  deleteLines(view, view.state.doc.lineAt(main.from).from, lastTouchedLine(view.state, main).to);
 }
 
 function deleteLines(view: EditorView, lineStart: number, lineEnd: number): void {

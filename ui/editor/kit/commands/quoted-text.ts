@@ -1,12 +1,27 @@
-import { type ChangeSet, type ChangeSpec, type EditorState, Text } from "@codemirror/state";
+import { syntaxTree } from "@codemirror/language";
+import { type ChangeSet, type ChangeSpec, type EditorState, type Line, Text } from "@codemirror/state";
+import type { SyntaxNode } from "@lezer/common";
 import { readLineStart } from "../../../note/text/line-start";
 import { classifyLines } from "../structure/line-classes";
 import { getStructureIndex } from "../structure/structure-index";
 
+/** The lines of a formula, or of code that is set in: by its lines alone, nobody knows that of an item. */
+function verbatimBlockAt(state: EditorState, { from, text }: Line): SyntaxNode | null {
+  const first = from + /^[\s>]*/.exec(text)![0].length;
+  let node: SyntaxNode | null = syntaxTree(state).resolveInner(first, 1);
+  while (node && node.name !== "BlockMath" && node.name !== "FencedCode") node = node.parent;
+  return node;
+}
+
+/** Whether a line is one of code or of a formula. What looks like Markdown there is none. */
+export function isVerbatimLine(state: EditorState, line: Line): boolean {
+  return getStructureIndex(state).fenced[line.number - 1] === 1 || verbatimBlockAt(state, line) !== null;
+}
+
 /** What stands in the same quote as a line, without the signs of the quote: inside it, lists are as anywhere else. */
 export interface QuotedText {
   readonly text: Text;
-  /** 1 for the lines of fenced code. */
+  /** 1 for the lines of fenced code, and of the formula that the line is in. */
   readonly fenced: Uint8Array;
   /** The number that its first line has in the document. */
   readonly firstLine: number;
@@ -20,7 +35,16 @@ export function quotedTextAt(state: EditorState, lineNumber: number): QuotedText
   const depth = readLineStart(doc.line(lineNumber).text).quote.split(">").length - 1;
   const { fenced } = getStructureIndex(state);
   if (depth === 0 || fenced[lineNumber - 1] === 1) {
-    return { text: doc, fenced, firstLine: 1, inDocument: (changes) => listChanges(changes, (position) => position) };
+    const block = verbatimBlockAt(state, doc.line(lineNumber));
+    const verbatim = block
+      ? fenced.slice().fill(1, doc.lineAt(block.from).number - 1, doc.lineAt(block.to).number)
+      : fenced;
+    return {
+      text: doc,
+      fenced: verbatim,
+      firstLine: 1,
+      inDocument: (changes) => listChanges(changes, (position) => position),
+    };
   }
   const signs = new RegExp(`^(?:[ \\t]*>[ \\t]?){${depth}}`);
   const signsOf = (number: number) => (number < 1 || number > doc.lines ? null : signs.exec(doc.line(number).text));

@@ -1,7 +1,7 @@
 import type { EditorState, Line } from "@codemirror/state";
 import { readLineStart } from "../../../note/text/line-start";
+import { isVerbatimLine } from "../commands/quoted-text";
 import type { TextRange } from "../contracts/view-modes";
-import { getStructureIndex } from "../structure/structure-index";
 
 /** Blanks and the hidden anchors that belong to the block, not to its words. */
 const LINE_TAIL = /(?<!\s|-->)(?:\s|<!--\^=[\w-]+-->)+$/;
@@ -14,16 +14,15 @@ export interface FormatSegment extends TextRange {
 }
 
 /**
- * The part of a range that lies on each line, from where its words begin. Code, rules and the lines of tables are
- * left out, but not what lies inside one cell.
+ * The part of a range that lies on each line, from where its words begin. Code, formulas, rules and the lines of tables
+ * are left out, but not what lies inside one cell.
  */
 export function formatSegments(state: EditorState, { from, to }: TextRange): FormatSegment[] {
-  const { fenced } = getStructureIndex(state);
   const segments: FormatSegment[] = [];
   const last = state.doc.lineAt(to).number;
   for (let number = state.doc.lineAt(from).number; number <= last; number += 1) {
     const line = state.doc.line(number);
-    if (fenced[number - 1] || TABLE_DELIMITER.test(line.text)) continue;
+    if (TABLE_DELIMITER.test(line.text) || isVerbatimLine(state, line)) continue;
     const start = Math.max(from, line.from + readLineStart(line.text).textFrom);
     const end = Math.min(to, line.to);
     if (start >= end || holdsCellBorder(line, start, end)) continue;

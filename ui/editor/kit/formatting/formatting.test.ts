@@ -35,6 +35,8 @@ it.each([
     "a |word [the| plan](https://a.org) b",
     "a **|word [the plan](https://a.org)|** b",
   ],
+  ["keeps a wikilink whole", "bold", "a [[My |Note|]] b", "a **|[[My Note]]|** b"],
+  ["keeps the signs of formulas", "italic", "|at $x^*$ or $y^*$|", "*|at $x^*$ or $y^*$|*"],
   ["keeps the anchor outside", "bold", "|words <!--^=abcdefgh-->|", "**|words|** <!--^=abcdefgh-->"],
 ] as const)("formats the selection: %s", (_, kind, before, after) => {
   const view = openMarkedEditor(before);
@@ -51,6 +53,13 @@ it("formats each selected line by itself, without code and the borders of tables
   table.dispatch({ selection: { anchor: 0, head: table.state.doc.length } });
   toggleInlineMarker(table, "bold");
   expect(table.state.doc.toString()).toBe("| a | b |\n|---|---|\n**end**");
+});
+
+it("leaves formulas, and code in items, to themselves", () => {
+  const verbatim = "$$\na\n- b\n$$\n\n- c\n    ```\n    d\n    ```";
+  const view = openMarkedEditor(`|${verbatim}|`);
+  toggleInlineMarker(view, "bold");
+  expect(view.state.doc.toString()).toBe(verbatim.replace("c", "**c**"));
 });
 
 it("makes several lines bold, and takes it back", () => {
@@ -80,6 +89,7 @@ it("writes words that are bold and italic, and goes on without", () => {
 
 it.each([
   ["formats the word around the caret", "a wo|rd", "a **wo|rd**"],
+  ["formats the link around it", "a [[My wo|rd]]", "a **[[My wo|rd]]**"],
   ["and back", "a **wo|rd**", "a wo|rd"],
   ["takes it off one word of several", "a **one tw|o three**", "a **one** tw|o **three**"],
   ["begins bold text", "a |", "a **|**"],
@@ -125,6 +135,17 @@ it("highlights in a colour, changes it, and takes it away", () => {
   expect(setHighlightColor(view, 2, 9, "#ff0000", "==one==")).toBe(true);
   expect(removeHighlight(view, 2, 9 + RED.length)).toBe(true);
   expect(view.state.doc.line(1).text).toBe("- one");
+});
+
+it.each([
+  ["|a ==b== c|", `==a b c==${RED}`],
+  ["==a |b== c|", `==a== ==b c==${RED}`],
+  ["|a [[b| c]]", `==a [[b c]]==${RED}`],
+  [`|a ==b| c==${RED}`, `==a b==${RED} ==c==${RED}`],
+])("highlights all of the selected words: %j", (before, after) => {
+  const view = openMarkedEditor(before);
+  applyHighlightColor(view, "#ff0000");
+  expect(view.state.doc.toString()).toBe(after);
 });
 
 it.each([
@@ -199,6 +220,12 @@ it("makes a list of the selected lines that have words", () => {
   const view = openMarkedEditor("o|ne\n\n## two\n    - below\n```\ncode\n```\nth|ree");
   makeListItems(view, "numbered");
   expect(readMarked(view)).toBe("1. o|ne\n\n2. two\n    1. below\n```\ncode\n```\n3. th|ree");
+});
+
+it("makes tasks of the selected lines alone, and leaves done ones done", () => {
+  const view = openMarkedEditor("|- [x] one\n- two\n|three");
+  makeListItems(view, "task");
+  expect(view.state.doc.toString()).toBe("- [x] one\n- [ ] two\nthree");
 });
 
 it("begins a list on an empty line", () => {

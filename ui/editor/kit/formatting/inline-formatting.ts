@@ -144,8 +144,12 @@ function takeFromPart(view: EditorView, part: TextRange, around: MarkupRange, ma
 }
 
 /** A range with the links and the code in which one of its ends stands: markers within them would break them. */
-function withLinksAtEnds({ from, to }: TextRange, line: Line): TextRange {
+export function withLinksAtEnds({ from, to }: TextRange, line: Line): TextRange {
   const found = findVerbatim(line.text).map((each) => shiftMarkup(each, line.from));
+  // Signs between its brackets would lead a wikilink to another note.
+  const isWikilink = (at: number) => /^!?\[\[/.test(line.text.slice(at - line.from));
+  const around = found.find((each) => each.from <= from && to <= each.to && isWikilink(each.from));
+  if (around) return { from: around.from, to: around.to };
   const first = found.find((each) => each.from < from && from < each.to && each.to <= to);
   const last = found.find((each) => each.from < to && to < each.to && from <= each.from);
   return { from: first?.from ?? from, to: last?.to ?? to };
@@ -211,8 +215,7 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
           ];
     view.dispatch({ changes, selection: { anchor: head + length }, userEvent: blanks === "" ? "select" : userEvent });
   } else if (word && word.from < head && head < word.to) {
-    const { changes, selection } = toggleRange(view, word, kind, marker);
-    view.dispatch({ changes, selection: { anchor: selection.anchor + head - word.from }, userEvent });
+    view.dispatch({ changes: toggleRange(view, word, kind, marker).changes, userEvent });
   } else {
     view.dispatch({
       changes: { from: head, insert: marker + marker },

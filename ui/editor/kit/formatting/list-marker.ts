@@ -1,6 +1,8 @@
 import type { Line } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
+import { lastTouchedLine } from "../commands/lines";
+import { isVerbatimLine } from "../commands/quoted-text";
 import type { TextRange } from "../contracts/view-modes";
 import { indentWidth } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
@@ -18,14 +20,17 @@ export interface ListMarkerChange extends TextRange {
 export function makeListItems(view: EditorView, kind: ListKind): void {
   const { state } = view;
   if (state.readOnly) return;
-  const { from, to, anchor, head, empty } = state.selection.main;
-  const { fenced, columnsMarkerLineNumbers } = getStructureIndex(state);
+  const { from, anchor, head, empty } = state.selection.main;
+  const { columnsMarkerLineNumbers } = getStructureIndex(state);
   const changes: ListMarkerChange[] = [];
   const counter = new LevelCounter();
-  for (let number = state.doc.lineAt(from).number; number <= state.doc.lineAt(to).number; number += 1) {
+  const last = lastTouchedLine(state, state.selection.main).number;
+  for (let number = state.doc.lineAt(from).number; number <= last; number += 1) {
     const line = state.doc.line(number);
-    const isOther = fenced[number - 1] || columnsMarkerLineNumbers.has(number) || /^\s*\|/.test(line.text);
-    if (!isOther && (empty || line.text.trim() !== "")) {
+    const isOther = columnsMarkerLineNumbers.has(number) || /^\s*\|/.test(line.text) || isVerbatimLine(state, line);
+    // What is done stays done.
+    const isTask = kind === "task" && readLineStart(line.text).box !== null;
+    if (!isOther && !isTask && (empty || line.text.trim() !== "")) {
       changes.push(listMarkerLineChange(line, kind, counter.next(line.text)));
     }
   }

@@ -28,8 +28,9 @@ const PAIRS_OF: Readonly<Record<Exclude<InlineMarkupKind, "highlight" | "code">,
 /** Nobody writes more signs around each other. */
 const MAX_DEPTH = 10;
 
-/** What stands in code and in the addresses of links is no markup. */
-const VERBATIM = /(?<!`)(`+)(?!`)([^`]+)\1|!?\[\[[^[\]]*\]\]|!?\[[^[\]]*\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g;
+/** What stands in code, in formulas and in the addresses of links is no markup. */
+const VERBATIM =
+  /(?<!`)(`+)(?!`)([^`]+)\1|!?\[\[[^[\]]*\]\]|!?\[[^[\]]*\]\([^()]*(?:\([^()]*\)[^()]*)*\)|(?<![\\$\w])(\${1,2})(?=[^\s$])[^$\n]*[^\s$\\]\3(?![$\d])/g;
 
 /** Most headings and lines have none, and a map asks for thousands of them at once. */
 const ANY_SIGN = /[*_~=`]/;

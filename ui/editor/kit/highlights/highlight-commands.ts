@@ -1,6 +1,9 @@
-import type { ChangeSpec } from "@codemirror/state";
+import type { ChangeSpec, Line } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import type { TextRange } from "../contracts/view-modes";
 import { formatSegments, withoutBlanks } from "../formatting/format-segments";
+import { withLinksAtEnds } from "../formatting/inline-formatting";
+import { findMarkup } from "../formatting/strip-markup";
 import {
   buildHighlightColorMarker,
   findHighlightAtSelection,
@@ -17,14 +20,13 @@ export function applyHighlightColor(view: EditorView | null, color: string | nul
   const { state } = view;
   const marker = buildHighlightColorMarker(color);
   const changes = formatSegments(state, selection).flatMap((segment): ChangeSpec[] => {
-    const words = withoutBlanks(state, segment);
-    if (!words) return [];
+    const selected = withoutBlanks(state, segment);
+    if (!selected) return [];
+    const words = withLinksAtEnds(selected, segment.line);
     const highlight = findHighlightAtSelection(segment.line.text, segment.line.from, words.from, words.to);
     if (!highlight) {
-      return [
-        { from: words.from, insert: "==" },
-        { from: words.to, insert: `==${marker}` },
-      ];
+      const { before, after } = cutHighlights(segment.line, words);
+      return [...before, { from: words.from, insert: "==" }, { from: words.to, insert: `==${marker}` }, ...after];
     }
     return highlight.marker === marker ? [] : [{ from: highlight.markupTo, to: highlight.to, insert: marker }];
   });
@@ -39,6 +41,28 @@ export function applyHighlightColor(view: EditorView | null, color: string | nul
     userEvent: "input.format",
   });
   return true;
+}
+
+/** Takes words out of the highlights that hold some of them. The other words there keep theirs. */
+function cutHighlights({ from: start, text }: Line, { from, to }: TextRange) {
+  const before: ChangeSpec[] = [];
+  const after: ChangeSpec[] = [];
+  for (const found of findMarkup(text, "highlight")) {
+    if (start + found.to <= from || start + found.from >= to) continue;
+    const left = text.slice(found.contentFrom, Math.max(found.contentFrom, from - start));
+    const right = text.slice(Math.min(found.contentTo, to - start), found.contentTo);
+    before.push(
+      left.trim() === ""
+        ? { from: start + found.from, to: start + found.contentFrom }
+        : { from: from - left.length + left.trimEnd().length, insert: text.slice(found.contentTo, found.to) },
+    );
+    after.push(
+      right.trim() === ""
+        ? { from: start + found.contentTo, to: start + found.to }
+        : { from: to + right.length - right.trimStart().length, insert: "==" },
+    );
+  }
+  return { before, after };
 }
 
 /**
