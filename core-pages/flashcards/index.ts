@@ -326,7 +326,11 @@ class FlashcardsPage {
       if (failed) showToast({ message: this.saver.problem! });
     } else if (this.view === "summary") this.drawSummary();
     else if (this.view === "overview") this.drawOverview();
-    else if (failed && this.question) this.drawReview(this.question.element);
+    else if (failed) {
+      // The card that was answered may still be the last one that was shown: the next one loads.
+      const shown = this.root.querySelector<HTMLElement>(".flashcard-study, .flashcards-loading");
+      if (shown) this.drawReview(shown);
+    }
   }
 
   private openNote(noteId: string): void {

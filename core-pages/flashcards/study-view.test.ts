@@ -85,3 +85,33 @@ it("asks no card that was deleted meanwhile, and others as they were corrected",
   installActiveDataLayer(null);
   await data.shutdown();
 });
+
+it("asks no card again whose answer couldn't be saved while the next one loads", async () => {
+  const card = (id: string) => `---\nid: ${id}\ntype: flashcard\ntitle: ${id}\nfront: ${id}\nback: back\n---\n`;
+  const { data } = await openTestVault(Object.fromEntries(["a", "b"].map((id) => [`${id}.md`, card(id)])));
+  installActiveDataLayer(data);
+  const get = data.get.bind(data);
+  let loadNext = () => {};
+  const isWanted = new Promise<void>((resolve) => {
+    loadNext = resolve;
+  });
+  const read = vi.spyOn(data, "get").mockImplementation(async (id) => {
+    if (read.mock.calls.length > 1) await isWanted;
+    return get(id);
+  });
+  vi.spyOn(data, "reviewFlashcard").mockRejectedValueOnce(new Error("The disk is full."));
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = mount(container, { setTitle() {}, setContext() {} } as unknown as PageContext);
+  const press = async (label: string) => {
+    const isIt = (button: HTMLElement) => button.textContent?.startsWith(label);
+    (await vi.waitUntil(() => [...document.querySelectorAll("button")].find(isIt))).click();
+  };
+  for (const label of ["Review all", "Start", "Reveal", "Good"]) await press(label);
+  await vi.waitUntil(() => container.textContent?.includes("The disk is full."));
+  expect(container.querySelector(".flashcard-rating")).toBeNull();
+  loadNext();
+  await vi.waitUntil(() => container.querySelector(".flashcard-question"));
+  page.destroy?.();
+  installActiveDataLayer(null);
+  await data.shutdown();
+});

@@ -183,6 +183,14 @@ export function applyHabitManualOrder(
   return [...named, ...models.filter((model) => !first.has(model))];
 }
 
+/** A list's order after a drag. Habits that a filter, a tab or a closed group hides keep their places. */
+export function manualOrderAfterDrag(before: readonly string[], shown: readonly string[]): readonly string[] {
+  const isShown = new Set(shown);
+  const next = [...shown];
+  const order = before.map((id) => (isShown.has(id) ? next.shift()! : id));
+  return [...order, ...next];
+}
+
 export function groupHabitModels(
   models: readonly HabitViewModel[],
   key: string | null,

@@ -28,11 +28,16 @@ it("edits a check-in as the note tells it, also while the index is behind", asyn
   await data.shutdown();
 });
 
-it("takes a skipped day that was done after all for one that reached its target", async () => {
+it.each([
+  [
+    "a skipped day that was done after all",
+    { status: "skipped", target: { mode: "atLeast", quantity: 5, unit: "km" } },
+  ],
+  ["a day that was done before check-ins had amounts", { status: "completed", legacyVersion: 1 }],
+] as const)("takes %s for one that reached its target", async (_, kept) => {
   const time = "2026-05-01T08:00:00.000Z";
   const target = { mode: "atLeast", quantity: 5, unit: "km" } as const;
-  const made = { id: "h", date: "2026-05-01", createdAt: time, updatedAt: time };
-  const occurrence = { ...made, status: "skipped", target } as const;
+  const occurrence = { id: "h", date: "2026-05-01", createdAt: time, updatedAt: time, ...kept };
   const answer = showHabitCompletionDialog({ habit: {} as never, occurrence, target, title: "" });
   for (const name of ["Done", "Save"]) {
     [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === name)!.click();
@@ -58,6 +63,36 @@ it("leaves a card in the hand of whoever drags it while its habit changes elsewh
   drag.options.onEnd?.(event);
   await vi.waitUntil(() => container.textContent.includes("Read more"));
   stop();
+  page.destroy();
+  await data.shutdown();
+});
+
+it("keeps the order of habits that aren't shown while others are dragged", async () => {
+  const note = (id: string, status: string) =>
+    `---\nid: ${id}\ntype: habit\ntitle: ${id}\nstatus: ${status}\n---\nWhy.\n`;
+  const { data } = await openTestVault(
+    { "a.md": note("a", "active"), "b.md": note("b", "active"), "c.md": note("c", "archived") },
+    { personalVaultIdentity: "order" },
+  );
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = new HabitsPage(container, {} as PageContext, data as unknown as VaultDataLayer);
+  const shown = () =>
+    [...container.querySelectorAll<HTMLElement>(".habit-card")].map(({ dataset }) => dataset["habit"]);
+  const drop = (id: string) => {
+    const item = container.querySelector<HTMLElement>(`[data-habit="${id}"]`)!;
+    const list = item.parentElement!;
+    list.prepend(item);
+    Sortable.get(list)!.options.onEnd?.({ from: list, to: list, item } as SortableEvent);
+  };
+  const open = (tab: string) => container.querySelector<HTMLElement>(`[role="tab"][value="${tab}"]`)!.click();
+  await vi.waitUntil(() => shown().length === 2);
+  drop("b");
+  open("archived");
+  await vi.waitUntil(() => shown().join() === "c");
+  drop("c");
+  open("active");
+  await vi.waitUntil(() => shown().length === 2);
+  expect(shown()).toEqual(["b", "a"]);
   page.destroy();
   await data.shutdown();
 });

@@ -52,6 +52,7 @@ import {
   type HabitViewConfig,
   listHabitGroupOptions,
   listHabitSortFields,
+  manualOrderAfterDrag,
   normalizeHabitViewConfig,
   sortHabitModels,
   UNTAGGED,
@@ -630,7 +631,13 @@ export class HabitsPage {
     const { sort, manualOrder, group } = this.config;
     const key = to.dataset["group"]!;
     if (sort.length === 0) {
-      const lists = [from, to].map((list) => [list.dataset["group"]!, orderOf(list)]);
+      const groups = groupHabitModels([...this.models.values()], group?.key ?? null, currentPropertyDefinitions());
+      const lists = [from, to].map((list) => {
+        const listKey = list.dataset["group"]!;
+        const members = groups.find((member) => (member.key ?? "") === listKey)?.models ?? [];
+        const before = applyHabitManualOrder(members, manualOrder[listKey]).map(({ id }) => id);
+        return [listKey, manualOrderAfterDrag(before, orderOf(list))];
+      });
       this.store({ ...this.config, manualOrder: { ...manualOrder, ...Object.fromEntries(lists) } });
     }
     if (from !== to && group) await this.moveToGroup(habitId, group.key, from.dataset["group"]!, key);

@@ -3,7 +3,7 @@ import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
 import { createIconButton } from "../../ui/kit/controls";
 import { claimFocus } from "../../ui/kit/focus";
-import { keepTyping } from "../../ui/kit/keep-typing";
+import { isTypingKept, keepTyping } from "../../ui/kit/keep-typing";
 import { openMenu } from "../../ui/kit/menu";
 import { showToast } from "../../ui/kit/toast";
 import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
@@ -126,7 +126,7 @@ export class JournalPage {
     this.panel.addEventListener("scroll", this.followScroll, { passive: true });
     const back = new AbortController();
     for (const type of ["pointermove", "keydown"]) {
-      container.addEventListener(type, this.comeBack, { capture: true, passive: true, signal: back.signal });
+      container.addEventListener(type, this.comeBack, { capture: true, signal: back.signal });
     }
     window.addEventListener("focus", this.comeBack, { signal: back.signal });
     document.addEventListener("visibilitychange", this.comeBack, { signal: back.signal });
@@ -134,8 +134,10 @@ export class JournalPage {
       () => back.abort(),
       onReadableWidthChange(() => this.showWidth()),
       data.onVaultChange((event) => {
+        // A folder of ten thousand notes moves as one change.
+        const known = new Set<string | undefined>(this.entries.map(({ id }) => id));
         const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
-          meta?.type === "journal" || this.entries.some((entry) => entry.id === id);
+          meta?.type === "journal" || known.has(id);
         const changed = fileChangesOf(event).filter(isJournal);
         if (changed.length > 0 || event.fullReset) this.takeEntries();
         for (const { id } of changed) if (id) void this.refreshDay(id);
@@ -231,9 +233,14 @@ export class JournalPage {
   }
 
   private async changeEntry({ entry: { id, date }, changedAt }: DayView, hasCaret: boolean): Promise<void> {
+    const handOverTyping = hasCaret ? keepTyping() : () => {};
     this.unmountDay(date);
-    await this.feed.itemsChanged();
-    if (hasCaret && !this.isDestroyed) await this.days.get(date)?.activate();
+    try {
+      await this.feed.itemsChanged();
+      if (hasCaret && !this.isDestroyed) await this.days.get(date)?.activate();
+    } finally {
+      handOverTyping(this.hasCaret);
+    }
     if (changedAt === 0) return;
     showToast({
       message: `${dayLabel(date)} was begun on another device before. What you wrote here is in another entry of the day.`,
@@ -300,7 +307,7 @@ export class JournalPage {
   }
 
   /** Who comes back after the night goes on in the new day. Who writes past midnight stays in the old one. */
-  private readonly comeBack = (): void => {
+  private readonly comeBack = (event?: Event): void => {
     const rested = Date.now() - this.lastUsed;
     const isSeen = document.visibilityState === "visible" && this.container.checkVisibility();
     if (!isSeen || this.isDestroyed) return;
@@ -310,8 +317,20 @@ export class JournalPage {
     this.goOnTo(today());
     if (isElsewhere) return;
     const isFree = () => document.activeElement === document.body || this.container.contains(document.activeElement);
-    void this.selectDay(this.day, isFree);
+    // Whatever shows the page keeps what is typed until then by itself.
+    const handOverTyping = event && isFree() && !isTypingKept() ? keepTyping(this.firstKey(event)) : () => {};
+    void this.selectDay(this.day, isFree).finally(() => handOverTyping(this.hasCaret));
   };
+
+  /** The letter with which somebody begins to write again, which would end up in the old day alone. */
+  private firstKey(event: Event): { readonly first?: KeyboardEvent } {
+    if (!(event instanceof KeyboardEvent) || !this.hasCaret) return {};
+    const { key, ctrlKey, metaKey, altKey, isComposing } = event;
+    if (key.length !== 1 || ctrlKey || metaKey || altKey || isComposing) return {};
+    event.preventDefault();
+    event.stopPropagation();
+    return { first: event };
+  }
 
   private goOnTo(day: string): void {
     if (day === this.day) return;

@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
+import { isTypingKept } from "../../ui/kit/keep-typing";
+import { localDateKey } from "../../ui/records/routines/completion-inputs";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { noteText, openTestVault } from "../../ui/vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
+import { createIndexChangeBatch } from "../../ui/vault/index/change-batch";
 import { dayLabel, daysBetween } from "./days";
 import { JournalPage } from "./journal-page";
 import { layoutScrubberMarks } from "./scrubber-marks";
@@ -77,6 +80,48 @@ it("has one today, also after a night", async () => {
   page.destroy();
   installActiveDataLayer(null);
   vi.useRealTimers();
+});
+
+it("has what somebody begins with after a night in the new day from the first letter on", async () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 31, 22), toFake: ["Date"] });
+  const { data } = await openTestVault({});
+  installActiveDataLayer(data);
+  const container = document.body.appendChild(document.createElement("div"));
+  container.checkVisibility = () => true;
+  const page = new JournalPage(container, { setContext() {} } as unknown as PageContext, data);
+  await page.start({});
+  vi.setSystemTime(new Date(2027, 0, 1, 8));
+  const written: string[] = [];
+  document.execCommand = (_command, _ui, text) => {
+    const day = document.activeElement?.closest<HTMLElement>(".feed-entry")?.dataset["date"];
+    return written.push(`${day}: ${text}`) > 0;
+  };
+  const key = new KeyboardEvent("keydown", { key: "S", bubbles: true, cancelable: true });
+  container.querySelector(".cm-content")!.dispatchEvent(key);
+  expect(key.defaultPrevented).toBe(true);
+  await vi.waitFor(() => expect(written).toEqual(["2027-01-01: S"]));
+  page.destroy();
+  installActiveDataLayer(null);
+  vi.useRealTimers();
+});
+
+it("keeps what is typed while the day's entry that another device began first takes the caret", async () => {
+  const { data, fs } = await openTestVault({});
+  installActiveDataLayer(data);
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = new JournalPage(container, { setContext() {} } as unknown as PageContext, data);
+  await page.start({});
+  const date = localDateKey(Date.now());
+  const header = `type: journal\ndate: ${date}\ncreated: 2020-01-01T00:00:00.000Z\n`;
+  fs.put("First.md", noteText("first", `Journal — ${date}`, "", header));
+  const batch = createIndexChangeBatch("sync");
+  await data.index.reindexVaultPath(fs, "First.md", "created", batch);
+  data.index.commitIndexChanges(batch);
+  expect(isTypingKept()).toBe(true);
+  await vi.waitUntil(() => !isTypingKept());
+  expect(document.activeElement?.matches(".cm-content")).toBe(true);
+  page.destroy();
+  installActiveDataLayer(null);
 });
 
 describe("the feed", () => {

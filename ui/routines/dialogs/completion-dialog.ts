@@ -66,8 +66,11 @@ export function showHabitCompletionDialog(
         },
       }),
     );
-    // Who did it after all did as much as was planned, as on a day without a check-in.
-    const first = occurrence?.status === "completed" ? (occurrence.value ?? null) : (override ?? target).quantity;
+    // Who did it after all did as much as was planned, as on a day without a check-in, and as who was done before those
+    // had amounts.
+    const isAmountKnown = occurrence?.value !== undefined || occurrence?.legacyVersion !== 1;
+    const first =
+      occurrence?.status === "completed" && isAmountKnown ? (occurrence.value ?? null) : (override ?? target).quantity;
     const value = createInput("number", first, { min: 0, step: "any" });
     const note = buildElement("textarea", { class: "kit-input habit-dialog-note", rows: 1 });
     note.value = occurrence?.note ?? "";

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { type CalendarRow, moveCalendarRowToDate } from "../../../calendar/views/calendar-rows";
+import type { NoteFrontmatter } from "../../../note/text/records";
 import type { CalendarOptions } from "../../../records/search/view-options";
 import { TOAST_FAILURE_MS } from "../../constants";
 import type { SearchView } from "../../contract/view";
@@ -26,7 +27,8 @@ export async function moveItem(
   const { startField, endField } = options;
   if (sourceDate === targetDate || !startField || !canMoveItem(view, item, options)) return;
   const { timeZone } = view.dateContext;
-  const moved = moveCalendarRowToDate(item, targetDate, { timeZone, sourceDate });
+  const moveTo = (end: string) => moveCalendarRowToDate({ ...item, end }, targetDate, { timeZone, sourceDate });
+  const moved = moveTo(item.end);
   const row = view.rowOf(item.noteId);
   if (!moved || !row) return;
   const changes = [[startField, moved.start] as const];
@@ -35,7 +37,12 @@ export async function moveItem(
   view.updateRows();
   try {
     const fields = Object.fromEntries(changes.map(([key, value]) => [propertyNameOf(key), value]));
-    await view.data.setValues(row.id, () => fields, { source: SOURCE, origin: view.originToken });
+    // An event has an end also where the calendar shows none, and would last for days without it, or end too early.
+    const withOwnEnd = ({ end }: NoteFrontmatter) => {
+      const own = !endField && startField === "start" && typeof end === "string" ? moveTo(end.trim())?.end : "";
+      return own ? { ...fields, end: own } : fields;
+    };
+    await view.data.setValues(row.id, withOwnEnd, { source: SOURCE, origin: view.originToken });
   } catch (error) {
     view.showToast(`Move failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
   }
