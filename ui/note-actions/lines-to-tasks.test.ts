@@ -42,6 +42,9 @@ it.each([
   ["compute 2*3*4", "compute 2*3*4"],
   ["if a <b then c> d", "if a <b then c> d"],
   ["Ask [[Ann]]", "Ask [[Ann]]"],
+  ["Pay invoice #2044 by Friday", "Pay invoice #2044 by Friday"],
+  ["@ann sends @bob the offer", "@ann sends @bob the offer"],
+  ["Call ~~Ann~~ Bob", "Call ~~Ann~~ Bob"],
   ["Buy **good** bread", undefined],
 ])("keeps the whole of a line that a title can't say: %s", (line, text) => {
   expect(parseTaskLines(`- ${line}`).map((task) => task.text)).toEqual([text]);

@@ -44,8 +44,11 @@ const FENCE = /^\s*(`{3,}|~{3,})/;
 const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
 const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
 const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
-/** Links, what stands between `<` and `>`, and signs within words: without them, "2*3" is another number. */
-const MORE_THAN_TITLE = /\[\[|\]\(|<|[\p{L}\p{N}][*~=]+[\p{L}\p{N}]/u;
+/**
+ * Links, what stands between `<` and `>`, what is struck out, and signs within words: without them, "2*3" is another
+ * number. And names that the title loses to the tags, where these don't tell what was said: "#2044", or who asks whom.
+ */
+const MORE_THAN_TITLE = /\[\[|\]\(|<|~~|[\p{L}\p{N}][*~=]+[\p{L}\p{N}]|(?<!\S)(?:#\d|@.*\s@)/u;
 const WITH_MARKUP = /[*_`~=<\\]|\[\[|\]\(/;
 
 /** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */

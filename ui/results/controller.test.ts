@@ -307,6 +307,26 @@ it.each([
   view.destroy();
 });
 
+it("draws a table once for all notes that one drag puts into another group, and takes them back together", async () => {
+  const ids = Array.from({ length: 12 }, (_, index) => `n${index}`);
+  const statusOf = (index: number) => (index % 2 === 0 ? "todo" : "in-progress");
+  const files = ids.map((id, index) => [`${id}.md`, noteText(id, id, "", `type: task\nstatus: ${statusOf(index)}\n`)]);
+  const { data } = await openTestVault(Object.fromEntries(files));
+  vault = data;
+  const rows = ids.map((id, index) => row(id, statusOf(index)));
+  const view = mount({ type: "table", group: { key: "status" } }, rows);
+  const groupOf = (groupKey: string) => ({ groupBy: "status", groupKey });
+  const statuses = () => ids.map((id) => data.getFile(id)?.status);
+  const before = statuses();
+  const render = vi.spyOn(view, "render");
+  await commitRowDrop(view, { ids, from: groupOf("todo"), to: groupOf("cancelled"), before: null });
+  expect(new Set(statuses())).toEqual(new Set(["cancelled"]));
+  expect(render.mock.calls.length).toBeLessThan(ids.length);
+  [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1)!.click();
+  await vi.waitFor(() => expect(statuses()).toEqual(before));
+  view.destroy();
+});
+
 it.each([
   ["has it by then", () => unsavedProperties.flush(), "Home"],
   ["still waits for it", () => {}, undefined],

@@ -32,9 +32,12 @@ const LOOKS: readonly (readonly [CellConversion, RegExp])[] = [
 ];
 const MOSTLY = 0.7;
 
+/** Digits that are names of things: with a zero in front, of phones, or more of them than a number can hold. */
+const NAME = /^(?:0\d|\+[\d ]{7}|\d{16})/;
+
 /**
  * What the values of each column look like. A column that is to be read as numbers then says which of its values can't
- * be. Numbers with zeros in front are names of things.
+ * be.
  */
 export function suggestConversions({ headers, rows }: NormalizedTable): Readonly<Record<string, CellConversion>> {
   const suggestions: Record<string, CellConversion> = Object.create(null);
@@ -50,7 +53,7 @@ export function suggestConversions({ headers, rows }: NormalizedTable): Readonly
       return values.length > 0 && alike >= values.length * MOSTLY;
     };
     const found = (["boolean", "date", "number"] as const).find(fits) ?? "text";
-    const areNames = found === "number" && values.some((text) => /^0\d/.test(text));
+    const areNames = found === "number" && values.some((text) => NAME.test(text));
     suggestions[header] = areNames ? "text" : found;
   });
   return suggestions;

@@ -15,13 +15,12 @@ const FORMS: Readonly<Record<CellConversion, string>> = {
 };
 
 /** What was found out about a table, which every drawing asks for again. */
-const findings = new WeakMap<NormalizedTable, Map<string, string | null>>();
+const findings = new WeakMap<NormalizedTable, Map<string, unknown>>();
 
-function findOnce(table: NormalizedTable, question: string, find: () => string | null): string | null {
-  const known = findings.get(table) ?? new Map<string, string | null>();
+function findOnce<Found>(table: NormalizedTable, question: string, find: () => Found): Found {
+  const known = findings.get(table) ?? new Map<string, unknown>();
   findings.set(table, known);
-  const found = known.get(question);
-  if (found !== undefined) return found;
+  if (known.has(question)) return known.get(question) as Found;
   const answer = find();
   known.set(question, answer);
   return answer;
@@ -67,12 +66,25 @@ function describeThousands(cells: readonly (string | undefined)[]): string | nul
   return `“${first}” is read as ${Number(first)}. If these points part thousands, take them out of the table.`;
 }
 
+interface TableIdentity {
+  readonly sourceField: string;
+  readonly type: IdentityType;
+}
+
+interface IdentityFinding {
+  readonly text: string;
+  readonly isSound: boolean;
+}
+
 /** Whether a column tells the rows apart. */
-export function describeIdentityColumn(
-  table: NormalizedTable,
-  identity: { readonly sourceField: string; readonly type: IdentityType },
-): { readonly text: string; readonly isSound: boolean } | null {
+export function describeIdentityColumn(table: NormalizedTable, identity: TableIdentity): IdentityFinding | null {
   if (!table.headers.includes(identity.sourceField)) return null;
+  return findOnce(table, `identity ${identity.type} ${identity.sourceField}`, () =>
+    judgeIdentityColumn(table, identity),
+  );
+}
+
+function judgeIdentityColumn(table: NormalizedTable, identity: TableIdentity): IdentityFinding {
   try {
     const { counts } = prepareTable(table, identity, []);
     const { sourceRecords, blankRecords, actionableRecords, duplicateSourceIdentities: twins } = counts;

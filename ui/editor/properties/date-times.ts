@@ -44,9 +44,14 @@ export function toStoredDateTime(input: string, before: unknown): string {
   return hadZone ? new Date(input).toISOString() : input.slice(0, 16);
 }
 
-/** Another day for a stored date. A time that stands behind it stays. */
+/**
+ * Another day for a stored date. A time that stands behind it stays: of an instant that of the clock here, for with that of
+ * UTC it could be of the day before or after.
+ */
 export function toStoredDay(input: string, before: unknown): string {
-  const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(String(before ?? "")) ?? [];
+  const text = String(before ?? "").trim();
+  const written = WITH_ZONE.test(text) ? toInputDateTime(text) : text;
+  const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(written) ?? [];
   return input === "" ? "" : input + time;
 }
 

@@ -243,12 +243,17 @@ it("says the next morning that what was due tomorrow is due today", () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
-it("leaves the time behind a date whose day is picked anew", () => {
-  const { query, onChange } = openControl({ type: "date" }, "2024-05-01T09:00");
+it.each([
+  ["2024-05-01T09:00", "2024-05-12T09:00"],
+  ["2024-05-01T23:00:00.000Z", "2024-05-12T01:00"],
+])("leaves the time behind a date whose day is picked anew: %s", (before, after) => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { query, onChange } = openControl({ type: "date" }, before);
   const input = query("input");
-  input.value = "2024-05-02";
+  input.value = "2024-05-12";
   input.dispatchEvent(new Event("change"));
-  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2024-05-02T09:00");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", after);
 });
 
 it("keeps the form in which a time is stored", () => {

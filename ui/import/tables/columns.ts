@@ -28,14 +28,16 @@ export function usableColumns({ headers, rows }: Columns): readonly string[] {
 export function findIdentityColumn({ headers, rows }: Columns): string | null {
   const usable = new Set(usableColumns({ headers, rows }));
   const filled = rows.slice(1).filter((row) => row.some((cell) => cell.trim() !== ""));
-  const telling = [...headers.keys()].filter((column) => {
+  const isTelling = (column: number) => {
+    if (!usable.has(headers[column] as string)) return false;
     const values = valuesOf(rows, column);
-    return (
-      usable.has(headers[column] as string) && values.length === filled.length && new Set(values).size === values.length
-    );
-  });
+    return values.length === filled.length && new Set(values).size === values.length;
+  };
   // A column without a name mostly counts the rows, and would count others the next time.
-  const found = telling.find((column) => hasName(rows, column)) ?? telling[0];
+  const [named, nameless] = [true, false].map((has) =>
+    [...headers.keys()].filter((column) => hasName(rows, column) === has),
+  );
+  const found = named!.find(isTelling) ?? nameless!.find(isTelling);
   return found === undefined ? null : (headers[found] ?? null);
 }
 

@@ -73,6 +73,18 @@ describe("planning a meal", () => {
     expect(await result).toMatchObject({ recipeId: "curry", servings: 9 });
   });
 
+  it("plans no recipe of before while one looks for another", async () => {
+    const result = showPlanMealDialog({ ...options, recipeId: "curry" });
+    const search = named("Search recipes");
+    search.value = "creme";
+    search.dispatchEvent(new Event("input"));
+    named("Plan meal").click();
+    expect(errorText()).toBe("Choose a recipe.");
+    search.value = "";
+    named("Plan meal").click();
+    expect(await result).toMatchObject({ recipeId: "curry" });
+  });
+
   it("says that the recipes could not be read", async () => {
     vi.spyOn(console, "warn").mockImplementationOnce(() => {});
     const result = showPlanMealDialog({

@@ -203,7 +203,11 @@ class PlanMealDialog {
     const when = { date: this.date.value, slot: this.slot.value };
     if (!isDateKey(when.date)) return "Choose a date.";
     if (this.kind === "recipe") {
-      return recipeId ? { kind: "recipe", ...when, recipeId, servings: this.servings.value } : "Choose a recipe.";
+      const found = this.search.value.trim() === "" ? null : filterRecipes(this.recipes, this.search.value);
+      const isSeen = found === null || found.some(({ id }) => id === recipeId);
+      return recipeId && isSeen
+        ? { kind: "recipe", ...when, recipeId, servings: this.servings.value }
+        : "Choose a recipe.";
     }
     if (this.kind === "leftovers") {
       const extras = readExtrasLines(this.extras);

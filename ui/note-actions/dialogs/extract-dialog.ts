@@ -105,6 +105,11 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
       candidates = all.filter(
         (item) => item.id !== excludeItemId && showsItsText(item) && foldText(item.title).includes(query),
       );
+      // Nobody would see any more where the text is about to go.
+      if (selected && !candidates.includes(selected)) {
+        selected = heading = null;
+        headings.hidden = actions.hidden = true;
+      }
       const key = noteTitleKey(title);
       const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === key);
       const create = buildElement("button", {
@@ -202,8 +207,10 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
       const { key, target } = event;
       const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0;
       const inHeadings = headings.contains(target as Node);
-      if (key === "Enter" && target === search) notes.querySelector("button")?.click();
-      else if (step !== 0 && (target === search || notes.contains(target as Node) || inHeadings)) {
+      if (key === "Enter" && target === search) {
+        // Whoever types a part of a note's name means that note, and no new one of that name.
+        (notes.querySelector<HTMLElement>("[data-note-id]") ?? notes.querySelector("button"))?.click();
+      } else if (step !== 0 && (target === search || notes.contains(target as Node) || inHeadings)) {
         const rows = [...(inHeadings ? headings : notes).querySelectorAll("button")];
         const next = rows[rows.indexOf(target as HTMLButtonElement) + step];
         if (next) next.focus();

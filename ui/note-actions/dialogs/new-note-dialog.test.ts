@@ -242,6 +242,17 @@ it("offers to create a note only under a title that no note has, and tells two o
   });
   const roads = ["noteRoad", "noteRoadTrips"];
   expect(shown).toEqual([roads, [], ["Create “ro”", ...roads], roads]);
+  const actions = document.querySelector<HTMLElement>(".extract-actions")!;
+  const isOffered = ["ro", "plans"].map((text) => {
+    search.value = text;
+    search.dispatchEvent(new Event("input"));
+    // A part of its name is enough for a note, and what is out of sight gets no text.
+    if (text === "ro") search.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+    return !actions.hidden;
+  });
+  expect(isOffered).toEqual([true, false]);
+  search.value = "road";
+  search.dispatchEvent(new Event("input"));
   document.querySelector<HTMLElement>('[data-note-id="b"]')?.click();
   await settle();
   expect(document.body.textContent).toContain("No headings in this note");

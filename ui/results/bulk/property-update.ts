@@ -16,22 +16,30 @@ import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
 import { countFiles } from "./words";
 
-/**
- * Gives rows the same values, and offers the way back. Tags in `added` come to those that each row has. `onProgress`
- * answers false to leave the rest as it is. Rows that were not written stay selected.
- */
+/** What a row is to hold. Items of a list that others change meanwhile are kept where `before` is what it had. */
+export interface RowEdit {
+  readonly id: string;
+  readonly values: readonly { readonly key: string; readonly value: unknown; readonly before?: unknown }[];
+}
+
+interface UpdateOutcome {
+  readonly updated: number;
+  readonly failed: number;
+}
+
+/** Gives rows the same values. Tags in `added` come to those that each row has. */
 export async function applyBulkPropertyUpdate(
   view: SearchView,
   rows: readonly ViewRow[],
   changes: Readonly<Record<string, unknown>>,
   added: ReadonlySet<string> = new Set(),
-  onProgress: (done: number) => boolean = () => true,
-): Promise<{ readonly updated: number; readonly failed: number }> {
+  onProgress?: (done: number) => boolean,
+): Promise<UpdateOutcome> {
   const keys = Object.keys(changes);
-  const { editing, selection } = view.parts;
+  const { editing } = view.parts;
   if (!editing || keys.length === 0 || rows.length === 0) return { updated: 0, failed: 0 };
   const fields = { defs: currentPropertyDefinitions(), derived: null };
-  const edits = rows.map((row) => {
+  const edits = rows.map((row): RowEdit => {
     const { id, tags } = row;
     const before = [...tags];
     const valueFor = (key: string) => {
@@ -42,10 +50,25 @@ export async function applyBulkPropertyUpdate(
       }
       return key === "tags" && added.has(key) && Array.isArray(value) ? mergeTags(before, [], value) : value;
     };
-    return { id, before, values: keys.map((key) => [key, valueFor(key)] as const) };
+    const values = keys.map((key) => ({ key, value: valueFor(key), ...(key === "tags" && { before }) }));
+    return { id, values };
   });
-  for (const { id, values } of edits) for (const [key, value] of values) editing.patchLocalRow(id, key, value);
+  for (const { id, values } of edits) for (const { key, value } of values) editing.patchLocalRow(id, key, value);
   view.updateRows();
+  return writeRowEdits(view, edits, keys, onProgress);
+}
+
+/**
+ * Writes what the rows show already, and offers the way back. `onProgress` answers false to leave the rest as it is. Rows
+ * that were not written stay selected.
+ */
+export async function writeRowEdits(
+  view: SearchView,
+  edits: readonly RowEdit[],
+  keys: readonly string[],
+  onProgress: (done: number) => boolean = () => true,
+): Promise<UpdateOutcome> {
+  const { editing, selection } = view.parts;
   const showAll = () => {
     if (view.isDestroyed) return;
     for (const key of keys) editing.rerenderAfterEdit(key);
@@ -61,19 +84,18 @@ export async function applyBulkPropertyUpdate(
   let done = 0;
   let goesOn = true;
   const untouched: string[] = [];
-  const outcomes = await runWithConcurrency(edits, BULK_WRITE_LIMIT, async ({ id, before, values }) => {
+  const outcomes = await runWithConcurrency(edits, BULK_WRITE_LIMIT, async ({ id, values }) => {
     if (!goesOn) {
       untouched.push(id);
       return;
     }
     const those = new Map<string, () => Promise<void>>();
     waysBack.set(id, those);
-    for (const [key, value] of values) {
+    for (const { key, value, before } of values) {
       await editing.commitCellValue(id, key, value, {
         throwOnError: true,
         isOneOfMany: true,
-        // Tags that somebody else gives the note meanwhile are kept.
-        ...(key === "tags" && { before }),
+        before,
         onReplace(old) {
           const undoes = { written: value, onKeep };
           those.set(key, () => editing.commitCellValue(id, key, old, { undoes, isOneOfMany: true }));
@@ -88,7 +110,7 @@ export async function applyBulkPropertyUpdate(
     goesOn &&= onProgress(done);
   });
   const failedIds = edits.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
-  const updated = rows.length - failedIds.length - untouched.length;
+  const updated = edits.length - failedIds.length - untouched.length;
   if (view.isDestroyed) {
     for (const occurrence of occurrences) tellOfDoneOccurrence(occurrence);
     return { updated, failed: failedIds.length };
@@ -110,10 +132,10 @@ export async function applyBulkPropertyUpdate(
   if (leftIds.length > 0) selection?.setSelection(leftIds);
   const outcome =
     untouched.length > 0
-      ? `Updated ${countUntilStop(updated, countFiles(rows.length))}.`
+      ? `Updated ${countUntilStop(updated, countFiles(edits.length))}.`
       : failedIds.length > 0
-        ? `Updated ${updated}/${rows.length} files`
-        : `Updated ${properties} on ${countFiles(rows.length)}`;
+        ? `Updated ${updated}/${edits.length} files`
+        : `Updated ${properties} on ${countFiles(edits.length)}`;
   showToast({
     message:
       occurrences.length > 0 ? `${outcome.replace(/\.$/, "")}. ${describeDoneOccurrences(occurrences)}` : outcome,

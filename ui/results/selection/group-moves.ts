@@ -10,6 +10,7 @@ import { currentPropertyDefinitions, referenceTo } from "../../note/properties/s
 import { displayText } from "../../search/formulas/values";
 import { valueKindOf } from "../../search/value-kinds";
 import { moveRowsInto, rowsOf } from "../bulk/file-actions";
+import { type RowEdit, writeRowEdits } from "../bulk/property-update";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -56,10 +57,10 @@ export async function moveRowsToGroup(
     const rows = rowsOf(view, ids).filter((row) => !view.isRowReadOnly(row));
     return rows.length > 0 && moveRowsInto(view, rows, groupKey === EMPTY_GROUP_KEY ? "" : groupKey);
   }
-  const writes = patchRows(view, ids, groupBy, groupKey, from);
-  if (writes.length === 0) return false;
+  const edits = patchRows(view, ids, groupBy, groupKey, from);
+  if (edits.length === 0) return false;
   view.updateRows();
-  await Promise.all(writes.map((write) => write()));
+  await writeRows(view, edits, groupBy);
   return true;
 }
 
@@ -74,14 +75,24 @@ export function acceptsRows(view: SearchView, groupBy: string, groupKey: string)
   return false;
 }
 
-/** Shows the group's value in the rows at once, in place of the one that they leave. The answers write it. */
+/** Writes what `patchRows` shows. What one drag does to several notes can be taken back. */
+export async function writeRows(view: SearchView, edits: readonly RowEdit[], groupBy: string): Promise<void> {
+  if (edits.length > 1) await writeRowEdits(view, edits, [groupBy]);
+  else {
+    for (const { id, values } of edits) {
+      for (const { key, value, before } of values) await view.parts.editing.commitCellValue(id, key, value, { before });
+    }
+  }
+}
+
+/** Shows the group's value in the rows at once, in place of the one that they leave. The answers are to be written. */
 export function patchRows(
   view: SearchView,
   ids: readonly string[],
   groupBy: string,
   groupKey: string,
   from?: string,
-): (() => Promise<void>)[] {
+): RowEdit[] {
   const { editing } = view.parts;
   const value = shownGroupValue(view, groupBy, groupKey);
   if (!editing || value === undefined) return [];
@@ -98,7 +109,7 @@ export function patchRows(
           onAnotherDay(held, value, view.dateContext.timeZone));
     const before = Array.isArray(held) ? [...held] : undefined;
     editing.patchLocalRow(id, groupBy, next);
-    return [() => editing.commitCellValue(id, groupBy, next, { before })];
+    return [{ id, values: [{ key: groupBy, value: next, before }] }];
   });
 }
 

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { TOAST_FAILURE_MS, TOAST_REORDER_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
 import { manualOrderKey } from "../group-values";
-import { acceptsRows, moveRowsToGroup, patchRows } from "./group-moves";
+import { acceptsRows, moveRowsToGroup, patchRows, writeRows } from "./group-moves";
 import { CLEAR_SEARCH_FIRST, canOrder, moveWithin, updateManualOrder } from "./manual-order";
 import { orderIn, type RowDrop, type RowPlace } from "./row-drag";
 
@@ -36,7 +36,7 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
   if (!view.can.editValues || !acceptsRows(view, groupBy, groupKey)) return;
   const next = await orderWith(view, ids, to, before);
   if (!next) return;
-  const writes = patchRows(view, ids, groupBy, groupKey, from.groupKey);
+  const edits = patchRows(view, ids, groupBy, groupKey, from.groupKey);
   updateManualOrder(view, (order) => {
     for (const [key, listed] of Object.entries(order)) {
       if (key.startsWith(`${groupBy}:`)) order[key] = listed.filter((id) => !ids.includes(id));
@@ -44,7 +44,7 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
     order[keyOf(to)] = next;
   });
   view.updateRows();
-  await Promise.all(writes.map((write) => write()));
+  await writeRows(view, edits, groupBy);
 }
 
 function keyOf({ groupBy, groupKey }: RowPlace): string {
