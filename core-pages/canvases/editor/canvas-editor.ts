@@ -472,8 +472,9 @@ export class CanvasEditor implements CanvasEditorCore {
 
   private async refresh(): Promise<void> {
     if (this.isDisposed) return;
-    // It may be whole by now.
-    if (this.isReadOnly()) return this.loadCanvasIntoEditor();
+    // It may be whole by now. Whoever only reads it looks on where they are.
+    const isReader = this.isLoaded() && this.view.get().problem === "" && !offersNewNotes(this.data);
+    if (this.isReadOnly() && !isReader) return this.loadCanvasIntoEditor();
     // What is unsaved here meets the file in its own save.
     if (this.saves.isDirty) return;
     await this.file.refresh(this.nodes).catch((error) => console.warn("[canvases] refresh failed:", error));

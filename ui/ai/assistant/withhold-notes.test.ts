@@ -78,10 +78,12 @@ it("takes out what the model said of a note, in the answers that it gave with th
   expect(answersIn(withholdNotes(about, isDiary))).toEqual([out]);
   const asks = [say("user", "my heart is weak", { attached: ["diary"], quoted: ["diary"] })];
   expect(JSON.stringify(withholdNotes(asks, isDiary))).not.toContain("heart");
-  expect([isQuoteOf("is weak.", "My heart is weak."), isQuoteOf("What of it?", "My heart is weak.")]).toEqual([
-    true,
-    false,
-  ]);
+  const diary = "My heart is weak. So says Dr. Harrow. Code 47110.";
+  const isQuoted = ["is weak.", "HEART is weak so says who?", "47110?", "What of it?", "Art is weak so says nobody"];
+  expect(isQuoted.map((question) => isQuoteOf(question, diary))).toEqual([true, true, true, false, false]);
+  const inChinese = "昨天，医生说我的心脏很弱需要马上做手术。这是什么意思？";
+  const areQuoted = ["翻译医生说我的心脏很弱需要马上做手术这句话", "这首诗到底是什么意思？"];
+  expect(areQuoted.map((question) => isQuoteOf(question, inChinese))).toEqual([true, false]);
   const older = [say("user", "Sum it up"), say("assistant", "A weak heart.")];
   expect(answersIn(withholdNotes(older, isDiary, { type: "file", fileId: "diary" }))).toEqual([out]);
   // It was private all the time, and the model never had it.

@@ -99,8 +99,17 @@ const QUOTED_WORDS = 5;
 
 /** Whether a text is from another one, or has words of it. */
 export function isQuoteOf(text: string, source: string): boolean {
-  const words = wordsOf(source).join(" ");
-  return text.trim() !== "" && (source.includes(text.trim()) || wordRuns(text).some((run) => words.includes(run)));
+  if (text.trim() === "") return false;
+  if (source.includes(text.trim())) return true;
+  const [runs, known] = [new Set(wordRuns(text)), new Set(wordsOf(text))];
+  const words = wordsOf(source);
+  let inRow = 0;
+  // Both may be long: each word is looked at once.
+  return words.some((word, at) => {
+    inRow = known.has(word) ? inRow + 1 : 0;
+    const end = at + 1;
+    return runs.has(word) || (inRow >= QUOTED_WORDS && runs.has(words.slice(end - QUOTED_WORDS, end).join(" ")));
+  });
 }
 
 /** What the model knows of hidden notes at some point of a conversation. */
@@ -126,8 +135,18 @@ function wordRuns(text: string): readonly string[] {
   return [...runs, ...words.filter((word) => /^\p{N}{5,}$/u.test(word))];
 }
 
+/** Some write whole sentences without a blank. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]/u;
+/** So many signs of them count as a word, from each sign on: ten in a row make a quote. */
+const UNSPACED_SIGNS = 6;
+
 function wordsOf(text: string): readonly string[] {
-  return text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  if (!UNSPACED.test(text)) return words;
+  return words.flatMap((word) => {
+    if (word.length <= UNSPACED_SIGNS || !UNSPACED.test(word)) return word;
+    return Array.from({ length: word.length - UNSPACED_SIGNS + 1 }, (_, at) => word.slice(at, at + UNSPACED_SIGNS));
+  });
 }
 
 function withoutLines(block: ToolResultBlock, isHidden: (lines: ToldOfNotes) => boolean): ToolResultBlock {
