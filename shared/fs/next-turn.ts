@@ -1,18 +1,11 @@
-/** With "user-blocking", no frame is drawn before. */
-type TurnPriority = "user-blocking" | "user-visible" | "background";
-
-interface TurnScheduler {
-  postTask(task: () => void, options: { readonly priority: TurnPriority }): Promise<void>;
-}
-
 /**
  * Lets everything that waits on the event loop run first. Browsers hold nested timers back for 4 ms each, a
  * message comes through at once.
  */
-export function nextTurn(priority: TurnPriority = "user-visible"): Promise<void> {
+export function nextTurn(): Promise<void> {
   // A channel costs a window far more, and the garbage collector closes thousands of them in a single pause.
-  const { scheduler } = globalThis as { scheduler?: TurnScheduler };
-  if (scheduler) return scheduler.postTask(() => {}, { priority });
+  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void): Promise<void> } };
+  if (scheduler) return scheduler.postTask(() => {});
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
@@ -25,7 +18,8 @@ export function nextTurn(priority: TurnPriority = "user-visible"): Promise<void>
 
 /** The same, but also lets whatever comes meanwhile run first. */
 export function idleTurn(): Promise<void> {
-  return nextTurn("background");
+  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void, options: object): Promise<void> } };
+  return scheduler ? scheduler.postTask(() => {}, { priority: "background" }) : nextTurn();
 }
 
 /** In characters. One pass over a text of this length takes some milliseconds. */

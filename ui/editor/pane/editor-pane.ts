@@ -559,12 +559,7 @@ class NotePane implements EditorPane {
       requestAnimationFrame(() => {
         if (!this.isDestroyed && this.session === session) this.scrollText(line, how);
       });
-    } else if (this.wantsFocus()) {
-      // The focus has all laid out that was just drawn, which is a task of its own.
-      void nextTurn("user-blocking").then(() => {
-        if (this.editor === editor && this.wantsFocus()) editor.focus();
-      });
-    }
+    } else if (this.wantsFocus()) editor.focus();
     this.find.scheduleRefresh();
     for (const listener of [...this.readOnlyListeners]) listener(this.isReadOnly());
     // What nobody waits for comes after the text.

@@ -91,7 +91,7 @@ async function keepTypingFor(record: LeafMountRecord): Promise<void> {
     const until = performance.now() + CARET_PATIENCE_MS;
     const mayCome = () => performance.now() < until || record.container.querySelector("[data-caret-due]") !== null;
     while (!isLeft && !hasCaret(record) && record.container.isConnected && mayCome()) {
-      await nextFrameOrFocus(record.container);
+      await new Promise(requestAnimationFrame);
       if (!isLeft && isWritingElsewhere(record, before)) leave();
     }
     // Some pages place their caret right after they took the focus.
@@ -100,19 +100,6 @@ async function keepTypingFor(record: LeafMountRecord): Promise<void> {
     if (!isLeft) handOver(hasCaret(record));
     if (leaveLast === leave) leaveLast = () => {};
   }
-}
-
-/** A key that follows the caret at once is the page's own: by Tab one goes on. */
-function nextFrameOrFocus(container: HTMLElement): Promise<void> {
-  return new Promise((resolve) => {
-    const go = () => {
-      container.removeEventListener("focusin", go);
-      cancelAnimationFrame(frame);
-      resolve();
-    };
-    const frame = requestAnimationFrame(go);
-    container.addEventListener("focusin", go);
-  });
 }
 
 /** Somebody went on to a field by a key. */
@@ -154,8 +141,7 @@ function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null
 /** A page that has nothing to focus yet takes the keys itself, and hands them on with what it draws next. */
 function waitInPage(record: LeafMountRecord): void {
   const { container } = record;
-  const drawn = new MutationObserver(async () => {
-    await nextTurn();
+  const drawn = new MutationObserver(() => {
     if (document.activeElement === container) record.instance?.focus?.();
   });
   container.tabIndex = -1;
