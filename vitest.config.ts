@@ -4,9 +4,6 @@ import { PATIENCE_MS } from "./test/patience.ts";
 
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
-/** Test files that share their modules run in half the time. Where it is decided whether a change holds, none sees another. */
-const isolate = Boolean(process.env["CI"]);
-
 export default defineConfig({
   test: {
     maxWorkers: "100%",
@@ -19,7 +16,8 @@ export default defineConfig({
           // Projects for plug-in authors, whose tests run with the kit's own command.
           exclude: [...configDefaults.exclude, "developer/plugin-kit/{templates,examples}/**"],
           environment: "node",
-          isolate,
+          // Test files that share their modules run in half the time. `test/setup.ts` clears away what one leaves.
+          isolate: false,
           setupFiles: ["test/setup.ts"],
           ...limits,
         },
