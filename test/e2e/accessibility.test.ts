@@ -143,7 +143,8 @@ it("keeps nobody out of a page or a dialog", { timeout: 180_000 }, async () => {
     await page.getByRole("menuitem", { name: `New ${kind}` }).click();
     await page.getByRole("dialog").getByRole("textbox").fill(`A ${kind}`);
     await keys.press("Enter");
-    await page.getByRole("toolbar").filter({ visible: true }).first().waitFor();
+    await expect.poll(() => page.title()).toBe(`A ${kind} — Quimbel`);
+    await page.locator("#workspace").locator("canvas, [role=toolbar]").filter({ visible: true }).first().waitFor();
     await listen(kind);
   }
   await page.locator('[data-nav="settings"]').click();
