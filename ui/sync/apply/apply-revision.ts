@@ -8,7 +8,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { isOutdated, LocalFiles } from "./local-files";
-import { isOtherFile } from "./note-identity";
+import { isOtherFile, wasSharedAt } from "./note-identity";
 import { publishHere } from "./private-note";
 
 /**
@@ -56,8 +56,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
   // A folder that is shared no longer had it there.
-  const { theirs, place, isGone } = revision.agreedBefore ?? {};
-  const isKnownThere = theirs === "later" && place === path && !isGone;
+  const isKnownThere = wasSharedAt(path, revision.agreedBefore);
   const isTheSame = isUnknownThere && (isKnownThere || !(await isOtherFile(context, unsent, revision)));
   if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.

@@ -5,7 +5,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
-import type { IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
+import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type SyncedFileKind, syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -89,6 +89,11 @@ export function cameFromShare(lineage: readonly RevisionAncestor[]): boolean {
   const versions = sinceDeletion(lineage);
   const isCutShort = versions.length === lineage.length && lineage.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1;
   return !isCutShort && versions.at(-1)?.after !== undefined;
+}
+
+/** Whether a shared folder had the file at this path, and what the vault brings follows that. */
+export function wasSharedAt(path: string, agreed: AgreedBefore | null | undefined): boolean {
+  return agreed?.theirs === "later" && agreed.place === path && !agreed.isGone;
 }
 
 /** Whether a file has left a shared folder with this revision: only then the first one in the vault names what it replaces. */

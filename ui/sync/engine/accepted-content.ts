@@ -17,8 +17,8 @@ export async function acceptedContent(
 const MAX_LEFT = 100;
 
 /**
- * Keeps what a shared folder had of a note that somebody has moved out of it here, while the others take it away from there. Another
- * device may have moved it, too: then the vault joins both, and has to know what they began with.
+ * Keeps what a shared folder had of a note that somebody has moved out of it here, while the others take it away from
+ * there. Another device may have moved it, too: then the vault joins both, and has to know what they began with.
  */
 export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
   const { left, manifest, options } = engine;

@@ -2,7 +2,7 @@ import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { freePathBeside } from "../apply/free-path";
-import { isOtherFile } from "../apply/note-identity";
+import { isOtherFile, wasSharedAt } from "../apply/note-identity";
 import { keepsItsName } from "../apply/private-note";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -60,5 +60,5 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
 /** Whether both are what a folder had there while it was shared, or nobody can tell before its share is open. */
 async function wasShared(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
   const agreed = engine.remote.hasShares ? await whatWasAgreedBefore(engine, revision) : null;
-  return agreed === "later" || (agreed?.theirs === "later" && agreed.place === revision.path && !agreed.isGone);
+  return agreed === "later" || wasSharedAt(revision.path, agreed);
 }

@@ -496,9 +496,11 @@ export async function lookAtFile(
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
     const noteId = noteIdIn(path, bytes);
-    // A file without an id is known by its number. Another one may have taken its place between the two looks.
+    // A file without an id is known by its number. Another one may have taken its place between the two looks. Once is
+    // enough: some disks have another number for it each time.
     const isInDoubt = entry !== undefined && noteId === null && contentHash !== entry.contentHash;
-    if (isInDoubt && (await fs.stat(path))?.inode !== stat.inode) return lookAtFile(fs, path, entry, true, longFiles);
+    if (isInDoubt && (await fs.stat(path))?.inode !== stat.inode)
+      return lookAtFile(fs, path, undefined, true, longFiles);
     return { contentHash, size: bytes.length, ...times, noteId };
   } catch (error) {
     if (isMissingEntryError(error)) return null;
