@@ -218,6 +218,20 @@ it("replaces a file only while it is the one that the caller saw", async () => {
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["second and outside", ["a.md"]]);
 });
 
+it("brings back what another program still writes into the file that was replaced", async () => {
+  put("vault/a.md", "first");
+  const other = fs.openSync(path.join(root, "a.md"), "a");
+  const { renameSync } = fs;
+  vi.spyOn(fs, "renameSync").mockImplementationOnce((from, to) => {
+    renameSync(from, to);
+    fs.writeSync(other, " and outside");
+  });
+  const saving = vault.write("a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
+  await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });
+  fs.closeSync(other);
+  expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["first and outside", ["a.md"]]);
+});
+
 it("leaves a file alone that is set to read-only, until its owner allows changes", async () => {
   put("vault/Fixed.md", "old");
   fs.chmodSync(path.join(root, "Fixed.md"), 0o444);

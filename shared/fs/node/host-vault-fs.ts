@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
+import { sha256Hex } from "../../json/digest";
 import { WriteQueues } from "../../write-queues";
 import { atomicWrite } from "../atomic-write";
 import {
@@ -28,6 +28,7 @@ import type {
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
+import { HeldFile } from "./held-file";
 import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
@@ -164,26 +165,9 @@ export class HostVaultFs implements IVaultFs {
 
   async write(path: string, bytes: Uint8Array, { replaces, onWritten }: VaultWriteOptions = {}): Promise<void> {
     await this.checkNewName(path);
-    const stat = await this.writeInTurn(path, bytes, { isNew: false, ...(replaces && { replaces }) }, async () => {
-      // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
-      if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
-      return this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
-        // The system would let it go, since another file takes its place.
-        if (stats && isReadOnly(stats)) throw readOnlyFileError();
-        const inFolder = {
-          rename: (from: string, to: string) =>
-            onceLetGo(() => {
-              if (!replaces) return rename(folder.entry(from), folder.entry(to));
-              assertStillHolds(folder.entry(to), replaces);
-              fs.renameSync(folder.entry(from), folder.entry(to));
-            }),
-          delete: (temp: string) => unlink(folder.entry(temp)),
-        };
-        await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
-        await folder.flush();
-        return onWritten ? describe(await lstat(folder.entry(name)).catch(() => null)) : null;
-      });
-    });
+    const stat = await this.writeInTurn(path, bytes, { isNew: false, ...(replaces && { replaces }) }, () =>
+      this.replace(path, bytes, replaces),
+    );
     if (stat) onWritten?.(stat);
   }
 
@@ -200,7 +184,7 @@ export class HostVaultFs implements IVaultFs {
       this.tree.at(path, {}, ({ at, stats }) =>
         onceLetGo(() => {
           if (!replaces || !stats) return unlink(at);
-          assertStillHolds(at, replaces);
+          HeldFile.open(at, replaces).close();
           fs.unlinkSync(at);
         }),
       );
@@ -337,12 +321,67 @@ export class HostVaultFs implements IVaultFs {
         const folder = subdir === "" ? this.root : `${this.root}/${subdir}`;
         const job = { root: this.root, folder, name, tempName: tempName(name, bytes.byteLength), bytes, ...how };
         const answer = await writeInThread(job);
+        if (answer?.replaced) {
+          const { handle, ...seen } = answer.replaced;
+          const replaced = new HeldFile(handle, seen);
+          await this.bringBackIfChanged(path, replaced, bytes).finally(() => replaced.close());
+        }
         if (answer?.hasMoved) throw new VaultPathIdentityError(subdir);
         return answer ? answer.stat : write();
       });
     } finally {
       this.writes -= 1;
     }
+  }
+
+  /** The ordinary way to write a file. */
+  private async replace(
+    path: string,
+    bytes: Uint8Array,
+    replaces: VaultCondition["replaces"],
+  ): Promise<VaultFsStat | null> {
+    // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
+    if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
+    const held: { file?: HeldFile } = {};
+    try {
+      const stat = await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
+        // The system would let it go, since another file takes its place.
+        if (stats && isReadOnly(stats)) throw readOnlyFileError();
+        const inFolder = {
+          rename: (from: string, to: string) =>
+            onceLetGo(() => {
+              if (!replaces) return rename(folder.entry(from), folder.entry(to));
+              const there = HeldFile.open(folder.entry(to), replaces);
+              // Windows lets nothing take the place of an open file.
+              if (process.platform === "win32") there.close();
+              else held.file = there;
+              fs.renameSync(folder.entry(from), folder.entry(to));
+            }),
+          delete: (temp: string) => unlink(folder.entry(temp)),
+        };
+        await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
+        await folder.flush();
+        return describe(await lstat(folder.entry(name)).catch(() => null));
+      });
+      if (held.file) await this.bringBackIfChanged(path, held.file, bytes);
+      return stat;
+    } finally {
+      held.file?.close();
+    }
+  }
+
+  /**
+   * Another program that had the replaced file open may have written into it in the last moment. Then that file is
+   * put back, and the caller, who still has its own bytes, hears of it.
+   */
+  private async bringBackIfChanged(path: string, replaced: HeldFile, written: Uint8Array): Promise<void> {
+    if (!replaced.hasChanged()) return;
+    for (let there = written; replaced.hasChanged(); ) {
+      const back = replaced.read();
+      await this.replace(path, back, { size: there.length, sha256: sha256Hex(there) });
+      there = back;
+    }
+    throw fileChangedError();
   }
 
   /**
@@ -434,17 +473,6 @@ function withoutDoubles(entries: fs.Dirent[]): { readonly all: fs.Dirent[]; read
   const names = new Set(entries.map((entry) => entry.name));
   const isDouble = ({ name }: fs.Dirent) => !isComposed(name) && names.has(name.normalize("NFC"));
   return { all: entries.filter((entry) => !isDouble(entry)), doubles: entries.filter(isDouble) };
-}
-
-/** Waits for nothing, and neither may the step after it: in a pause, another program could write. */
-function assertStillHolds(path: string, { size, sha256 }: NonNullable<VaultCondition["replaces"]>): void {
-  const hasSize = () => {
-    const stats = fs.lstatSync(path, { throwIfNoEntry: false });
-    return stats?.isFile() === true && stats.size === size;
-  };
-  const hasContent = () => createHash("sha256").update(fs.readFileSync(path)).digest("hex") === sha256;
-  // A long file may grow while it is compared.
-  if (!(hasSize() && hasContent() && hasSize())) throw fileChangedError();
 }
 
 /** Creates a file and has its bytes on stable storage before it returns. A file it can't finish is gone again. */

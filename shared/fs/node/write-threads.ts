@@ -28,6 +28,8 @@ export interface WriteAnswer {
   readonly stat: VaultFsStat | null;
   /** The file is written, but its folder is somewhere else by now. */
   readonly hasMoved: boolean;
+  /** The file that was replaced, if another program has written into it since: still open, and what it was when read. */
+  readonly replaced?: { readonly handle: number; readonly size: number; readonly mtimeMs: number };
 }
 
 /** `null`: nothing has happened. The ordinary way does it, or tells what stands against it. */
@@ -39,6 +41,12 @@ interface StagedFile {
   readonly target: string;
   readonly temp: string;
   readonly handle: number;
+}
+
+type Replaced = NonNullable<WriteAnswer["replaced"]>;
+
+interface Published {
+  readonly replaced: Replaced | undefined;
 }
 
 interface Waiting {
@@ -88,7 +96,12 @@ class WriteThread {
   isReady = false;
   private jobs: readonly Waiting[] = [];
   // Started from its text, so that it needs no file of its own wherever this module is bundled.
-  private readonly worker = new Worker(`(${serveWrites})(require)`, { eval: true, execArgv: [] });
+  private readonly worker = new Worker(`(${serveWrites})(require)`, {
+    eval: true,
+    execArgv: [],
+    // Files that it hands over would be closed at its end, whatever has their numbers by then.
+    trackUnmanagedFds: false,
+  });
   private idle: NodeJS.Timeout | undefined;
 
   constructor() {
@@ -184,14 +197,28 @@ function serveWrites(load: (module: string) => unknown): void {
     return handle;
   };
 
-  /** Waits for nothing between the last look and the change: in a pause, another program could write. */
-  const stillHolds = (path: string, { size, sha256 }: NonNullable<WriteJob["replaces"]>) => {
-    const hasSize = () => {
-      const stats = lookAt(path);
-      return stats?.isFile() === true && stats.size === size;
-    };
-    const hasContent = () => createHash("sha256").update(fs.readFileSync(path)).digest("hex") === sha256;
-    return hasSize() && hasContent() && hasSize();
+  const hasChanged = ({ handle, size, mtimeMs }: Replaced) => {
+    const now = fs.fstatSync(handle);
+    return now.size !== size || now.mtimeMs !== mtimeMs;
+  };
+
+  /**
+   * Waits for nothing between the last look and the change: in a pause, another program could write. The file stays
+   * open, since one that has it open already may still write into it.
+   */
+  const replaceUnchanged = (temp: string, path: string, { size, sha256 }: NonNullable<WriteJob["replaces"]>) => {
+    if (!lookAt(path)?.isFile()) throw new Error("Another program came first.");
+    const handle = fs.openSync(path, O_RDONLY | O_NOFOLLOW);
+    try {
+      const replaced = { handle, size, mtimeMs: fs.fstatSync(handle).mtimeMs };
+      const holds = createHash("sha256").update(fs.readFileSync(handle)).digest("hex") === sha256;
+      if (!holds || hasChanged(replaced)) throw new Error("Another program came first.");
+      fs.renameSync(temp, path);
+      return replaced;
+    } catch (error) {
+      fs.closeSync(handle);
+      throw error;
+    }
   };
 
   const remove = (temp: string) => {
@@ -244,11 +271,12 @@ function serveWrites(load: (module: string) => unknown): void {
     return file;
   };
 
-  const publish = ({ job: { isNew, replaces }, folder, target, temp }: StagedFile): true => {
+  const publish = ({ job: { isNew, replaces }, folder, target, temp }: StagedFile): Published => {
+    let replaced: Replaced | undefined;
     try {
       // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
       if (isNew) fs.linkSync(temp, target);
-      else if (replaces && !stillHolds(target, replaces)) throw new Error("Another program came first.");
+      else if (replaces) replaced = replaceUnchanged(temp, target, replaces);
       else fs.renameSync(temp, target);
     } catch (error) {
       remove(temp);
@@ -256,7 +284,7 @@ function serveWrites(load: (module: string) => unknown): void {
     }
     if (isNew) remove(temp);
     noteChange(folder);
-    return true;
+    return { replaced };
   };
 
   /** The system's numbers for ext4 and XFS. Hardly anybody has turned the journal off. */
@@ -296,7 +324,11 @@ function serveWrites(load: (module: string) => unknown): void {
     const written = flushed.map((file) => file && attempt(() => publish(file)));
     flushFolders();
     const answers = jobs.map(({ folder, name }, index): Answer => {
-      if (!written[index]) return null;
+      const published = written[index];
+      if (!published) return null;
+      const { replaced } = published;
+      const isLeftBehind = replaced !== undefined && hasChanged(replaced);
+      if (replaced && !isLeftBehind) fs.closeSync(replaced.handle);
       const handle = folders.get(folder) as number;
       const stats = lookAt(wayInto(handle, name));
       const stat = stats?.isFile()
@@ -308,7 +340,7 @@ function serveWrites(load: (module: string) => unknown): void {
             inode: stats.ino,
           } as const)
         : null;
-      return { stat, hasMoved: !isAt(handle, folder) };
+      return { stat, hasMoved: !isAt(handle, folder), ...(isLeftBehind && { replaced }) };
     });
     for (const handle of folders.values()) fs.closeSync(handle);
     folders.clear();
