@@ -46,8 +46,9 @@ it("follows and keeps the links of files that were never opened, and pins in a f
   await placements().toContain("book/other.md");
   await rename(join(application.vault, "book"), join(application.vault, "docs"));
   await row(/docs/).waitFor();
-  // Until then, a link into the folder leads nowhere.
   await placements().toContain("docs/other.md");
+  // Until the links have followed, too, they lead nowhere.
+  await expect.poll(() => application.read("index.md")).toContain("(./docs/manual.md#first-steps)");
 
   await row(/index/).click();
   await page.locator(".cm-wikilink", { hasText: "setup" }).click();
