@@ -2,8 +2,10 @@ import { jsonEqual } from "../../../../shared/json/values";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
+import { declaredNoteType } from "../../../note/types/type-names";
 import { isChecked } from "../../../note/yes-no";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
+import { completesRepeatingTask } from "../../../records/routines/task-repeat";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
@@ -79,7 +81,9 @@ async function changeProperties(
 ): Promise<PluginPropertyOutcome> {
   const meta = requireReadable(data, id);
   let outcome: PluginPropertyOutcome = { status: "stale" };
+  let isTicked = false;
   const revise: TextChange = (_body, frontmatter) => {
+    isTicked = false;
     if (isHidden(frontmatter)) throw noteNotFoundError(id);
     const revisionOf = (header: NoteFrontmatter) =>
       propertiesRevisionOf(recordOfHeader({ ...header, id: meta.id }, data.getFile(id) ?? meta));
@@ -94,11 +98,19 @@ async function changeProperties(
     outcome = { status: "unchanged", propertiesRevision };
     if (entries.length === 0) return null;
     const fields = Object.fromEntries(entries);
-    outcome = { status: "updated", propertiesRevision: revisionOf(withFields(frontmatter, fields)) };
-    return { fields };
+    const next = withFields(frontmatter, fields);
+    outcome = { status: "updated", propertiesRevision: revisionOf(next) };
+    isTicked = completesRepeatingTask({ ...next, type: declaredNoteType(next) }, fields["status"]);
+    if (!isTicked) return { fields };
+    const { status: _status, ...others } = fields;
+    return entries.length > 1 ? { fields: others } : null;
   };
   await data._text(id).revise(revise, { origin, batch });
-  return outcome;
+  if (!isTicked) return outcome;
+  // It comes back on its next day, whoever ticks it off. The plug-in doesn't know that day, so this is told to it, too.
+  const [pluginOrigin] = origin.split("/", 1);
+  await data.completeTaskOccurrence(id, { source: origin, origin: pluginOrigin });
+  return { status: "updated", propertiesRevision: propertiesRevisionOf(requireReadable(data, id)) };
 }
 
 function withFields(frontmatter: NoteFrontmatter, fields: NoteFrontmatter): NoteFrontmatter {

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { isByPlugin } from "../../index/changed-by";
 import type { NoteMeta } from "../../index/records";
 import { bodyRevisionOf, propertiesRevisionOf } from "../notes/revisions";
 import { noteText, openTestVault } from "../test-vault";
@@ -66,6 +67,20 @@ it("changes the properties of many notes, each for itself, and tells of all at o
   expect(await text("A.md")).toMatch(/price: 2\n(?!.*tags)/s);
   // Nothing else of somebody's file is written anew.
   expect(await text("Docs/Plain.md")).toBe("---\nprice: 2 # theirs\n---\nPlain\n");
+});
+
+it("has a repeating task come back that a plug-in ticks off", async () => {
+  const repeat =
+    "type: task\nstatus: todo\ndue: 2026-05-01\nrepeat: {enabled: true, frequency: daily, start: 2026-05-01}\n";
+  const { data, text } = await openTestVault({ "A.md": noteText("a", "A", "", repeat) });
+  const origins: unknown[] = [];
+  data.onVaultChange(({ changes }) => origins.push(...changes.map(({ origin }) => isByPlugin(origin, "shelf"))));
+  const changes = () => ({ status: "done", price: 2 });
+  const [outcome] = await data.updatePluginPropertiesBatch([{ id: "a", changes }], ORIGIN);
+  const propertiesRevision = propertiesRevisionOf(data.readablePluginNoteMeta("a")!);
+  expect(outcome).toEqual({ status: "updated", propertiesRevision });
+  expect(await text("A.md")).toMatch(/status: todo\ndue: 2026-05-02\n.*price: 2/s);
+  expect(origins).toContain(false);
 });
 
 it("edits a text only as long as it is the one that was read", async () => {
