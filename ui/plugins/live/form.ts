@@ -21,17 +21,18 @@ interface Entered {
 }
 
 /**
- * Draws the fields of a form. `before` is what the form showed: what somebody has typed since then stays in fields that
- * are still there.
+ * Draws the fields of a form. `before` is what the form showed, and `sent` what has gone to the plug-in since: what
+ * somebody has typed after that stays in fields that are still there.
  */
 export function drawLiveForm(
   form: HTMLFormElement,
   node: LiveUiNodeOf<"form">,
   before: LiveUiNodeOf<"form"> | null,
+  sent: LiveUiValues | null,
 ): void {
   const { fields, submitLabel = "Save", disabled, loading } = node;
   const isIdle = !disabled && !loading;
-  const entered = readEntered(form, before?.fields ?? []);
+  const entered = readEntered(form, before?.fields ?? [], sent);
   form.replaceChildren(
     ...fields.map(buildLiveFormField),
     buildElement("button", {
@@ -47,15 +48,29 @@ export function drawLiveForm(
   putEntered(form, fields.filter(isAsBefore), entered);
 }
 
-export function readEntered(form: HTMLFormElement, fields: readonly LiveUiFormField[]): EnteredForm {
+export function readEntered(
+  form: HTMLFormElement,
+  fields: readonly LiveUiFormField[],
+  sent: LiveUiValues | null,
+): EnteredForm {
+  /** How much of a text has gone, where somebody is writing on behind it. */
+  const sentLength = (id: string, value: unknown) => {
+    const text = sent?.[id];
+    return typeof text === "string" && typeof value === "string" && value.startsWith(text) ? text.length : 0;
+  };
   const values = fields.flatMap((field) => {
-    const control = controlOf(form, field.id);
+    const { id, type } = field;
+    const control = controlOf(form, id);
     const value = control && entryOf(field, control);
-    return control && value !== initialValue(field) ? [[field.id, { type: field.type, value }] as const] : [];
+    if (!control || value === (sent ? sent[id] : initialValue(field))) return [];
+    const isWritten = type === "text" || type === "textarea";
+    return [[id, { type, value: isWritten ? String(value).slice(sentLength(id, value)) : value }] as const];
   });
   const focused = form.contains(document.activeElement) ? (document.activeElement as HTMLInputElement) : null;
-  const { selectionStart = null, selectionEnd = null } = focused ?? {};
   const fieldId = focused?.getAttribute(CONTROL) ?? "";
+  const gone = sentLength(fieldId, focused?.value);
+  const place = (at: number | null | undefined) => (typeof at === "number" ? Math.max(0, at - gone) : null);
+  const [selectionStart, selectionEnd] = [place(focused?.selectionStart), place(focused?.selectionEnd)];
   return { values: new Map(values), focus: focused && { fieldId, selectionStart, selectionEnd } };
 }
 

@@ -87,6 +87,14 @@ it("keeps what is being typed into a form until it has been sent", () => {
   show(form());
   expect(field("what").value).toBe("");
 
+  field("what").value = "Plums";
+  field("what").focus();
+  send();
+  field("what").value += "Ap";
+  field("what").setSelectionRange(7, 7);
+  show(form());
+  expect([field("what").value, field("what").selectionStart]).toEqual(["Ap", 2]);
+
   field("what").value = "Figs";
   send();
   renderer.keepEntered();

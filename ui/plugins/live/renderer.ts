@@ -11,6 +11,7 @@ import {
   type LiveUiNode,
   type LiveUiNodeOf,
   type LiveUiRow,
+  type LiveUiValues,
   type LiveUiView,
 } from "./ui-records";
 import type { EnteredForms, ViewPlaceMemory } from "./view-place";
@@ -49,8 +50,8 @@ interface Entry {
   readonly type: LiveUiKind;
   readonly element: HTMLElement | SVGElement;
   component: PluginComponent | null;
-  /** What was entered has gone to the plug-in, so that its next view shows the form anew. */
-  isSent: boolean;
+  /** What has gone to the plug-in, so that its next view shows the form anew. */
+  sent: LiveUiValues | null;
 }
 
 export function createLiveUiRenderer(options: LiveUiRendererOptions): LiveUiRenderer {
@@ -101,9 +102,9 @@ class Renderer {
   }
 
   private entered(): EnteredForms {
-    const forms = [...this.entries.values()].flatMap(({ node, element, isSent }) => {
-      return node?.type === "form" && !isSent
-        ? [[node.id, readEntered(element as HTMLFormElement, node.fields)] as const]
+    const forms = [...this.entries.values()].flatMap(({ node, element, sent }) => {
+      return node?.type === "form"
+        ? [[node.id, readEntered(element as HTMLFormElement, node.fields, sent)] as const]
         : [];
     });
     // Nobody has seen those yet.
@@ -139,7 +140,7 @@ class Renderer {
     const element = createNodeElement(type);
     element.setAttribute("class", `quimbel-live-ui-node quimbel-live-ui-${type}`);
     element.setAttribute("data-live-ui-node-id", id);
-    const entry: Entry = { node: null, type, element, component: null, isSent: false };
+    const entry: Entry = { node: null, type, element, component: null, sent: null };
     if (type === "button") {
       element.classList.add("kit-button", "kit-button--secondary");
       element.addEventListener("click", () => this.press(entry.node as LiveUiNodeOf<"button">));
@@ -157,12 +158,12 @@ class Renderer {
   private draw(entry: Entry, node: LiveUiNode): void {
     const before = entry.node;
     entry.node = node;
-    if (before && !entry.isSent && jsonEqual(withoutChildren(before), withoutChildren(node))) return;
+    if (before && !entry.sent && jsonEqual(withoutChildren(before), withoutChildren(node))) return;
     const { element } = entry;
     for (const name of [...element.classList]) if (name.startsWith(STYLE_PREFIX)) element.classList.remove(name);
     element.classList.add(...styleClasses(node));
     this.fill(entry, node, before);
-    entry.isSent = false;
+    entry.sent = null;
   }
 
   private fill(entry: Entry, node: LiveUiNode, before: LiveUiNode | null): void {
@@ -188,7 +189,7 @@ class Renderer {
         (element as HTMLButtonElement).disabled = node.disabled === true;
         break;
       case "form":
-        drawLiveForm(element as HTMLFormElement, node, entry.isSent ? null : (before as LiveUiNodeOf<"form"> | null));
+        drawLiveForm(element as HTMLFormElement, node, before as LiveUiNodeOf<"form"> | null, entry.sent);
         this.fillIn(entry, node);
         break;
       case "chart":
@@ -239,7 +240,7 @@ class Renderer {
     try {
       const values = readLiveFormValues(form, node, this.view);
       this.emit({ kind: "form-submit", sourceNodeId: node.id, action: node.action, values });
-      entry.isSent = true;
+      entry.sent = values;
       showLiveFormError(form, false);
     } catch {
       showLiveFormError(form, true);
@@ -247,7 +248,7 @@ class Renderer {
   }
 
   keepEntered(): void {
-    for (const entry of this.entries.values()) entry.isSent = false;
+    for (const entry of this.entries.values()) entry.sent = null;
   }
 
   private emit(event: Omit<LiveUiActionEvent, "version" | "instanceId">): void {
