@@ -152,8 +152,9 @@ async function measureFiles(bench: Bench): Promise<void> {
 function openPlugin(): { readonly methods: PluginMethods; readonly gate: PluginGate } {
   const nothing = () => {};
   const navigation = { openNote: nothing, openAsset: nothing, openView: nothing, openSettings: nothing };
+  const theme = { get: () => ({ mode: "light", contrast: "normal" }) as const, subscribe: () => nothing };
   const services = new PluginServices({
-    host: { navigation, theme: { get: () => ({ mode: "light", contrast: "normal" }), subscribe: () => nothing } },
+    host: { navigation, theme, typing: { isInWord: false } },
     ...{ storage: new PluginStorage(new IDBFactory()), device: { id: "laptop", label: "Laptop" } },
     ...{ stateStore: new MemoryStateStore(), sync: new WindowSync(), timers: PLATFORM_TIMERS, now: Date.now },
     deviceSecrets: { get: async () => null, put: async () => {}, delete: async () => {} },

@@ -7,15 +7,22 @@ const QUIET_MS = 700;
  */
 export class TypingPause {
   private readonly listening = new AbortController();
+  private isLetterLast = false;
 
   /** Whoever wasn't there before can't know when something was pressed last, and names the present moment. */
   constructor(private lastPressAt = Number.NEGATIVE_INFINITY) {
-    const heard = () => {
+    const heard = (event: Event) => {
       this.lastPressAt = performance.now();
+      this.isLetterLast = event instanceof KeyboardEvent && isLetter(event);
     };
     for (const type of ["keydown", "pointerdown"]) {
       document.addEventListener(type, heard, { capture: true, signal: this.listening.signal });
     }
+  }
+
+  /** Whether somebody is in the middle of a word, rather than having asked for something. */
+  get isInWord(): boolean {
+    return this.isLetterLast && this.left() > 0;
   }
 
   async wait(): Promise<void> {
@@ -33,6 +40,10 @@ export class TypingPause {
   private left(): number {
     return this.lastPressAt + QUIET_MS - performance.now();
   }
+}
+
+function isLetter({ key, ctrlKey, metaKey, isComposing }: KeyboardEvent): boolean {
+  return isComposing || (key.length === 1 && !ctrlKey && !metaKey);
 }
 
 /** Resolves once nobody has pressed anything for a moment. */

@@ -4,6 +4,7 @@ import { setEditorExtensionHost } from "../editor/note-editor/plugin-extensions"
 import { showConfirmDialog } from "../kit/dialogs";
 import { followVisibility } from "../kit/page-hide";
 import { showToast } from "../kit/toast";
+import { TypingPause } from "../kit/typing-pause";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
@@ -163,7 +164,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
   });
   const storage = new PluginStorage();
   const services = new PluginServices({
-    ...{ storage, host: { navigation, theme: createThemeSource() }, device },
+    ...{ storage, host: { navigation, theme: createThemeSource(), typing: new TypingPause() }, device },
     ...{ stateStore, deviceSecrets: chooseSecretStore(), sync: getGlobalSyncHandle() },
     ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now, reportError },
   });

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { TypingPause } from "../../kit/typing-pause";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { PluginStorage } from "./storage";
@@ -79,6 +80,32 @@ describe("a plug-in", () => {
     await vi.advanceTimersByTimeAsync(500);
     expect(document.activeElement?.textContent).toBe("Cancel");
     button("Cancel").click();
+  });
+
+  it("interrupts no word with what its clock wants to say, and answers a press at once", async () => {
+    const { data } = await openTestVault(FILES, { personalVaultIdentity: "vault" });
+    installActiveDataLayer(data);
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const typing = new TypingPause();
+    onTestFinished(() => typing.dispose());
+    const { services } = createTestServices(new PluginStorage(new IDBFactory()), {}, typing);
+    const { methods } = activateTestPlugin(services, {});
+    const press = (key: string, more = {}) =>
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, ...more }));
+    const ask = async () => {
+      const answer = methods["dialogs.message"]({ title: "Time is up", message: "Have a break" });
+      await vi.advanceTimersByTimeAsync(500);
+      const isShown = find("[data-quimbel-dialog]") !== null;
+      await vi.advanceTimersByTimeAsync(500);
+      button("OK").click();
+      await answer;
+      return isShown;
+    };
+    press("w");
+    expect(await ask()).toBe(false);
+    press("k", { ctrlKey: true });
+    expect(await ask()).toBe(true);
   });
 
   it("gets what somebody chose, of what it may know", async () => {

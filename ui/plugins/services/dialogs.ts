@@ -15,16 +15,17 @@ const TONES = ["info", "warning", "error"];
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 /** Asks people something for a plug-in. Of the vault it gets what somebody chose, and no list. */
-export const dialogsService: PluginService = ({ activation, vault, questions, jobs }) => {
+export const dialogsService: PluginService = ({ activation, vault, host, questions, jobs }) => {
   // A dialog of a plug-in that ends closes without an answer.
   const { signal } = activation.scope;
   const { id: pluginId, name: pluginName } = activation.plugin;
-  /** Gives whether the question comes out of nowhere, from a job. Then it tears nobody out of a word. */
+  /** Gives whether the question comes out of nowhere, as from a job or a clock. Then it tears nobody out of a word. */
   const begin = async (): Promise<boolean> => {
     questions.take(pluginId);
-    const isUnasked = jobs.inspect(pluginId).statuses.some(({ running, lastRun }) => {
+    const isOfJob = jobs.inspect(pluginId).statuses.some(({ running, lastRun }) => {
       return running && lastRun?.reason !== "manual";
     });
+    const isUnasked = isOfJob || host.typing.isInWord;
     if (isUnasked) await whenTypingRests();
     await vault.run(() => undefined);
     return isUnasked;

@@ -1,3 +1,4 @@
+import type { TypingPause } from "../../kit/typing-pause";
 import type { PluginMethods } from "../../records/plugin-api/method-types";
 import type { PluginThemeState } from "../../records/plugin-api/method-values";
 import type { JsonValue } from "../../records/plugin-api/shapes";
@@ -22,6 +23,7 @@ export interface PluginHostAdapter {
     get(): PluginThemeState;
     subscribe(listener: (theme: PluginThemeState) => void): () => void;
   };
+  readonly typing: Pick<TypingPause, "isInWord">;
 }
 
 /** What every service of one activation works with. */

@@ -7,14 +7,19 @@ import type { PluginStorageService } from "../contracts/sessions";
 import { createPluginScope } from "../host/plugin-scope";
 import { PLATFORM_TIMERS } from "../host/timers";
 import { PluginServices, type PluginServicesPorts } from "./plugin-services";
+import type { PluginHostAdapter } from "./service-context";
 
 /** All services of a device without an account. */
-export function createTestServices(storage: PluginStorageService, more: Partial<PluginServicesPorts> = {}) {
+export function createTestServices(
+  storage: PluginStorageService,
+  more: Partial<PluginServicesPorts> = {},
+  typing: PluginHostAdapter["typing"] = { isInWord: false },
+) {
   const secrets = new Map<string, Uint8Array>();
   const navigation = { openNote: vi.fn(), openAsset: vi.fn(), openView: vi.fn(), openSettings: vi.fn() };
   const theme = { get: () => ({ mode: "light", contrast: "normal" }) as const, subscribe: () => () => {} };
   const services = new PluginServices({
-    ...{ storage, host: { navigation, theme }, device: { id: "laptop", label: "Laptop" } },
+    ...{ storage, host: { navigation, theme, typing }, device: { id: "laptop", label: "Laptop" } },
     ...{ stateStore: new MemoryStateStore(), sync: new WindowSync(), timers: PLATFORM_TIMERS, now: Date.now },
     deviceSecrets: {
       get: async (key) => secrets.get(key)?.slice() ?? null,
