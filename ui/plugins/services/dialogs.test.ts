@@ -82,14 +82,14 @@ describe("a plug-in", () => {
     button("Cancel").click();
   });
 
-  it("interrupts no word with what its clock wants to say, and answers a press at once", async () => {
+  it("interrupts no word with what its clock wants to say or open, and answers a press at once", async () => {
     const { data } = await openTestVault(FILES, { personalVaultIdentity: "vault" });
     installActiveDataLayer(data);
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const typing = new TypingPause();
     onTestFinished(() => typing.dispose());
-    const { services } = createTestServices(new PluginStorage(new IDBFactory()), {}, typing);
+    const { services, navigation } = createTestServices(new PluginStorage(new IDBFactory()), {}, typing);
     const { methods } = activateTestPlugin(services, {});
     const press = (key: string, more = {}) =>
       document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, ...more }));
@@ -104,6 +104,12 @@ describe("a plug-in", () => {
     };
     press("w");
     expect(await ask()).toBe(false);
+    press("o");
+    void methods["workspace.openView"]("panel");
+    await vi.advanceTimersByTimeAsync(500);
+    expect(navigation.openView).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(500);
+    expect(navigation.openView).toHaveBeenCalledOnce();
     press("k", { ctrlKey: true });
     expect(await ask()).toBe(true);
   });
