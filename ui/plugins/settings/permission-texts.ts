@@ -5,7 +5,7 @@ const TEXTS: Readonly<Record<PluginPermission, string>> = {
   "notes.write": "Create notes, and change their text",
   "notes.properties.write": "Change properties and tags of notes",
   "notes.trash": "Move notes to the trash",
-  "assets.read": "Read pictures and other files in this vault",
+  "assets.read": "Read pictures and other files in this vault, also those of private notes",
   "assets.write": "Create and change pictures and other files in this vault",
   "search.query": "Search your notes",
   "metadata.read": "See titles, properties and links of your notes",
