@@ -163,7 +163,7 @@ function listsSection(): HTMLElement {
       "What one press on a reminder's button does.",
       createSettingsSelect(
         POSTPONE_OPTIONS,
-        resolvePostponePreset(readSetting("general.reminderPostpone")).id,
+        resolvePostponePreset(readSetting("general.reminderPostpone"), Date.now()).id,
         (value) => writeSetting("general.reminderPostpone", value),
       ),
       { id: "reminder-postpone", keywords: "snooze remind later task notification" },

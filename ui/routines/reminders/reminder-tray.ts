@@ -135,7 +135,7 @@ class Tray implements ReminderTray {
   }
 
   private primary() {
-    return resolvePostponePreset(this.options.readDefaultPostpone());
+    return resolvePostponePreset(this.options.readDefaultPostpone(), this.now());
   }
 
   private postponed(): string {

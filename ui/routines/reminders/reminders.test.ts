@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { deriveTaskBadge } from "../../shell/navigation-drawer/navigation-status";
 import { buildReminderNotificationPlan, createReminderPlanSender } from "./notification-plan";
 import { createReminderTray, type ReminderTrayOptions } from "./reminder-tray";
-import { postponeTime, reminderDetailText, splitReminders, type TaskRow } from "./reminders";
+import { postponeTime, reminderDetailText, resolvePostponePreset, splitReminders, type TaskRow } from "./reminders";
 
 const now = new Date(2026, 2, 4, 12).getTime();
 const task = (id: string, remindAt: string, more: Partial<TaskRow> = {}): TaskRow => {
@@ -23,7 +23,9 @@ it("splits the reminders of open tasks by their time", () => {
   expect(due.map(({ row }) => row.id)).toEqual(["earlier", "day"]);
   expect(upcoming.map(({ row }) => row.id)).toEqual(["later"]);
   expect(nextAt).toBe(new Date(2026, 2, 4, 13).getTime());
-  expect(postponeTime("evening", new Date(2026, 2, 4, 20).getTime())).toBe(new Date(2026, 2, 5, 18).getTime());
+  const night = new Date(2026, 2, 4, 20).getTime();
+  expect(postponeTime("evening", night)).toBe(new Date(2026, 2, 5, 18).getTime());
+  expect(resolvePostponePreset("evening", night).action).toBe("Tomorrow evening");
 });
 
 it("tells the time of the place where one is by now", () => {

@@ -64,9 +64,9 @@ const presetOf = (id: unknown): Preset => PRESETS.find((preset) => preset.id ===
 /** What a reminder can be put off by at one press. */
 export const POSTPONE_OPTIONS = PRESETS.map(({ id, label }) => ({ value: id, label }));
 
-export function resolvePostponePreset(setting: unknown): { readonly id: string; readonly action: string } {
-  const { id, action } = presetOf(setting);
-  return { id, action };
+export function resolvePostponePreset(setting: unknown, now: number): { readonly id: string; readonly action: string } {
+  const { id, action, time } = presetOf(setting);
+  return { id, action: time(now) > now ? action : "Tomorrow evening" };
 }
 
 export function postponeTime(presetId: string, now: number): number {
