@@ -1,6 +1,7 @@
 import { jsonEqual } from "../../../../shared/json/values";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { ownValue } from "../../../note/properties/plain-data";
+import { withOwnLineEnds } from "../../../note/text/line-ends";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
 import { isChecked } from "../../../note/yes-no";
@@ -127,7 +128,9 @@ export async function editText(
   const snapshot = await noteSnapshot(data, key);
   if (!snapshot) throw noteNotFoundError(key);
   if (bodyRevisionOf(snapshot.body) !== expectedBodyRevision) return { status: "stale" };
-  const next = data._normalizeBlockIdsForWrite(withPluginTextEdits(snapshot.body, edits));
+  const edited = data._normalizeBlockIdsForWrite(withPluginTextEdits(snapshot.body, edits));
+  // As it is going to be written: the plug-in goes on from the revision of exactly that text.
+  const next = withOwnLineEnds(snapshot.body, edited);
   if (next === snapshot.body) return { status: "unchanged", bodyRevision: expectedBodyRevision };
   await accept?.(next, snapshot.body);
 

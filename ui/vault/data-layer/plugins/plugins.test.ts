@@ -97,6 +97,15 @@ it("edits a text only as long as it is the one that was read", async () => {
   await expect(data.applyPluginTextEdits("c", edits, options)).rejects.toThrow("not found");
 });
 
+it("tells the revision of a text as it was written, with the line ends of Windows", async () => {
+  const { data, text } = await openTestVault({ "A.md": noteText("a", "A", "One\r\nTwo\r\n") });
+  const options = { expectedBodyRevision: bodyRevisionOf("One\r\nTwo\r\n"), origin: ORIGIN };
+  const outcome = await data.applyPluginTextEdits("a", [{ from: 0, to: 0, insert: "Zero\n" }], options);
+  const written = "Zero\r\nOne\r\nTwo\r\n";
+  expect(outcome).toEqual({ status: "updated", bodyRevision: bodyRevisionOf(written) });
+  expect(await text("A.md")).toContain(written);
+});
+
 it.each([
   [
     "two words that touch",
