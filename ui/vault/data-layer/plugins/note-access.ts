@@ -81,42 +81,33 @@ async function changeProperties(
   batch: IndexChangeBatch,
 ): Promise<PluginPropertyOutcome> {
   const meta = requireReadable(data, id);
-  let outcome: PluginPropertyOutcome = { status: "stale" };
+  let outcome: PluginPropertyOutcome | null = null;
   let isTicked = false;
   const revise: TextChange = (_body, frontmatter) => {
-    isTicked = false;
     if (isHidden(frontmatter)) throw noteNotFoundError(id);
-    const revisionOf = (header: NoteFrontmatter) =>
-      propertiesRevisionOf(recordOfHeader({ ...header, id: meta.id }, data.getFile(id) ?? meta));
-    const propertiesRevision = revisionOf(frontmatter);
-    if (expectedPropertiesRevision !== undefined && expectedPropertiesRevision !== propertiesRevision) {
-      outcome = { status: "stale" };
-      return null;
-    }
+    const present = recordOfHeader({ ...frontmatter, id: meta.id }, data.getFile(id) ?? meta);
+    const propertiesRevision = propertiesRevisionOf(present);
+    outcome = { status: "stale" };
+    if (expectedPropertiesRevision !== undefined && expectedPropertiesRevision !== propertiesRevision) return null;
     const entries = Object.entries(changes(frontmatter)).filter(
       ([key, value]) => !jsonEqual(ownValue(frontmatter, key), value),
     );
     outcome = { status: "unchanged", propertiesRevision };
     if (entries.length === 0) return null;
-    const fields = Object.fromEntries(entries);
-    const next = withFields(frontmatter, fields);
-    outcome = { status: "updated", propertiesRevision: revisionOf(next) };
-    isTicked = completesRepeatingTask({ ...next, type: declaredNoteType(next) }, fields["status"]);
-    if (!isTicked) return { fields };
-    const { status: _status, ...others } = fields;
+    outcome = null;
+    const { status, ...others } = Object.fromEntries(entries);
+    const next = { ...frontmatter, ...others, type: declaredNoteType(frontmatter) };
+    isTicked = completesRepeatingTask(next, status);
+    if (!isTicked) return { fields: Object.fromEntries(entries) };
     return entries.length > 1 ? { fields: others } : null;
   };
   await data._text(id).revise(revise, { origin, batch });
-  if (!isTicked) return outcome;
+  if (outcome) return outcome;
   // It comes back on its next day, whoever ticks it off. The plug-in doesn't know that day, so this is told to it, too.
   const [pluginOrigin] = origin.split("/", 1);
-  await data.completeTaskOccurrence(id, { source: origin, origin: pluginOrigin });
-  return { status: "updated", propertiesRevision: propertiesRevisionOf(requireReadable(data, id)) };
-}
-
-function withFields(frontmatter: NoteFrontmatter, fields: NoteFrontmatter): NoteFrontmatter {
-  const entries = Object.entries({ ...frontmatter, ...fields }).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(entries);
+  if (isTicked) await data.completeTaskOccurrence(id, { source: origin, origin: pluginOrigin });
+  // The file may hold a value in another form than it was given, such as a list for a single tag.
+  return { status: "updated", propertiesRevision: propertiesRevisionOf(data.getFile(id) ?? meta) };
 }
 
 export async function editText(

@@ -46,22 +46,30 @@ it("names the same properties alike, whether the index or the file tells them", 
 });
 
 it("changes the properties of many notes, each for itself, and tells of all at once", async () => {
-  const { data, text } = await openTestVault(FILES);
+  const { data, text } = await openTestVault({ ...FILES, "D.md": noteText("d", "D") });
   const events = vi.fn();
   data.onVaultChange(events);
   const revision = propertiesRevisionOf(data.readablePluginNoteMeta("a")!);
   const changes = () => ({ price: 2, tags: undefined });
   const outcomes = await data.updatePluginPropertiesBatch(
     [
-      { id: "a", changes, expectedPropertiesRevision: revision },
+      { id: "a", changes: () => ({ ...changes(), size: { width: 1 } }), expectedPropertiesRevision: revision },
       { id: "b", changes, expectedPropertiesRevision: revision },
       { id: "b", changes: () => ({ price: 1, gone: undefined }) },
       { id: "c", changes },
       { id: "bare:Docs/Plain.md", changes },
+      { id: "d", changes: () => ({ private: true }) },
     ],
     ORIGIN,
   );
-  expect(outcomes.map(({ status }) => status)).toEqual(["updated", "stale", "unchanged", "failed", "updated"]);
+  expect(outcomes.map(({ status }) => status)).toEqual([
+    "updated",
+    "stale",
+    "unchanged",
+    "failed",
+    "updated",
+    "updated",
+  ]);
   expect(outcomes[0]).toMatchObject({ propertiesRevision: propertiesRevisionOf(data.readablePluginNoteMeta("a")!) });
   expect(events).toHaveBeenCalledOnce();
   expect(await text("A.md")).toMatch(/price: 2\n(?!.*tags)/s);
