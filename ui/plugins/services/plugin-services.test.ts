@@ -5,6 +5,7 @@ import type { JobDeclaration } from "../../records/plugin-api/jobs";
 import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { createPluginScope } from "../host/plugin-scope";
 import { PluginStorage } from "./storage";
 import { activateTestPlugin, createTestServices } from "./test-services";
 
@@ -53,6 +54,11 @@ it("lets a job send a secret to an approved address when a note changes", async 
   await data.update("a", { area: "x" });
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   expect(sent[0]).toMatchObject({ url: "https://api.example.com/", headers: { Authorization: "Bearer sesame" } });
+  const scope = createPluginScope({ pluginId: "shelf", workspaceContext: { kind: "personal" }, mode: "staging" });
+  services.open({ plugin: { ...plugin, digest: "sha256:2" }, manifest, scope, caller: "native", preview: true });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(await pause(), "An update on trial takes nothing from the version that runs").toBeNull();
+
   await services.approvals.revoke(candidate, "api");
   await data.update("a", { area: "y" });
   expect([await pause(), send.mock.calls.length]).toEqual(["approval-required", 1]);

@@ -33,7 +33,8 @@ export function openJobs(context: ServiceContext): JobServices {
       })
     : null;
   if (own && plugin.permissions.includes("network.request")) {
-    scope.trackSubscription(followApprovals(own, networkSessionOf(context), approvals));
+    // Not before an update has taken over: what was approved is that of the version which still runs.
+    scope.subscribe(() => followApprovals(own, networkSessionOf(context), approvals));
   }
   const current = (): PluginJobSession => {
     const session = own ?? jobs.sessionOf(plugin.id);
