@@ -114,7 +114,9 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
     standIn[provider].pageSize = 2;
     const planning = calendar.add({
       ...{ title: "Planning", start: "2026-03-09T09:00", end: "2026-03-09T10:00", repeats: { everyDays: 7 } },
-      description: "<script>alert(1)</script><p>Bring <b>tea</b></p>",
+      description:
+        '<script>alert(1)</script><p>Bring <b>tea</b></p><a href="https://a.example/?b=1&amp;c=2">Join</a> or ' +
+        'call<https://d.example>, ask Bo <bo@example.org> <a href="https://e.example/f">https://e.example</a>',
       attendees: [{ name: "Bo", email: "bo@example.org", response: "accepted" }],
       meeting: "https://meet.example.com/1",
     });
@@ -131,7 +133,8 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
       "2026-03-30T07:00:00.000Z Planning",
     ]);
     expect(events()[2]).toMatchObject({
-      description: "Bring tea",
+      description:
+        "Bring tea\nJoin https://a.example/?b=1&c=2 or call https://d.example, ask Bo bo@example.org https://e.example",
       calendarLabel: "Work",
       timezone: "Europe/Berlin",
       attendees: [{ name: "Bo", email: "bo@example.org", response: "accepted" }],

@@ -60,6 +60,28 @@ function plainTextOf(value: unknown, options: CalendarTextOptions): string {
   return normalizeCalendarText(text.slice(0, options.maxChars * MARKUP_PER_TEXT), options);
 }
 
+/** An address between angle brackets, as in texts that were HTML, or the beginning or end of a link. */
+const LINK = /<(?:((?:https?:\/\/|mailto:)[^\s<>]+|[^\s<>@]+@[^\s<>@]+)|(\/?)a\b([^<>]*))>/gi;
+
+/** Has addresses stand beside what they are linked with: they would go with the markup, and nobody could join a call. */
+function withAddresses(value: unknown): unknown {
+  if (typeof value !== "string") return value;
+  let open: { readonly address: string; readonly labelStart: number } | null = null;
+  return value.replace(LINK, (mark, written: string | undefined, closes, attributes, start: number) => {
+    const end = start + mark.length;
+    let address = written;
+    if (address === undefined) {
+      // Many a link shows its own address.
+      if (closes && open && !value.slice(open.labelStart, start).includes("://")) address = open.address;
+      const [, target] = /\bhref\s*=\s*["']?(https?:[^\s"']+)/i.exec(attributes) ?? [];
+      open = closes || target === undefined ? null : { address: target, labelStart: end };
+    }
+    if (address === undefined) return mark;
+    const gap = (isTooNear: boolean) => (isTooNear ? " " : "");
+    return gap(/[^\s(]/.test(value.charAt(start - 1))) + address + gap(/[^\s.,;:!?)]/.test(value.charAt(end)));
+  });
+}
+
 export function idOf(value: unknown): string | null {
   try {
     return canonicalCalendarIdentityComponent(value);
@@ -152,7 +174,10 @@ export function toSeenEvent(calendar: CalendarFacts, event: LooseEvent): SeenEve
       calendarLabel: calendar.label,
       status: event.status,
       title: plainTextOf(event.title, { maxChars: CALENDAR_MAX_TITLE_CHARS }) || "(No title)",
-      description: plainTextOf(event.description, { maxChars: CALENDAR_MAX_DESCRIPTION_CHARS, multiline: true }),
+      description: plainTextOf(withAddresses(event.description), {
+        maxChars: CALENDAR_MAX_DESCRIPTION_CHARS,
+        multiline: true,
+      }),
       location: plainTextOf(event.location, { maxChars: CALENDAR_MAX_LOCATION_CHARS }),
       attendees: toAttendees(recordsIn(event.attendees, CALENDAR_MAX_ATTENDEES).map(event.toAttendee)),
       allDay: event.allDay,
