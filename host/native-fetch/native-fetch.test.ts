@@ -1,3 +1,4 @@
+import { createServer as createProxy } from "node:http";
 import { createServer, type Socket } from "node:net";
 import { describe, expect, it, vi } from "vitest";
 import { isBlockedNetworkAddress } from "./blocked-address";
@@ -171,6 +172,26 @@ it("connects to the address that was checked, whatever the name leads to", async
     });
   });
   // The name goes along, for the certificate that has to be its own.
+  expect(await hello).toContain("nowhere.invalid");
+});
+
+it("speaks with a host behind a proxy through that alone, and encrypted", async () => {
+  const hello = new Promise<string>((resolve) => {
+    const server = createProxy().on("connect", (_, client) => {
+      client.write("HTTP/1.1 200 OK\r\n\r\n");
+      client.once("data", (data) => {
+        resolve(data.toString("latin1"));
+        client.destroy();
+        server.close();
+      });
+    });
+    server.listen(0, "127.0.0.1", () => {
+      const { port } = server.address() as { port: number };
+      const proxy = { host: "127.0.0.1", port, credentials: null };
+      const address = { address: "127.0.0.1", family: 4 as const, proxy };
+      defaultRequest(new URL("https://nowhere.invalid/"), { address, accept: "*/*" }).catch(() => resolve("nothing"));
+    });
+  });
   expect(await hello).toContain("nowhere.invalid");
 });
 

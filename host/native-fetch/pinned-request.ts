@@ -70,8 +70,6 @@ export const defaultRequest: PinnedRequest = async (url, { address: pinned, acce
   const tunnel = proxy && (await openTunnel(proxy, { hostname: servername, port }, signal));
   return new Promise((resolve, reject) => {
     const options: RequestOptions = {
-      // A shared agent could hand over a connection that somebody else opened to another address.
-      agent: false,
       headers: { Accept: accept, ...(userAgent !== undefined && { "User-Agent": userAgent }), ...headers },
       lookup: (_hostname, wanted, answer) => {
         if (wanted.all) answer(null, [pinned]);
@@ -79,6 +77,7 @@ export const defaultRequest: PinnedRequest = async (url, { address: pinned, acce
       },
       ...(signal && { signal }),
     };
+    // Any agent, also one of its own, would open another connection beside the tunnel.
     const outgoing = tunnel
       ? requestOver({
           ...options,
@@ -86,7 +85,8 @@ export const defaultRequest: PinnedRequest = async (url, { address: pinned, acce
           headers: { ...options.headers, Host: url.host },
           createConnection: () => connect({ socket: tunnel, servername, rejectUnauthorized: true }),
         })
-      : request(url, options);
+      : // A shared agent could hand over a connection that somebody else opened to another address.
+        request(url, { ...options, agent: false });
     // Who only receives never notices that the other side is gone, as after a night's sleep.
     outgoing.on("socket", (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
     outgoing.on("error", reject);
