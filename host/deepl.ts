@@ -4,6 +4,7 @@ import type { DeepLReply } from "../shared/bridge/deepl";
 import { messageOf } from "../shared/error-message";
 import { isPlainObject } from "../shared/json/values";
 import { outsideAddress } from "../shared/stand-in";
+import { proxiedFetch } from "./native-fetch/proxied-fetch";
 import type { ChannelEvent, HostChannels } from "./platform/ports";
 
 export interface DeepLIpcOptions {
@@ -28,7 +29,7 @@ export function registerDeepLIpc({ channels, isTrustedSender, standIn }: DeepLIp
     const { url, init } = describeDeepLRequest({ operation, apiKey, body });
     try {
       const signal = AbortSignal.timeout(TIMEOUT_MS);
-      const response = await fetch(outsideAddress(url, standIn), { ...init, redirect: "error", signal });
+      const response = await proxiedFetch(outsideAddress(url, standIn), { ...init, redirect: "error", signal });
       const { ok, status, statusText } = response;
       return { ok, status, statusText, data: await response.text() };
     } catch (error) {

@@ -21,6 +21,9 @@ export interface PinnedRequestOptions {
   /** These may replace the two above. */
   readonly headers?: Readonly<Record<string, string>>;
   readonly signal?: AbortSignal;
+  /** "GET" unless given. */
+  readonly method?: string;
+  readonly body?: string | undefined;
 }
 
 export interface PinnedResponse {
@@ -39,7 +42,7 @@ export type PinnedRequest = (url: URL, options: PinnedRequestOptions) => Promise
 const KEEP_ALIVE_MS = 30_000;
 
 /** Of a host that only the proxy can find. Nothing connects to it. */
-const UNKNOWN_ADDRESS = "1.1.1.1";
+export const UNKNOWN_ADDRESS = "1.1.1.1";
 
 /**
  * All addresses of a name, as the system orders them. Behind a proxy there is one way, however many there are; a name
@@ -60,16 +63,20 @@ export function lookupHostname(url: URL): string {
 }
 
 /**
- * Sends a GET whose connection goes to one address, whatever the name resolves to by now. The certificate must be
+ * Sends a request whose connection goes to one address, whatever the name resolves to by now. The certificate must be
  * the named host's all the same.
  */
-export const defaultRequest: PinnedRequest = async (url, { address: pinned, accept, userAgent, headers, signal }) => {
+export const defaultRequest: PinnedRequest = async (
+  url,
+  { address: pinned, accept, userAgent, headers, signal, method = "GET", body },
+) => {
   const { proxy } = pinned;
   const servername = url.hostname;
   const port = Number(url.port) || 443;
   const tunnel = proxy && (await openTunnel(proxy, { hostname: servername, port }, signal));
   return new Promise((resolve, reject) => {
     const options: RequestOptions = {
+      method,
       headers: { Accept: accept, ...(userAgent !== undefined && { "User-Agent": userAgent }), ...headers },
       lookup: (_hostname, wanted, answer) => {
         if (wanted.all) answer(null, [pinned]);
@@ -98,6 +105,6 @@ export const defaultRequest: PinnedRequest = async (url, { address: pinned, acce
         discard: () => response.destroy(),
       });
     });
-    outgoing.end();
+    outgoing.end(body);
   });
 };

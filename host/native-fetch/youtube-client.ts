@@ -3,6 +3,7 @@ import { outsideAddress } from "../../shared/stand-in";
 import { createYouTubePlayerRequest, VIDEO_PLATFORM_ORIGIN } from "../../shared/transcript-sources/player-request";
 import type { NativeFetch } from "./native-fetch";
 import type { CaptionClient } from "./native-fetch-ipc";
+import { proxiedFetch } from "./proxied-fetch";
 import { mediaType } from "./response";
 
 const MAX_PLAYER_BYTES = 2 * 1024 * 1024;
@@ -27,7 +28,7 @@ export function readCaptionSettings(env: NodeJS.ProcessEnv): CaptionSettings {
 
 export interface YouTubeClientPorts extends CaptionSettings {
   readonly nativeFetch: Pick<NativeFetch, "fetchBytes">;
-  readonly fetch?: typeof fetch;
+  readonly fetch?: typeof proxiedFetch;
   /** The local server that stands in for the web. */
   readonly standIn?: string | null;
 }
@@ -43,7 +44,7 @@ export class YouTubeNativeClient implements CaptionClient {
     const deadline = new AbortController();
     const timer = setTimeout(() => deadline.abort(new Error("YouTube player request timed out.")), PATIENCE_MS);
     try {
-      const response = await (this.ports.fetch ?? fetch)(outsideAddress(address, this.ports.standIn ?? null), {
+      const response = await (this.ports.fetch ?? proxiedFetch)(outsideAddress(address, this.ports.standIn ?? null), {
         method: "POST",
         redirect: "manual",
         headers: { ...headers, Accept: "application/json" },
