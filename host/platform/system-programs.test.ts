@@ -21,6 +21,7 @@ it.each([
   ["with the second program", "linux", { kdialog: ok("/home/me\n") }, "/home/me"],
   ["on macOS", "darwin", { osascript: ok("/Users/me/Notes/\n") }, "/Users/me/Notes"],
   ["on Windows", "win32", { powershell: ok("C:\\Notes\r\n") }, "C:\\Notes"],
+  ["a whole disk on Windows", "win32", { powershell: ok("E:\\\r\n") }, "E:\\"],
 ])("lets the user choose %s", async (_, platform, installed, expected) => {
   const picker = createFolderPicker(programs(installed), platform);
   expect(await picker.pickFolder({ title: "Choose", defaultPath: "/home" })).toBe(expected);

@@ -28,7 +28,8 @@ export function createFolderPicker(run: RunProgram = runProgram, platform: strin
       // Names may end in spaces; only the line's end belongs to the program.
       const chosen = result.output.replace(/\r?\n$/, "");
       if (result.code !== 0 || chosen === "") return null;
-      return chosen.length > 1 ? chosen.replace(/[/\\]$/, "") : chosen;
+      // "E:" alone names no folder.
+      return chosen.length > 1 ? chosen.replace(/(?<!^[a-z]:)[/\\]$/i, "") : chosen;
     }
     throw new Error("No program for choosing a folder is installed. Install zenity or kdialog.");
   }

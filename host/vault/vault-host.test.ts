@@ -159,3 +159,10 @@ it("refuses whoever held a writer grant once it is gone", async () => {
   expect(await host.withIdentity(identity, noop)).toBe("served");
   expect(await host.acquireWriterGrant()).not.toBeNull();
 });
+
+it("has a name for a vault that is a whole disk", async () => {
+  const host = new VaultHost();
+  hosts.push(host);
+  const { root } = path.parse(base);
+  expect([await host.open(root), host.listRecent()]).toMatchObject([{ displayName: root }, [{ folderName: root }]]);
+});

@@ -113,7 +113,7 @@ export class VaultHost {
         identity,
         displayName: displayName(vault),
         lastOpened: vault.lastOpened,
-        folderName: path.basename(vault.root),
+        folderName: folderName(vault),
       }))
       .sort((a, b) => b.lastOpened - a.lastOpened);
   }
@@ -325,7 +325,12 @@ function labelled({ root, lastOpened }: StoredVault, name: unknown): StoredVault
 }
 
 function displayName(vault: StoredVault): string {
-  return vault.customName ?? path.basename(vault.root);
+  return vault.customName ?? folderName(vault);
+}
+
+/** A whole disk has nothing but its letter. */
+function folderName({ root }: StoredVault): string {
+  return path.basename(root) || root;
 }
 
 function requireIdentity(identity: unknown): asserts identity is string {
