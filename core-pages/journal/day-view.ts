@@ -61,7 +61,8 @@ export class DayView {
     });
     this.element = buildElement(
       "article",
-      { class: "feed-entry", "data-date": date },
+      // Commands on what has the focus here mean this day.
+      { class: "feed-entry", "data-date": date, "data-note-id": id },
       buildElement("header", { class: "entry-header" }, this.label, openButton),
       buildElement("div", { class: "entry-editor" }, body),
       this.others,

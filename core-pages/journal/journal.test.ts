@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from "vitest";
 import { isTypingKept } from "../../ui/kit/keep-typing";
 import { localDateKey } from "../../ui/records/routines/completion-inputs";
 import type { PageContext } from "../../ui/records/workspace/page-context";
+import { meantNote } from "../../ui/shell/meant-note";
 import { noteText, openTestVault } from "../../ui/vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
@@ -72,6 +73,8 @@ it("has one today, also after a night", async () => {
     [...container.querySelectorAll<HTMLElement>(selector)].map(({ dataset }) => dataset["date"]);
   await page.start({});
   expect(days(".entry-today-card")).toEqual(["2026-12-31"]);
+  // Keys and commands mean the day in which somebody writes.
+  expect(meantNote(container.querySelector(".entry-editor-body"), {})).toBe(data.listFiles()[0]!.id);
   vi.setSystemTime(new Date(2027, 0, 1, 8));
   vi.advanceTimersByTime(60_000);
   expect(days(".journal-recent-day.is-today")).toEqual(["2027-01-01"]);

@@ -26,3 +26,8 @@ it.each([
   };
   expect(meantNote(document.querySelector(selector), { noteId: "tab" })).toBe(expected);
 });
+
+it("means no note of a tab that lies behind another page", () => {
+  holder.__quimbelActiveNoteTarget = { noteId: "behind", ownsEventTarget: () => false };
+  expect([meantNote(document.body, { pdfPath: "Bill.pdf" }), meantNote(null, {})]).toEqual([null, null]);
+});
