@@ -45,8 +45,11 @@ export function saveWorkspaceLayout({ store, vaultKey }: StorePorts, layout: Wor
   }
 }
 
-/** What somebody asks the assistant about may be words of a locked note. The assistant's page keeps what it may. */
-function withoutQuestion(this: unknown, name: string, value: unknown): unknown {
+/**
+ * What somebody asks the assistant about may be words of a locked note. The assistant's page keeps what it may. And a
+ * saved session may come from a stranger: whoever opens it hasn't asked what its tabs would.
+ */
+export function withoutQuestion(this: unknown, name: string, value: unknown): unknown {
   if (name !== "params" || asPlainObject(this)["pageId"] !== "ai") return value;
   const { question: _, ...params } = asPlainObject(value);
   return params;

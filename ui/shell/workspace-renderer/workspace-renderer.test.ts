@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { isTypingKept } from "../../kit/keep-typing";
 import { CORE_PAGES, type PageId } from "../../records/workspace/core-pages";
 
-import { leavesOf } from "../../records/workspace/layout-tree";
+import { leavesOf, newLeaf, newTabGroup } from "../../records/workspace/layout-tree";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
 import { shellActions } from "../../records/workspace/shell-actions";
@@ -188,6 +188,13 @@ describe("opening", () => {
     expect(log).toEqual(["mount ai Dear diary"]);
     expect(store.get("quimbel:workspace:home")).toContain('"conversationId":"c"');
     expect(store.get("quimbel:workspace:home")).not.toContain("Dear diary");
+  });
+
+  it("asks the assistant nothing that stands in a saved session", async () => {
+    const tab = newLeaf("ai", { question: "Pay my bill", conversationId: "c" }, "AI");
+    workspace.restoreWorkspace({ root: newTabGroup([tab]), activeLeafId: tab.id, floats: [] });
+    await settle();
+    expect(log.filter((entry) => entry.startsWith("mount"))).toEqual(["mount ai c"]);
   });
 });
 

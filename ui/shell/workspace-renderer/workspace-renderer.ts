@@ -47,7 +47,7 @@ import { createPageContext, type PaneHost } from "./create-page-context";
 import { FloatingPanes } from "./floating-panes";
 import type { MaximizeButton, PaneTarget, TabTarget, WorkspaceGestures } from "./gestures";
 import type { WorkspaceInternals } from "./internals";
-import { loadWorkspaceLayout, saveWorkspaceLayout } from "./layout-store";
+import { loadWorkspaceLayout, saveWorkspaceLayout, withoutQuestion } from "./layout-store";
 import { currentEntry, pushLeafHistoryEntry, stepLeafHistory } from "./leaf-history";
 import { whenFileIsReady } from "./open-files";
 import { listenForOpenRequests } from "./open-requests";
@@ -538,7 +538,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   }
 
   restoreWorkspace(saved: WorkspaceLayout): void {
-    const layout = parseWorkspaceLayout(JSON.stringify(saved));
+    const layout = parseWorkspaceLayout(JSON.stringify(saved, withoutQuestion));
     if (!layout) return;
     // A saved tab may have the id of an open one that shows something else by now.
     for (const record of this.mounts.values()) this.mounter.unmountLeaf(record);
