@@ -13,9 +13,14 @@ function show(status: () => SyncStatus, isOwnVault?: boolean) {
   };
   const retried: string[] = [];
   const retryQuarantinedRevision = async (path: string) => void retried.push(path);
-  const controller = { status, retryQuarantinedRevision };
+  const inspected: string[] = [];
+  const inspectConflict = async (_: string, id: string) => {
+    inspected.push(id);
+    return { state: "stale" };
+  };
+  const controller = { status, retryQuarantinedRevision, review: () => ({ inspectConflict }) };
   const held = heldFiles({ controller, follow } as unknown as SyncViewContext, isOwnVault);
-  return { held, draw, retried };
+  return { held, draw, retried, inspected };
 }
 
 it("names the files of shared folders that the others don't get, but no note that is about to go", () => {
@@ -50,12 +55,12 @@ it("asks before guests bring more than a gigabyte", async () => {
   await expect.poll(() => retried).toEqual(["Team/a.mp4", "Team/b.mp4"]);
 });
 
-it("lets somebody decide what they have put off", () => {
-  const { held } = show(() => ({ kind: "online", undecidedDeletions: 4000 }));
-  expect(held.textContent).toBe(
-    "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…",
-  );
-});
+it.each([[4000, "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…"]])(
+  "lets somebody decide what they have put off: %i",
+  (undecidedDeletions, text) => {
+    expect(show(() => ({ kind: "online", undecidedDeletions })).held.textContent).toBe(text);
+  },
+);
 
 it("keeps the focus on a file's button while others come beside it", async () => {
   const clash = (path: string) => ({ conflictId: path, path });
@@ -74,4 +79,14 @@ it("keeps the focus on a file's button while others come beside it", async () =>
   expect(held.querySelectorAll("li")).toHaveLength(2);
   expect(document.activeElement?.getAttribute("aria-label")).toBe("Review sea.svg");
   stop();
+});
+
+it("ends all conflicts as they are by then, also when another device has gone on writing since they were listed", async () => {
+  const clash = (conflictId: string) => ["a.md", "b.md"].map((path) => ({ path, conflictId }));
+  let conflicts = clash("old");
+  const { held, draw, inspected } = show(() => ({ kind: "online", conflicts }));
+  conflicts = clash("new");
+  draw();
+  held.querySelector<HTMLButtonElement>('[aria-label="Keep all incoming versions"]')!.click();
+  await expect.poll(() => inspected).toEqual(["new", "new"]);
 });

@@ -9,7 +9,7 @@ import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { showPromptDialog } from "../kit/dialogs";
 import { SHARE_REFUSALS } from "../records/sync/share-refusals";
-import { DISK_FULL, MANY_GUEST_FILES, type SyncStatus } from "../records/sync/sync-status";
+import { DISK_FULL, MANY_GUEST_FILES, type SyncConflictSummary, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { refusalOfSharedName } from "../vault/fs/share-admission";
@@ -100,7 +100,8 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       forAll: {
         label: "Keep all incoming",
         name: "Keep all incoming versions",
-        act: () => keepAllIncoming(controller, files),
+        // With a newer version of the other device a conflict is another one, though the same files are listed.
+        act: () => keepAllIncoming(controller, conflictsIn(files, controller.status())),
       },
     }),
   });
@@ -235,6 +236,14 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     },
   ];
   return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);
+}
+
+/** The present conflicts of files that are listed. */
+function conflictsIn(
+  files: readonly SyncConflictSummary[],
+  { conflicts = [] }: SyncStatus,
+): readonly SyncConflictSummary[] {
+  return conflicts.filter(({ path, values }) => !values && files.some((file) => file.path === path));
 }
 
 function count({ length }: { readonly length: number }, one: string, many: string): string {
