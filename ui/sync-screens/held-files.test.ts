@@ -55,12 +55,12 @@ it("asks before guests bring more than a gigabyte", async () => {
   await expect.poll(() => retried).toEqual(["Team/a.mp4", "Team/b.mp4"]);
 });
 
-it.each([[4000, "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…"]])(
-  "lets somebody decide what they have put off: %i",
-  (undecidedDeletions, text) => {
-    expect(show(() => ({ kind: "online", undecidedDeletions })).held.textContent).toBe(text);
-  },
-);
+it.each([
+  [4000, "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…"],
+  [1, "1 file is gone from this vault’s folder. Elsewhere it stays until you decide.Decide…"],
+])("lets somebody decide what they have put off: %i", (undecidedDeletions, text) => {
+  expect(show(() => ({ kind: "online", undecidedDeletions })).held.textContent).toBe(text);
+});
 
 it("keeps the focus on a file's button while others come beside it", async () => {
   const clash = (path: string) => ({ conflictId: path, path });

@@ -119,7 +119,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     {
       paths: [],
       others: undecidedDeletions,
-      text: `${undecidedDeletions.toLocaleString()} files are gone from this vault’s folder. Elsewhere they stay until you decide.`,
+      text: `${count({ length: undecidedDeletions }, "1 file is", "files are")} gone from this vault’s folder. Elsewhere ${undecidedDeletions === 1 ? "it stays" : "they stay"} until you decide.`,
       forAll: decide,
     },
     {
