@@ -62,6 +62,12 @@ export function FavouriteShortcuts<F extends ShortcutFavourite>(ports: Favourite
       handlers.delete(id);
       registry.unregister(id);
     }
+    // Keys that one of them has lost may be those of another by now, also of one before it.
+    for (const [id, { label, combo }] of registered) {
+      if (combo === null || combo === current.get(id)?.shortcut) continue;
+      registered.set(id, { label, combo: null });
+      registry.register({ id, label, source: "user", defaultCombo: null });
+    }
     for (const [id, favourite] of current) {
       const label = labelOf(favourite);
       const wanted = favourite.shortcut ?? null;

@@ -302,6 +302,13 @@ describe("shortcuts of favourites", () => {
     expect(registry.match(press("KeyT", "c"))).toBe("favourite:a");
   });
 
+  it("follows keys that another device gave from one favourite to one before it", () => {
+    const { registry, shortcuts, favourites } = setUp([{ id: "a" }, { id: "b", shortcut: "Mod+J" }]);
+    favourites.splice(0, 2, { id: "a", shortcut: "Mod+J" }, { id: "b" });
+    shortcuts.sync();
+    expect(registry.match(press("KeyJ", "c"))).toBe("favourite:a");
+  });
+
   it("tells which command lost its keys, and puts everything back when a favourite is gone", async () => {
     const { registry, shortcuts, toasts, favourites } = setUp([{ id: "a" }]);
     expect(await shortcuts.edit({ id: "a" })).toBe(true);
