@@ -56,6 +56,14 @@ describe("a dropped node", () => {
     expect(saves()).toBe(1);
   });
 
+  it("leaves what lies in a locked frame, though that is selected too", () => {
+    const locked = { ...FRAME, props: { ...FRAME.props, locked: true } };
+    const { drag, editor, stored } = open([locked, { id: "in", x: 420, y: 20 }, { id: "card" }]);
+    editor.select(["frame", "card"]);
+    drag("card", 0, 500);
+    expect(stored("in")).toMatchObject({ x: 420, y: 20 });
+  });
+
   it("goes back where it was with Escape, however far it is dragged on, and so do its arrows", () => {
     const bindings = { start: { nodeId: "a", side: "right", ratio: 0.5 }, end: null };
     const line = makeArrowNode(
@@ -118,14 +126,14 @@ describe("fingers", () => {
     };
   }
 
-  it("drags the whole selection by one of its cards", () => {
-    const board = open([{ id: "a" }, { id: "b", x: 300 }]);
-    board.editor.select(["a", "b"]);
+  it("drags the whole selection by one of its cards, but what is locked stays", () => {
+    const board = open([{ id: "a" }, { id: "b", x: 300 }, { id: "c", y: 200, props: { locked: true } }]);
+    board.editor.select(["a", "b", "c"]);
     const finger = touch(board, "a");
     finger.down(10, 10);
     finger.move(60, 40);
     expect(finger.up(60, 40)).toBe(true);
-    expect([board.stored("a").x, board.stored("b").x]).toEqual([50, 350]);
+    expect(["a", "b", "c"].map((id) => board.stored(id).x)).toEqual([50, 350, 0]);
   });
 
   it("leaves a tap to the card", () => {

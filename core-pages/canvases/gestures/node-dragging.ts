@@ -2,6 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import { detachArrowEnds } from "../../../ui/records/canvas/arrows";
 import { ARROW_NODE, FRAME_NODE } from "../../../ui/records/canvas/constants";
 import { frameIdForChild, textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
 import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
@@ -37,7 +38,8 @@ export class NodeDragging {
     if (touched.type === ARROW_NODE) this.letGoOfNodes(touched);
     const nodes = editor.nodes();
     const selected = new Set(touched.selected ? editor.selectedIds() : []);
-    const moving = nodes.filter(({ id }) => id === touched.id || selected.has(id));
+    // What is locked stays, also when it is selected with the others, and keeps what lies in it.
+    const moving = nodes.filter(({ id, data }) => id === touched.id || (selected.has(id) && !isCanvasNodeLocked(data)));
     const movingIds = new Set(moving.map(({ id }) => id));
     const carriedIds = new Set(
       moving.flatMap(({ type, data }) => (type === FRAME_NODE ? textIds(data.props["childIds"]) : [])),

@@ -67,7 +67,9 @@ export class TouchGestures {
     const start = { startPoint: this.pointOf(event), startViewport: editor.view.get().viewport };
     const node = editor.node(pressed.closest<HTMLElement>(".react-flow__node")?.dataset.id ?? "");
     if (node && !isCanvasNodeLocked(node.data)) {
-      const moving = node.selected ? editor.nodes().filter(({ selected }) => selected) : [node];
+      const moving = node.selected
+        ? editor.nodes().filter(({ selected, data }) => selected && !isCanvasNodeLocked(data))
+        : [node];
       this.gesture = {
         ...start,
         mode: "node",
