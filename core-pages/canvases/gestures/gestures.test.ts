@@ -136,6 +136,16 @@ describe("fingers", () => {
     expect(["a", "b", "c"].map((id) => board.stored(id).x)).toEqual([50, 350, 0]);
   });
 
+  it("moves the view and no card where a board is only to be read", () => {
+    const board = open([{ id: "a" }]);
+    Object.assign(board.editor, { isReadOnly: () => true });
+    const finger = touch(board, "a");
+    finger.down(10, 10);
+    finger.move(60, 40);
+    finger.up(60, 40);
+    expect([board.stored("a").x, board.editor.view.get().viewport.x]).toEqual([0, 50]);
+  });
+
   it("leaves a tap to the card", () => {
     const board = open([{ id: "a" }]);
     const finger = touch(board, "a");

@@ -137,7 +137,11 @@ export class TouchGestures {
 
   private dragNode(gesture: NodeGesture, event: CanvasPointerEvent): void {
     const { editor } = this;
-    const { startPoint, startNode, startPositions } = gesture;
+    const { startPoint, startViewport, startNode, startPositions } = gesture;
+    if (editor.isReadOnly()) {
+      this.moveOnBoard({ startPoint, startViewport, mode: "pending", moved: false }, event);
+      return;
+    }
     const point = this.pointOf(event);
     if (!gesture.lastNode) {
       if (distance(startPoint, point) <= NODE_DRAG_THRESHOLD) return;
