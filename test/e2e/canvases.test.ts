@@ -336,7 +336,17 @@ it("copies cards with their arrow from one canvas to another by keys, and pastes
 });
 
 it("does what slow hands would do, however quickly the keys follow each other", async () => {
-  const { application, page, stored } = await openVault(FILES);
+  const part = {
+    ...card("part", "", 0),
+    type: "block-card",
+    props: { target: { kind: "block", id: "lane", blockId: "p1" } },
+  };
+  const { application, page, stored } = await openVault({
+    ...FILES,
+    "Lane.md": note("lane", "Lane").replace("Text", "Text ^p1"),
+    "Parts.md": note("parts", "Parts", "canvas"),
+    "Parts.canvas.json": JSON.stringify({ version: 1, nodes: [part], edges: [] }),
+  });
   const input = await page.context().newCDPSession(page);
   const codes: Readonly<Record<string, number>> = { Enter: 13, ArrowDown: 40, Delete: 46, x: 88, v: 86, z: 90 };
   /** All of them come before the window has drawn what the first one does. */
@@ -372,4 +382,9 @@ it("does what slow hands would do, however quickly the keys follow each other", 
   await expect
     .poll(async () => (await stored()).filter(({ type }) => type === "annotation"))
     .toMatchObject([{ props: { text: "Hoe" } }]);
+
+  await page.getByRole("treeitem", { name: "Parts" }).first().click();
+  await nodeOf(page, "part").getByText("Text").click();
+  await Promise.all(press(["Enter", ..."Fast "]));
+  await expect.poll(() => application.read("Lane.md")).toContain("Fast Text ^p1");
 });

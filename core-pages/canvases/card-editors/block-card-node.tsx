@@ -7,6 +7,7 @@ import { mountMarkdownPreviewSurface } from "../../../ui/editor/surfaces/preview
 import type { NoteProjection } from "../../../ui/editor/surfaces/projection/contracts";
 import { openNoteProjection } from "../../../ui/editor/surfaces/projection/open-projection";
 import { markInteractiveNoDrag } from "../../../ui/item-card/preview-blocks";
+import { keepTyping } from "../../../ui/kit/keep-typing";
 import { showToast } from "../../../ui/kit/toast";
 import { BLOCK_CARD_NODE } from "../../../ui/records/canvas/constants";
 import { useCanvasEditor } from "../board/editor-context";
@@ -240,9 +241,12 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
   const { noteId, blockId, mode } = reference;
   const { data: vault } = useCanvasEditor();
   const projection = useRef<NoteProjection | null>(null);
+  /** Gives the editor what is typed before it has the block. */
+  const handOverTyping = useRef<ReturnType<typeof keepTyping>>(() => {});
   const [content, setContent] = useState<{ readonly text: string } | null>(null);
   const [error, setError] = useState("");
   useEffect(() => {
+    handOverTyping.current = keepTyping();
     const opening = new AbortController();
     const { signal } = opening;
     let letGo = () => {};
@@ -256,15 +260,25 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
         });
       },
       (failure: unknown) => {
-        if (!signal.aborted) setError(messageOf(failure));
+        if (signal.aborted) return;
+        handOverTyping.current(false);
+        setError(messageOf(failure));
       },
     );
     return () => {
+      handOverTyping.current(false);
       letGo();
       projection.current = null;
       opening.abort();
     };
   }, [noteId, blockId, mode]);
+  const isOpen = content !== null;
+  useEffect(() => {
+    if (!isOpen) return;
+    // The editor hears its first words once it has been drawn.
+    const frame = requestAnimationFrame(() => handOverTyping.current(true));
+    return () => cancelAnimationFrame(frame);
+  }, [isOpen]);
 
   const write = (typed: string) => {
     try {
