@@ -32,7 +32,13 @@ async function dragLine(
 }
 
 it("drags blocks within a note, onto a canvas and into the note of a card, where they can be written on", async () => {
-  const canvas = { version: 1, nodes: [ROAD_CARD], edges: [], viewport: { x: 10, y: 10, zoom: 1 } };
+  const boardCard = {
+    ...ROAD_CARD,
+    id: "board-card",
+    y: 460,
+    props: { target: { kind: "meta", id: "board" }, displayMode: "preview" },
+  };
+  const canvas = { version: 1, nodes: [ROAD_CARD, boardCard], edges: [], viewport: { x: 10, y: 10, zoom: 1 } };
   const application = await Application.start({
     files: {
       "Plan.md": PLAN,
@@ -68,4 +74,9 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await page.keyboard.press("Control+z");
   await expect.poll(() => bodyOf("Plan.md")).toMatch(/\n\nMoved away\n$/);
   await expect.poll(() => bodyOf("Road.md")).toBe("Road text\n");
+
+  // A canvas shows none of its note's text.
+  await dragLine(page, "Moved away", page.locator('.react-flow__node[data-id="board-card"]'), () => [100, 80]);
+  await expect.poll(() => card.getByText("Moved away", { exact: true }).count()).toBe(1);
+  expect([await bodyOf("Plan.md"), await bodyOf("Board.md")]).toEqual([expect.stringContaining("Moved away"), ""]);
 });

@@ -4,6 +4,7 @@ import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ItemCardData } from "../../../ui/item-card/contracts";
 import { ItemCard } from "../../../ui/item-card/item-card";
 import { ITEM_CARD_NODE } from "../../../ui/records/canvas/constants";
+import { TYPES_WITH_OWN_FILES } from "../../../ui/records/files/companions";
 import { type ItemCardSettings, normalizeItemCard } from "../../../ui/records/item-card/item-card";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import { useCanvasEditor } from "../board/editor-context";
@@ -30,6 +31,9 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const isEditing = useBoardView(editor, (view) => view.editingId === id);
   const showsText = !titleOnly && (card.displayMode === "preview" || card.previewParagraphs > 0);
   const hover = useHoverPreview(data, card.target, !showsText && !isEditing);
+  const noteId = card.target?.kind === "meta" ? card.target.id : null;
+  // What is dropped on a drawing would be moved where nobody sees it.
+  const takesText = showsText && !TYPES_WITH_OWN_FILES.has(editor.data.getFile(noteId ?? "")?.type ?? "");
   return (
     <CanvasNodeShell
       nodeType={ITEM_CARD_NODE}
@@ -38,7 +42,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       style={card.backgroundColor ? ({ "--canvas-card-color": card.backgroundColor } as CSSProperties) : undefined}
       actions={itemCardActions(id, card, data)}
       {...hover}
-      data-canvas-note-id={showsText && card.target?.kind === "meta" ? card.target.id : undefined}
+      data-canvas-note-id={takesText ? (noteId ?? undefined) : undefined}
       onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
       onDoubleClick={(event) => data.onCardDoubleClick(id, event)}
     >
