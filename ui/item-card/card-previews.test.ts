@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { clampPreviewParagraphs } from "../editor/kit/preview/clamp-blocks";
+import { renderMarkdown } from "../editor/kit/preview/render-markdown";
 import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { NoteMeta } from "../vault/index/records";
@@ -37,6 +38,16 @@ it("marks what is shown with the lines of the text", () => {
     ["second line", 6],
     ["said", 7],
   ]);
+});
+
+it("knows the line of each item of a list, whatever is written in it", () => {
+  const container = document.createElement("div");
+  const source =
+    "- [Site](https://example.org)\n- Site plan\n  - inner\n- [[Ada|her]] call\n- [ ] [[Ada]]\n\n1. $x$ a\n2. a";
+  void renderMarkdown(container, source, { dataModule: { workspaceContext: { kind: "personal" } } });
+  tagMarkdownSourceLines(container, source);
+  const items = [...container.querySelectorAll<HTMLElement>(":scope > * > li")];
+  expect(items.map(({ dataset }) => dataset.canvasBlockLine)).toEqual(["0", "1", "3", "4", "6", "7"]);
 });
 
 const NOTE: ItemTarget = { kind: "meta", id: "n" };

@@ -293,6 +293,7 @@ function createList(items: readonly ListItem[], context: RenderContext): HTMLEle
   if (type === "ol" && first !== 1) list.setAttribute("start", String(first));
   for (const item of items) {
     const line = item.checked === null ? withText("li", item.text, context) : createTask(item, context);
+    line.setAttribute(SOURCE_LINE, String(item.line));
     // Items of both kinds may stand at one level; each keeps its own sign.
     if (item.type !== type) line.classList.add(item.type === "ol" ? "md-item--numbered" : "md-item--bullet");
     if (item.children.length > 0) line.append(createList(item.children, context));
