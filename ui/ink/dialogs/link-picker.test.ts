@@ -35,7 +35,8 @@ function type(text: string): void {
   field().value = text;
   field().dispatchEvent(new Event("input"));
 }
-const press = (key: string) => field().dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+const press = (key: string, isComposing = false) =>
+  field().dispatchEvent(new KeyboardEvent("keydown", { key, isComposing, bubbles: true }));
 
 beforeEach(() => document.body.replaceChildren());
 
@@ -67,6 +68,8 @@ describe("choosing what handwriting leads to", () => {
     expect(await address).toEqual({ target: { kind: "url", url: "https://example.org/a" }, title: "example.org/a" });
     const note = open();
     await listed();
+    // This one only ends a word that is being written with an input method.
+    press("Enter", true);
     type("walk");
     press("Enter");
     expect(await note).toEqual({ target: { kind: "note", id: "walk" }, title: "Walk" });

@@ -285,6 +285,7 @@ class LinkPicker {
   }
 
   private handleKey(event: KeyboardEvent): void {
+    if (event.isComposing) return;
     const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
     if (step !== 0) {
       this.select(this.selected + step);

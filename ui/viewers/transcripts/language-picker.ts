@@ -73,6 +73,7 @@ export function showTranscriptLanguagePicker(request: TrackChoice): Promise<stri
       },
     });
     shell.card.addEventListener("keydown", (event) => {
+      if (event.isComposing) return;
       const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
       if (step !== 0) {
         event.preventDefault();
