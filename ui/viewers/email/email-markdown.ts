@@ -20,6 +20,7 @@ export function emailBodyToMarkdown(
   const converter = createEmailMarkdownConverter((source, alt) => imageMarkdown(source, alt, savedFiles), tables);
   for (const element of all(document, REMOVED)) element.remove();
   markDeepBlocks(document);
+  for (const link of all(document, "a")) if (leadsOut(link)) divideLink(link);
   tables.convert(document, converter);
   return normalize(document.body ? converter.turndown(document.body) : "");
 }
@@ -85,7 +86,7 @@ function createEmailMarkdownConverter(
     },
   });
   converter.addRule("unsafe-links", {
-    filter: (node) => node.nodeName === "A" && !/^(?:https?|mailto):/i.test((node.getAttribute("href") ?? "").trim()),
+    filter: (node) => node.nodeName === "A" && !leadsOut(node),
     replacement: (content) => content,
   });
   converter.addRule("deep-blocks", {
@@ -97,6 +98,43 @@ function createEmailMarkdownConverter(
     replacement: (_, node) => tables.take(node.getAttribute(TABLE_MARK)),
   });
   return converter;
+}
+
+const leadsOut = (link: Element) => /^\s*(?:https?|mailto):/i.test(link.getAttribute("href") ?? "");
+
+/** What no link of Markdown can hold: blocks, and pictures that don't come from the web. */
+const APART =
+  "address, article, blockquote, center, dd, div, dl, dt, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, " +
+  'tbody, td, th, tr, ul, img:not([src^="http"])';
+
+/** Mails put links around whole buttons and cards. There each block gets the link for its own words. */
+function divideLink(link: Element): void {
+  const divided = new Set<Node>();
+  for (const element of all(link, APART)) {
+    for (let at: Node | null = element; at && at !== link && !divided.has(at); at = at.parentNode) divided.add(at);
+  }
+  if (divided.size === 0) return;
+  const picture = link.querySelector("img");
+  if (picture && !link.textContent?.trim()) {
+    const address = link.getAttribute("href") ?? "";
+    const words = picture.getAttribute("alt") || URL.parse(address)?.host || address;
+    link.appendChild(link.ownerDocument.createTextNode(` ${words}`));
+  }
+  const divide = (parent: Node) => {
+    let part: Node | null = null;
+    for (const child of Array.from(parent.childNodes)) {
+      if (divided.has(child)) {
+        part = null;
+        divide(child);
+      } else if (part || child.textContent?.trim() || child.nodeName === "IMG") {
+        part ??= parent.insertBefore(link.cloneNode(), child);
+        part.appendChild(child);
+      }
+    }
+  };
+  divide(link);
+  while (link.firstChild) link.parentNode?.insertBefore(link.firstChild, link);
+  link.remove();
 }
 
 const DEEP_MARK = "data-deep";

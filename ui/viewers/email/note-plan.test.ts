@@ -115,10 +115,20 @@ it.each([
     '<a href=" javascript:alert(1)">press</a> <a href="mailto:a@b">mail</a>',
     "press [mail](mailto:a@b)",
   ],
+  [
+    "a button and a card that are links",
+    '<a href="https://a.org"><div>Pay</div></a> now <a href="https://b.org"><table><tr><td><h2>Tea</h2>fresh</table></a>',
+    "[Pay](https://a.org)\n\nnow\n\n## [Tea](https://b.org)\n\n[fresh](https://b.org)",
+  ],
+  [
+    "a picture of the message that is a link",
+    '<a href="https://a.org/x"><img src="cid:logo"></a><p><a href="https://b.org"><img src="cid:logo" alt="Home"></a>',
+    "![[logo.png]] [a.org](https://a.org/x)\n\n![[logo.png]] [Home](https://b.org)",
+  ],
   ["scripts and forms", "<style>p{}</style><script>x</script><form>y</form><p>z", "z"],
   ["what is struck out, and a link to a note", "<s>a</s> [[b]]", "~~a~~ \\[\\[b\\]\\]"],
 ])("converts %s", (_, html, expected) => {
-  expect(markdown(html)).toBe(expected);
+  expect(markdown(html, [["logo", "logo.png"]])).toBe(expected);
 });
 
 it("keeps all words of quotes and lists that are nested deeply, with as many signs as a note needs", () => {
