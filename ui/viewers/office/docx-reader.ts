@@ -278,7 +278,8 @@ class DocxReader {
       case "cr":
         return { kind: "break" };
       default: {
-        const text = this.state.takeText(SIGNS[element.name] ?? element.text);
+        const sign = element.name === "sym" ? symbolOf(element) : SIGNS[element.name];
+        const text = this.state.takeText(sign ?? element.text);
         return text === "" ? null : { kind: "text", text, ...formatting, ...link };
       }
     }
@@ -336,8 +337,33 @@ function partsOf(parent: OfficeXmlNode, name: string): OfficeXmlNode[] {
 /** Signs that are elements of their own. */
 const SIGNS: Readonly<Record<string, string>> = { tab: "\t", noBreakHyphen: "\u2011", softHyphen: "\u00ad" };
 
+/** What Word makes of "-->" or ":)", and the ticks of lists, by their places in its font of symbols. */
+const SYMBOLS: Readonly<Record<string, string>> = {
+  F04A: "☺",
+  F04B: "😐",
+  F04C: "☹",
+  F06F: "☐",
+  F0A8: "☐",
+  F0DF: "←",
+  F0E0: "→",
+  F0E7: "⇐",
+  F0E8: "⇒",
+  F0F3: "⇔",
+  F0FB: "✗",
+  F0FC: "✓",
+  F0FD: "☒",
+  F0FE: "☑",
+};
+
+function symbolOf(element: OfficeXmlNode): string {
+  const place = attributeOf(element, "char").toUpperCase();
+  if (/^[0-9A-E][0-9A-F]{3}$/.test(place)) return String.fromCharCode(Number.parseInt(place, 16));
+  // From F000 on, each font has signs of its own.
+  return (attributeOf(element, "font") === "Wingdings" && SYMBOLS[place]) || "□";
+}
+
 /** The elements that a paragraph's content is made of. */
-const SHOWN = new Set(["t", "br", "cr", "drawing", "bookmarkStart", ...Object.keys(SIGNS)]);
+const SHOWN = new Set(["t", "br", "cr", "drawing", "bookmarkStart", "sym", ...Object.keys(SIGNS)]);
 
 const OFF = new Set(["0", "false", "off", "none"]);
 

@@ -124,6 +124,13 @@ it("reads lists with their numbers, and cells over several rows and columns", as
   ]);
 });
 
+it("shows the arrows and smileys that Word makes of what is typed", async () => {
+  const symbol = (place: string, font = "Wingdings") => `<w:r><w:sym w:font="${font}" w:char="${place}"/></w:r>`;
+  const symbols = symbol("F0E0") + symbol("F04A") + symbol("2612") + symbol("F04A", "Symbol");
+  const { blocks } = await readDocx(paragraph(run("a") + symbols));
+  expect(outline(blocks)).toEqual(["a→☺☒□"]);
+});
+
 it("shows what stands in the controls of a form, and hyphens at which no line ends", async () => {
   const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
   const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
