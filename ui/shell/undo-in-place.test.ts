@@ -21,5 +21,11 @@ it("undoes only in what has the focus", () => {
   expect(undo(note)).toBe(true);
   cell.dataset["otherNotes"] = "";
   expect([undo(note), undo(cell)]).toEqual([false, true]);
+
+  // With the focus nowhere, the note in view is meant, and none behind its map.
+  cell.blur();
+  expect(undo(note)).toBe(true);
+  note.checkVisibility = () => false;
+  expect(undo(note)).toBe(false);
   stop();
 });

@@ -7,10 +7,11 @@ export function keepUndoInPlace(root: Window = window): () => void {
   const refuse = (event: InputEvent) => {
     if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
     const { activeElement, body } = root.document;
-    const target = event.target as Node;
+    const target = event.target as Element;
     const isNowhere = !activeElement || activeElement === body;
-    if (isNowhere || activeElement.contains(target)) return;
-    if (target.contains(activeElement) && !activeElement.closest("[data-other-notes]")) return;
+    // A note's text stays in the page behind its map.
+    if (isNowhere ? target.checkVisibility() : activeElement.contains(target)) return;
+    if (!isNowhere && target.contains(activeElement) && !activeElement.closest("[data-other-notes]")) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

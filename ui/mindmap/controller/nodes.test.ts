@@ -31,6 +31,10 @@ it("writes a plan without the mouse: child, sibling, deeper, and one undo for ea
   await map.create({ source: two, relation: "sibling" });
   map.endLabelEdit();
   expect([text(), map.getSnapshot().selectedId]).toEqual([before, two]);
+  // Or an undo, which takes back no more than that.
+  await map.create({ source: two, relation: "sibling" });
+  map.undo();
+  expect([text(), map.getSnapshot().selectedId]).toEqual([before, two]);
   expect(journal.getAvailability().undoLabel).toBe("Move heading");
   map.undo();
   expect(words()).toMatch(/^# Plan\n+## One\n+## Two\n*$/);

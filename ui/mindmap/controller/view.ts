@@ -101,9 +101,14 @@ export function viewOperations(map: MindmapControllerInternals): MindmapViewOper
 function stepHistory(map: MindmapControllerInternals, direction: "undo" | "redo"): MindmapCommandResult {
   if (map.isDisposed()) return commandResult("noop", { reason: "empty" });
   if (map.state.pending) return commandResult("ignored", { reason: "pending" });
+  const isNew = (map.state.labelEdit ?? map.state.blockEdit)?.created ?? false;
+  const lengthOf = () => map.capture()?.text.length ?? 0;
+  const before = lengthOf();
   // A step that is still being written can't be undone, and the history would forget it for good.
   const unclosed = endSession(map);
   if (unclosed) return unclosed;
+  // What was made and left empty went with its edit: that is what undo was to take back.
+  if (direction === "undo" && isNew && lengthOf() < before) return commandResult("applied");
   const stepped = map.options.historyPort.journal[direction]();
   map.publish();
   const { commandId, reason, error } = stepped;

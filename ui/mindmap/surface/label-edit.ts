@@ -150,7 +150,7 @@ export class LabelEdit implements LabelEditorSurface {
           this.editor?.setReadOnly(true);
           // The map's own undo has closed the edit's step before it takes the heading away.
           if (controller.getSnapshot().labelEdit) this.tellLoss(GONE);
-          this.end({ refocus: false });
+          this.end({ refocus: this.editor?.view.hasFocus ?? false });
         },
         onRefused: ({ text }) => onFailure(`The note didn't take this text: ${splitHeadingLine(text).label}`),
       });
