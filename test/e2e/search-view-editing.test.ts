@@ -106,6 +106,10 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.type("Water the beds");
   await page.keyboard.press("Enter");
   await cell("Water the beds", "status").waitFor();
+  // The next one is written at once.
+  await page.keyboard.type("Sow the peas");
+  await page.keyboard.press("Enter");
+  await cell("Sow the peas", "status").waitFor();
 });
 
 it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {

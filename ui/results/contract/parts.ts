@@ -226,7 +226,8 @@ export interface NewRowPart extends ViewPart {
   readonly isOpen: boolean;
   canCreate(): boolean;
   openDialog(options?: { readonly groupDefaults?: Readonly<Record<string, unknown>> }): Promise<void>;
-  openEntryLine(): Promise<void>;
+  /** `first` is the letter with which somebody began to fill it in. */
+  openEntryLine(first?: KeyboardEvent): Promise<void>;
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void;
   /** Makes the note of the open line. */
   commitEntryLine(): Promise<void>;

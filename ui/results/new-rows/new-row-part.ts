@@ -84,12 +84,13 @@ class NewRows implements NewRowPart {
     }
   }
 
-  async openEntryLine(): Promise<void> {
+  async openEntryLine(first?: KeyboardEvent): Promise<void> {
     const { view } = this;
     if (this.pending) this.line?.title.focus();
     if (this.pending || !this.canCreate() || this.isOpening) return;
     if (view.active.type !== "table") return this.openDialog();
     this.isOpening = true;
+    const handOverTyping = keepTyping({ ...(first && { first }) });
     try {
       await getNoteTypeRegistry().ensureLoaded();
       const context = newRowContext(view);
@@ -102,6 +103,7 @@ class NewRows implements NewRowPart {
       title?.select();
     } finally {
       this.isOpening = false;
+      handOverTyping(this.isOpen);
     }
   }
 

@@ -511,8 +511,14 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 }
 
-/** Under the rows, where a new one is filled in. */
+/** Under the rows, where a new one is filled in. It has the focus after each, so that the next can be typed at once. */
 function buildNewRowButton(view: SearchView): HTMLElement {
+  const begin = (event: KeyboardEvent) => {
+    const isWriting = event.key.length === 1 && event.key !== " " && !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (!isWriting) return;
+    event.preventDefault();
+    void view.parts.newRows.openEntryLine(event);
+  };
   return buildElement(
     "button",
     {
@@ -520,6 +526,7 @@ function buildNewRowButton(view: SearchView): HTMLElement {
       class: "quimbel-search-new-row-open",
       "data-search-control": "new-row",
       onClick: () => void view.parts.newRows.openEntryLine(),
+      onKeydown: begin,
     },
     createIcon("add", 14),
     "New row",
