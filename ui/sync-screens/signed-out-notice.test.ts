@@ -6,6 +6,8 @@ it("says that this device was signed out from elsewhere, and nothing to whoever 
   const tell = (isOut: boolean) =>
     showSignedOut(isOut ? { kind: "idle", reason: "signed-out" } : { kind: "online" }, () => {});
   const isTold = () => document.body.textContent.includes("signed out of its account");
+  // Something before may have told it already.
+  tell(false);
   tell(true);
   expect(isTold()).toBe(true);
   tell(false);
