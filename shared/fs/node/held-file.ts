@@ -3,48 +3,81 @@ import fs from "node:fs";
 import { fileChangedError } from "../errors";
 import type { VaultBytes, VaultCondition } from "../types";
 
+export type FileContent = NonNullable<VaultCondition["replaces"]>;
+
+export function contentOf(bytes: Uint8Array): FileContent {
+  return { size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+}
+
 /**
  * A file held open while another takes its place. A program that opened it before may still write into it, where no
  * path leads any more.
  */
 export class HeldFile {
-  /** `seen` is what the file was when it was last read. */
+  /** The time of its last change when it was read last. */
+  private changedAt: number | null = null;
+
+  /** `content` is what it held then. */
   constructor(
     private readonly handle: number,
-    private seen: Pick<fs.Stats, "size" | "mtimeMs"> = fs.fstatSync(handle),
+    private content: FileContent,
   ) {}
 
   /**
    * Opens a file that still holds what the caller read, and fails for any other. Waits for nothing, and neither may the
    * step after it: in a pause, another program could write.
    */
-  static open(path: string, { size, sha256 }: NonNullable<VaultCondition["replaces"]>): HeldFile {
-    if (!fs.lstatSync(path, { throwIfNoEntry: false })?.isFile()) throw fileChangedError();
-    const file = new HeldFile(fs.openSync(path, fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0)));
-    const holds = () => file.seen.size === size && createHash("sha256").update(file.read()).digest("hex") === sha256;
-    // A long file may grow while it is compared.
-    if (holds() && !file.hasChanged()) return file;
-    file.close();
-    throw fileChangedError();
+  static open(path: string, content: FileContent): HeldFile {
+    const stats = fs.lstatSync(path, { throwIfNoEntry: false });
+    if (!stats?.isFile() || stats.size !== content.size) throw fileChangedError();
+    const file = new HeldFile(fs.openSync(path, fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0)), content);
+    try {
+      // A long file may grow while it is compared.
+      if (file.holds() && fs.fstatSync(file.handle).size === content.size) return file;
+      throw fileChangedError();
+    } catch (error) {
+      file.close();
+      throw error;
+    }
   }
 
-  /** Whether somebody has written into it since it was read. */
+  /** Whether somebody has written into it since it was read. Some disks of a network no longer know it by now. */
   hasChanged(): boolean {
-    const now = fs.fstatSync(this.handle);
-    return now.size !== this.seen.size || now.mtimeMs !== this.seen.mtimeMs;
+    try {
+      return !this.holds();
+    } catch {
+      return false;
+    }
   }
 
   read(): VaultBytes {
-    this.seen = fs.fstatSync(this.handle);
-    const bytes = new Uint8Array(this.seen.size);
+    const { mtimeMs } = fs.fstatSync(this.handle);
+    const bytes = this.bytes();
+    this.content = contentOf(bytes);
+    this.changedAt = mtimeMs;
+    return bytes;
+  }
+
+  close(): void {
+    fs.closeSync(this.handle);
+  }
+
+  private holds(): boolean {
+    const { size, mtimeMs } = fs.fstatSync(this.handle);
+    if (size !== this.content.size) return false;
+    // Some disks tell another time at each look.
+    if (mtimeMs === this.changedAt) return true;
+    if (contentOf(this.bytes()).sha256 !== this.content.sha256) return false;
+    this.changedAt = mtimeMs;
+    return true;
+  }
+
+  private bytes(): VaultBytes {
+    const bytes = new Uint8Array(fs.fstatSync(this.handle).size);
     let at = 0;
     for (let read = -1; at < bytes.length && read !== 0; at += read) {
       read = fs.readSync(this.handle, bytes, at, bytes.length - at, at);
     }
     return at < bytes.length ? bytes.slice(0, at) : bytes;
-  }
-
-  close(): void {
-    fs.closeSync(this.handle);
   }
 }

@@ -232,6 +232,19 @@ it("brings back what another program still writes into the file that was replace
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["first and outside", ["a.md"]]);
 });
 
+it("replaces files on disks that tell another time at each look", async () => {
+  put("vault/a.md", "first");
+  const { fstatSync } = fs;
+  let looks = 0;
+  vi.spyOn(fs, "fstatSync").mockImplementation(((handle: number) => {
+    const stats = fstatSync(handle);
+    stats.mtimeMs += looks++;
+    return stats;
+  }) as typeof fs.fstatSync);
+  await vault.write("a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
+  expect(await text("a.md")).toBe("second");
+});
+
 it("leaves a file alone that is set to read-only, until its owner allows changes", async () => {
   put("vault/Fixed.md", "old");
   fs.chmodSync(path.join(root, "Fixed.md"), 0o444);

@@ -1,7 +1,6 @@
 import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
-import { sha256Hex } from "../../json/digest";
 import { WriteQueues } from "../../write-queues";
 import { atomicWrite } from "../atomic-write";
 import {
@@ -28,7 +27,7 @@ import type {
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
-import { HeldFile } from "./held-file";
+import { contentOf, HeldFile } from "./held-file";
 import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
@@ -321,9 +320,8 @@ export class HostVaultFs implements IVaultFs {
         const folder = subdir === "" ? this.root : `${this.root}/${subdir}`;
         const job = { root: this.root, folder, name, tempName: tempName(name, bytes.byteLength), bytes, ...how };
         const answer = await writeInThread(job);
-        if (answer?.replaced) {
-          const { handle, ...seen } = answer.replaced;
-          const replaced = new HeldFile(handle, seen);
+        if (answer?.replaced !== undefined && how.replaces) {
+          const replaced = new HeldFile(answer.replaced, how.replaces);
           await this.bringBackIfChanged(path, replaced, bytes).finally(() => replaced.close());
         }
         if (answer?.hasMoved) throw new VaultPathIdentityError(subdir);
@@ -378,7 +376,7 @@ export class HostVaultFs implements IVaultFs {
     if (!replaced.hasChanged()) return;
     for (let there = written; replaced.hasChanged(); ) {
       const back = replaced.read();
-      await this.replace(path, back, { size: there.length, sha256: sha256Hex(there) });
+      await this.replace(path, back, contentOf(there));
       there = back;
     }
     throw fileChangedError();

@@ -28,8 +28,8 @@ export interface WriteAnswer {
   readonly stat: VaultFsStat | null;
   /** The file is written, but its folder is somewhere else by now. */
   readonly hasMoved: boolean;
-  /** The file that was replaced, if another program has written into it since: still open, and what it was when read. */
-  readonly replaced?: { readonly handle: number; readonly size: number; readonly mtimeMs: number };
+  /** The file that was replaced, still open, if another program has written into it since. */
+  readonly replaced?: number;
 }
 
 /** `null`: nothing has happened. The ordinary way does it, or tells what stands against it. */
@@ -43,7 +43,11 @@ interface StagedFile {
   readonly handle: number;
 }
 
-type Replaced = NonNullable<WriteAnswer["replaced"]>;
+interface Replaced {
+  readonly handle: number;
+  readonly content: NonNullable<WriteJob["replaces"]>;
+  readonly mtimeMs: number;
+}
 
 interface Published {
   readonly replaced: Replaced | undefined;
@@ -197,22 +201,33 @@ function serveWrites(load: (module: string) => unknown): void {
     return handle;
   };
 
-  const hasChanged = ({ handle, size, mtimeMs }: Replaced) => {
-    const now = fs.fstatSync(handle);
-    return now.size !== size || now.mtimeMs !== mtimeMs;
+  const holds = (handle: number, { size, sha256 }: Replaced["content"]) => {
+    const bytes = new Uint8Array(size + 1);
+    const found = bytes.subarray(0, fs.readSync(handle, bytes, 0, bytes.length, 0));
+    return found.length === size && createHash("sha256").update(found).digest("hex") === sha256;
+  };
+
+  const hasChanged = ({ handle, content, mtimeMs }: Replaced) => {
+    try {
+      const now = fs.fstatSync(handle);
+      // Some disks tell another time at each look.
+      return now.size !== content.size || (now.mtimeMs !== mtimeMs && !holds(handle, content));
+    } catch {
+      // Some disks of a network no longer know it by now.
+      return false;
+    }
   };
 
   /**
    * Waits for nothing between the last look and the change: in a pause, another program could write. The file stays
    * open, since one that has it open already may still write into it.
    */
-  const replaceUnchanged = (temp: string, path: string, { size, sha256 }: NonNullable<WriteJob["replaces"]>) => {
+  const replaceUnchanged = (temp: string, path: string, content: Replaced["content"]): Replaced => {
     if (!lookAt(path)?.isFile()) throw new Error("Another program came first.");
     const handle = fs.openSync(path, O_RDONLY | O_NOFOLLOW);
     try {
-      const replaced = { handle, size, mtimeMs: fs.fstatSync(handle).mtimeMs };
-      const holds = createHash("sha256").update(fs.readFileSync(handle)).digest("hex") === sha256;
-      if (!holds || hasChanged(replaced)) throw new Error("Another program came first.");
+      const replaced = { handle, content, mtimeMs: fs.fstatSync(handle).mtimeMs };
+      if (!holds(handle, content)) throw new Error("Another program came first.");
       fs.renameSync(temp, path);
       return replaced;
     } catch (error) {
@@ -340,7 +355,7 @@ function serveWrites(load: (module: string) => unknown): void {
             inode: stats.ino,
           } as const)
         : null;
-      return { stat, hasMoved: !isAt(handle, folder), ...(isLeftBehind && { replaced }) };
+      return { stat, hasMoved: !isAt(handle, folder), ...(isLeftBehind && { replaced: replaced.handle }) };
     });
     for (const handle of folders.values()) fs.closeSync(handle);
     folders.clear();
