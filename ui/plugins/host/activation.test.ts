@@ -251,12 +251,15 @@ describe("the interface of a plug-in", () => {
     } as never;
     const { api, controller } = await openApi(methods, ["metadata.read", "notes.read", "ui.markdown.render"]);
     api.metadata!.subscribe((ids) => told.push(ids));
-    api.components!.markdown!.mount(null as never, { markdown: "", sourceNoteId: "a", interactive: false });
+    const mount = () =>
+      api.components!.markdown!.mount(null as never, { markdown: "", sourceNoteId: "a", interactive: false });
+    mount();
+    mount().destroy();
     tell(["a"]);
     const waiting = api.notes!.get("a").catch((error: { code: string }) => error.code);
     await controller.disable("hello");
     tell(["b"]);
-    expect([await waiting, told, end.mock.calls.length]).toEqual(["cancelled", [["a"]], 2]);
+    expect([await waiting, told, end.mock.calls.length]).toEqual(["cancelled", [["a"]], 3]);
     await expect(api.notes!.get("a")).rejects.toMatchObject({ code: "scope.disposed" });
   });
 

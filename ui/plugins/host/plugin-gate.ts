@@ -188,17 +188,20 @@ export class PluginGate {
     });
   }
 
-  /** A part of the application lives no longer than the plug-in, also when it comes after the plug-in has gone. */
+  /**
+   * A part of the application lives no longer than the plug-in, also when it comes after the plug-in has gone. One that
+   * the plug-in ends itself is forgotten: a view may draw another one every second.
+   */
   private mount(name: PluginMethodName, run: AnyFunction, values: readonly unknown[]): unknown {
     const { scope } = this.activation;
     const mounted = run(...values);
     if (!isThenable(mounted)) {
-      scope.trackComponent(mounted as PluginComponent);
-      return mounted;
+      const component = mounted as PluginComponent;
+      return Object.freeze({ ...component, destroy: scope.trackComponent(component).dispose });
     }
     let component: PluginComponent | null = null;
     let isDestroyed = false;
-    scope.trackComponent(() => {
+    const { dispose: destroy } = scope.trackComponent(() => {
       isDestroyed = true;
       return component?.destroy();
     });
@@ -208,7 +211,7 @@ export class PluginGate {
         throw new TypeError(`${name} must resolve to a destroyable component handle.`);
       }
       if (isDestroyed) component.destroy();
-      return component;
+      return Object.freeze({ ...component, destroy });
     });
   }
 
