@@ -26,7 +26,7 @@ async function connect(methods: Partial<PluginMethods>) {
     {
       ...{
         runtime: "sandboxed-page",
-        permissions: ["notes.read", "jobs.schedule"],
+        permissions: ["notes.read", "metadata.read", "jobs.schedule"],
         contributes: { commands: [{ id: "say", title: "Say" }], jobs: [JOB] },
       },
     },
@@ -113,6 +113,26 @@ it("has the page run what it registered, one at a time, until it says that this 
   const cut = run(null, context);
   session.dispose();
   await expect(cut).rejects.toMatchObject({ code: "cancelled" });
+});
+
+it("tells a page that is busy for long of every note that has changed meanwhile", async () => {
+  let tell = (_ids: readonly string[]) => {};
+  const { ask, next, send } = await connect({
+    "metadata.subscribe": (listener) => {
+      tell = listener;
+      return { dispose: () => undefined };
+    },
+  });
+  const { streamId } = (await ask("metadata.subscribe", {})) as Record<string, string>;
+  const ids = Array.from({ length: 40 }, (_, at) => `n${at}`);
+  for (const id of ids) tell([id]);
+  const told: string[] = [];
+  while (told.length < ids.length) {
+    const { snapshot, sequence } = (await next()) as { snapshot: string[]; sequence: number };
+    told.push(...snapshot);
+    send({ type: "stream", streamId, action: "ack", sequence });
+  }
+  expect(told).toEqual(ids);
 });
 
 it("lets a job keep something for its next run, and nobody else", async () => {

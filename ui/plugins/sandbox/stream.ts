@@ -47,8 +47,11 @@ export class SandboxStream {
   publish(snapshot: unknown): void {
     if (this.isDisposed) return;
     this.sequence += 1;
-    if (this.queue.length >= SANDBOX_PROTOCOL_LIMITS.streamBufferedSnapshots) this.queue.pop();
-    this.queue.push({ sequence: this.sequence, snapshot });
+    const isFull = this.queue.length >= SANDBOX_PROTOCOL_LIMITS.streamBufferedSnapshots;
+    const left = isFull ? this.queue.pop()!.snapshot : null;
+    // Names of what has changed say nothing of what had changed before.
+    const told = isNameList(left) && isNameList(snapshot) ? [...new Set([...left, ...snapshot])] : snapshot;
+    this.queue.push({ sequence: this.sequence, snapshot: told });
     this.flush();
   }
 
@@ -125,4 +128,8 @@ export class SandboxStream {
     this.resource?.dispose();
     this.ports.onDispose();
   }
+}
+
+function isNameList(snapshot: unknown): snapshot is readonly string[] {
+  return Array.isArray(snapshot) && snapshot.every((name) => typeof name === "string");
 }
