@@ -1,6 +1,7 @@
-import { chmod, mkdir, stat } from "node:fs/promises";
+import { chmod, mkdir, stat, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import path from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { claimInstance } from "./single-instance";
 import { temporaryFolder } from "./testing";
 
@@ -37,4 +38,26 @@ it("leaves its place to a start that comes while it is ending", async () => {
   const second = await claimInstance(userData);
   expect(second).not.toBeNull();
   second?.release();
+});
+
+it("gives up after 20 seconds on another one that hangs", async () => {
+  const { path: userData, remove } = await temporaryFolder();
+  onTestFinished(remove);
+  const first = await claimInstance(userData);
+  vi.useFakeTimers({ toFake: ["performance"] });
+  let asked = 0;
+  const hanging = createServer((socket) => {
+    asked += 1;
+    vi.advanceTimersByTime(2_000);
+    socket.destroy();
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    hanging.close();
+    first?.release();
+  });
+  await new Promise<void>((resolve) => hanging.listen(0, "127.0.0.1", resolve));
+  await writeFile(path.join(userData, "instance.json"), JSON.stringify({ ...Object(hanging.address()), token: "" }));
+  await expect(claimInstance(userData)).rejects.toThrow("Quimbel is already running, but does not answer.");
+  expect(asked).toBe(10);
 });

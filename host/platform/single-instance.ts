@@ -14,8 +14,8 @@ export interface InstanceClaim {
 const LOCK_FILE = "instance.lock";
 const ADDRESS_FILE = "instance.json";
 const ANSWER = "shown";
-/** Together longer than the other one may take to save before it ends. */
-const ATTEMPTS = 200;
+/** Longer than the other one may take to save before it ends. */
+const PATIENCE_MS = 20_000;
 const PAUSE_MS = 100;
 
 /**
@@ -24,7 +24,8 @@ const PAUSE_MS = 100;
  */
 export async function claimInstance(userData: string): Promise<InstanceClaim | null> {
   makePrivate(userData);
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+  const start = performance.now();
+  while (performance.now() - start < PATIENCE_MS) {
     const lock = takeLock(path.join(userData, LOCK_FILE));
     if (lock) return listen(userData, lock);
     if (await activateOther(path.join(userData, ADDRESS_FILE))) return null;
