@@ -112,4 +112,18 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await ada.page.getByText("Only you have access.").waitFor();
   await bob.page.getByText("You no longer have access to this shared folder.").waitFor();
   expect(await readFile(copy, "utf8")).toContain("xylophone");
+
+  // Whoever removes the copy has nothing of it left, neither its files nor what a search has read.
+  const searchedFolders = () =>
+    bob.page.evaluate(async () => {
+      const stores = await (await navigator.storage.getDirectory()).getDirectoryHandle(".quimbel-search");
+      return (await Array.fromAsync(stores.keys())).length;
+    });
+  expect(await searchedFolders()).toBe(2);
+  await bob.page.getByRole("button", { name: "Projects", exact: true }).click({ button: "right" });
+  await bob.page.getByRole("menuitem", { name: "Shared with me" }).click();
+  await bob.page.getByRole("button", { name: "Remove…" }).click();
+  await bob.page.getByRole("button", { name: "Remove", exact: true }).click();
+  await bob.page.getByRole("button", { name: /^vault/ }).waitFor();
+  expect([await searchedFolders(), await readFile(copy, "utf8").catch(() => null)]).toEqual([1, null]);
 });

@@ -1,7 +1,8 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
-import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
+import { forgetSearchCache, searchIndex } from "../search/index/installed";
+import { forgetOnDevice, leaveForVault } from "../shell/navigation-drawer/switch-vault";
 import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { markSyncBindingDisconnected, readSyncBinding } from "../sync/runner/binding-file";
@@ -131,6 +132,15 @@ async function openAnotherVault(hasFiles: boolean): Promise<void> {
       () => true,
       () => false,
     );
-    if (isOpen) return hasFiles ? undefined : vaults.forgetRecent(removed);
+    if (isOpen) return forgetCopy(removed, hasFiles);
   }
+}
+
+/** Its words go with its files. What else this device keeps of the folder stays while that is listed. */
+async function forgetCopy(folder: string, isListed: boolean): Promise<void> {
+  // Nobody can delete the texts of a search that still runs.
+  searchIndex.reset();
+  if (!isListed) await getRecentVaults()!.forgetRecent(folder);
+  const forgotten = isListed ? forgetSearchCache(folder) : forgetOnDevice(localStorage, folder);
+  await forgotten.catch((error: unknown) => console.warn("[sync] search still has texts of a removed copy", error));
 }

@@ -57,7 +57,7 @@ export async function leaveForVault(activate: () => Promise<unknown>): Promise<v
  * What the interface keeps of a vault outside its folder: its tabs, its recent notes, its conversations with the
  * assistant, and the texts that searches read.
  */
-async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
+export async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
   const kept = Array.from({ length: device.length }, (_, at) => device.key(at) ?? "");
   const own = kept.filter((key) => /^quimbel[:-]/.test(key) && key.endsWith(`:${vaultKey}`));
   // Conversations don't say whose they are. The vault's tabs and its list of them do.
