@@ -15,12 +15,12 @@ const ids = (canvas: CanvasDocument) => canvas.nodes.map(({ id }) => id);
 
 it("brings a removed card back to its place, with its frame and its arrow, and removes it again", () => {
   const bindings = { start: { nodeId: "a", side: "right", ratio: 0.5 }, end: null };
-  const arrow = (bound: object | null) => ({
+  const arrow = (bound: object | null, end = 50) => ({
     ...card("arrow", { type: "arrow" }),
     props: {
       points: [
         { x: 0, y: 0 },
-        { x: 50, y: 0 },
+        { x: end, y: 0 },
       ],
       bindings: { ...bindings, start: bound },
     },
@@ -30,7 +30,8 @@ it("brings a removed card back to its place, with its frame and its arrow, and r
   const after = canvasOf(frame([]), arrow(null), card("b"));
   const history = createCanvasHistory();
   expect(history.record(before, after)).toBe(true);
-  const undone = history.undo(after);
+  // Since then the arrow was drawn anew, with other errors of rounding.
+  const undone = history.undo(canvasOf(frame([]), arrow(null, 50 + 1e-13), card("b")));
   expect(undone).toMatchObject({ changedIds: ["frame", "a", "arrow"] });
   expect(applied(undone)).toEqual(before);
   expect(applied(history.redo(before))).toEqual(after);

@@ -114,9 +114,16 @@ export function applyCanvasNodeChanges(
 export function isSameNode(a: CanvasNode, b: CanvasNode): boolean {
   const [left, right] = [a, b] as unknown as readonly [PlainObject, PlainObject];
   const sameMember = (name: string) =>
-    name === CANVAS_LAYOUT_STAMP_FIELD || jsonEqual(left[name], right[name], Object.is);
+    name === CANVAS_LAYOUT_STAMP_FIELD || jsonEqual(left[name], right[name], isSameValue);
   return Object.keys(left).every(sameMember) && Object.keys(right).every((name) => name in left || sameMember(name));
 }
+
+/** Where an arrow runs is worked out anew whenever its cards move, and comes out by a hair elsewhere. */
+function isSameValue(a: unknown, b: unknown): boolean {
+  return Object.is(a, b) || (typeof a === "number" && typeof b === "number" && Math.abs(a - b) < ROUNDING);
+}
+
+const ROUNDING = 1e-6;
 
 /** Whether a node is still what a step of the history left behind, in whatever words it is stored by now. */
 function isUnchangedSince(record: CanvasNode, node: CanvasNode): boolean {
@@ -133,7 +140,7 @@ export function isReroute({ before, after }: CanvasNodeChange): boolean {
 }
 
 function isSameCourseApart(a: CanvasNode, b: CanvasNode): boolean {
-  return isBoundArrow(a) && isBoundArrow(b) && jsonEqual(contentOf(a), contentOf(b), Object.is);
+  return isBoundArrow(a) && isBoundArrow(b) && jsonEqual(contentOf(a), contentOf(b), isSameValue);
 }
 
 function isBoundArrow({ type, props }: CanvasNode): boolean {
