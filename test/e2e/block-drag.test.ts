@@ -75,8 +75,11 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await expect.poll(() => bodyOf("Plan.md")).toMatch(/\n\nMoved away\n$/);
   await expect.poll(() => bodyOf("Road.md")).toBe("Road text\n");
 
-  // A canvas shows none of its note's text.
+  // A canvas shows none of its note's text, and so there is no map of it either.
   await dragLine(page, "Moved away", page.locator('.react-flow__node[data-id="board-card"]'), () => [100, 80]);
   await expect.poll(() => card.getByText("Moved away", { exact: true }).count()).toBe(1);
   expect([await bodyOf("Plan.md"), await bodyOf("Board.md")]).toEqual([expect.stringContaining("Moved away"), ""]);
+  await page.locator('.react-flow__node[data-id="board-card"]').hover();
+  await page.getByRole("button", { name: "Open to the right" }).waitFor();
+  expect(await page.getByRole("button", { name: "Show as mind map" }).count()).toBe(0);
 });

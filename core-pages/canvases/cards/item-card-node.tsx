@@ -32,17 +32,17 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const showsText = !titleOnly && (card.displayMode === "preview" || card.previewParagraphs > 0);
   const hover = useHoverPreview(data, card.target, !showsText && !isEditing);
   const noteId = card.target?.kind === "meta" ? card.target.id : null;
-  // What is dropped on a drawing would be moved where nobody sees it.
-  const takesText = showsText && !TYPES_WITH_OWN_FILES.has(editor.data.getFile(noteId ?? "")?.type ?? "");
+  // What is dropped on a drawing, or written in a map of it, would be where nobody sees it.
+  const hasText = !TYPES_WITH_OWN_FILES.has(editor.data.getFile(noteId ?? "")?.type ?? "");
   return (
     <CanvasNodeShell
       nodeType={ITEM_CARD_NODE}
       nodeData={data}
       className={`canvas-item-node${titleOnly ? " is-card-title-only" : ""}`}
       style={card.backgroundColor ? ({ "--canvas-card-color": card.backgroundColor } as CSSProperties) : undefined}
-      actions={itemCardActions(id, card, data)}
+      actions={itemCardActions(id, card, data, hasText)}
       {...hover}
-      data-canvas-note-id={takesText ? (noteId ?? undefined) : undefined}
+      data-canvas-note-id={showsText && hasText ? (noteId ?? undefined) : undefined}
       onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
       onDoubleClick={(event) => data.onCardDoubleClick(id, event)}
     >
@@ -106,8 +106,14 @@ export function NoteCardNode({ data, ...node }: CanvasNodeComponentProps) {
   return <ItemCardNode {...node} data={shown} />;
 }
 
-function itemCardActions(id: string, card: ItemCardSettings, data: CanvasNodeData): Optional<PaletteAction>[] {
+function itemCardActions(
+  id: string,
+  card: ItemCardSettings,
+  data: CanvasNodeData,
+  hasText: boolean,
+): Optional<PaletteAction>[] {
   const { target, backgroundColor } = card;
+  const isMap = isPlainObject(data.props["mindmapState"]);
   const opens = target?.kind === "meta" || target?.kind === "asset" ? target : null;
   return [
     { key: "fit", title: "Centre and fit", icon: <Icon name="maximize" />, onClick: () => data.onFitNode(id) },
@@ -117,14 +123,14 @@ function itemCardActions(id: string, card: ItemCardSettings, data: CanvasNodeDat
       icon: <Icon name="panel-right" />,
       onClick: () => data.onOpenToRight(opens),
     },
-    target?.kind === "meta" && {
-      key: "map",
-      title: isPlainObject(data.props["mindmapState"]) ? "Show as card" : "Show as mind map",
-      icon: <Icon name="canvas" />,
-      pressed: isPlainObject(data.props["mindmapState"]),
-      onClick: () =>
-        isPlainObject(data.props["mindmapState"]) ? data.onCollapseMindmap(id) : data.onExpandAsMindmap(id),
-    },
+    target?.kind === "meta" &&
+      (hasText || isMap) && {
+        key: "map",
+        title: isMap ? "Show as card" : "Show as mind map",
+        icon: <Icon name="canvas" />,
+        pressed: isMap,
+        onClick: () => (isMap ? data.onCollapseMindmap(id) : data.onExpandAsMindmap(id)),
+      },
     target?.kind === "meta" && {
       key: "connections",
       title: "Connections",
