@@ -1,6 +1,7 @@
 import { ownMemory, runTask } from "../../import/worker-task";
-import type { EmailRequest, ShownEmail } from "./email-worker";
+import type { EmailRequest } from "./email-worker";
 import type { EmailNotePlan } from "./note-plan";
+import type { ShownEmail } from "./shown-body";
 
 function run<Result>(kind: EmailRequest["kind"], path: string, given: Uint8Array, signal?: AbortSignal) {
   const bytes = ownMemory(given);

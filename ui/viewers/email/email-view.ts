@@ -9,10 +9,10 @@ import { shellActions } from "../../records/workspace/shell-actions";
 import type { PreviewRenderer, PreviewRendererInput } from "../preview-renderer";
 import { convertEmailFileToNote } from "./convert-email";
 import { readEmail } from "./email-readers";
-import type { ShownEmail } from "./email-worker";
 import { buildEmailFrameDocument, type EmailFrameDocument } from "./frame-document";
 import { type EmailAttachment, formatEmailAddress } from "./message";
 import { saveEmailAttachment } from "./save-attachment";
+import type { ShownEmail } from "./shown-body";
 import "./email.css";
 
 /** Shows a message: who wrote to whom, its text in a frame of its own, and its files. */

@@ -3,6 +3,7 @@ import { emailIdentityName } from "./email-identity";
 import { emailBodyToMarkdown } from "./email-markdown";
 import { buildEmailMessage, type EmailMessage, type RawEmail } from "./message";
 import { planEmailNote } from "./note-plan";
+import { shownEmail } from "./shown-body";
 
 const message = (raw: RawEmail): EmailMessage => buildEmailMessage("eml", raw);
 const markdown = (html: string, files: [string, string][] = []) =>
@@ -26,6 +27,13 @@ it("keeps the pictures that stand in the markup itself", async () => {
   expect(attachments).toMatchObject([{ path, bytes: { length: 150 }, mimeType: "image/png" }]);
   const flood = await planEmailNote(message({ messageId: "<c@d>", html: html.repeat(300) }));
   expect(flood.attachments).toHaveLength(250);
+});
+
+it("shows a message as it was written whose markup holds a large photograph", () => {
+  const html = `<p>See <img src="data:image/png;base64,${"AQID".repeat(300_000)}">`;
+  const shown = shownEmail(message({ html, text: "Please use another reader." }));
+  expect(shown.body).toEqual({ html: '<p>See <img src="cid:written-picture-1">', text: null, isReduced: false });
+  expect(shown.message.attachments).toMatchObject([{ contentId: "written-picture-1", inline: true, size: 900_000 }]);
 });
 
 it("plans the note with its header, its text and its files", async () => {

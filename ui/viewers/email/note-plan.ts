@@ -103,13 +103,15 @@ const WRITTEN_PICTURE = /(\bsrc\s*=\s*["']?)data:(image\/[\w.+-]+);base64,([\w+/
 const MIN_PICTURE = 200;
 
 /** Some programs write pictures into the markup itself. They become files like those that come beside it. */
-function withWrittenPictures(message: EmailMessage): EmailMessage {
+export function withWrittenPictures(message: EmailMessage): EmailMessage {
   const pictures: EmailAttachment[] = [];
   const html = message.html?.replace(WRITTEN_PICTURE, (written, start: string, mimeType: string, data: string) => {
     if (data.length < MIN_PICTURE || pictures.length >= MAX_ATTACHMENTS) return written;
     try {
       const contentId = `written-picture-${pictures.length + 1}`;
-      pictures.push(toAttachment({ filename: "picture", mimeType, contentId, content: fromBase64(data) }, 0));
+      pictures.push(
+        toAttachment({ filename: "picture", mimeType, contentId, inline: true, content: fromBase64(data) }, 0),
+      );
       return `${start}cid:${contentId}`;
     } catch {
       return written;

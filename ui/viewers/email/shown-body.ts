@@ -1,10 +1,17 @@
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import { wordsOfHtml } from "./email-markdown";
 import type { EmailMessage } from "./message";
+import { withWrittenPictures } from "./note-plan";
 
 /** Markup is checked on the window's own thread, and longer texts than any mail has would hold it up. */
 const MAX_HTML = 1_000_000;
 const MAX_TEXT = 2_000_000;
+
+/** A message with the part of its body that is shown. */
+export interface ShownEmail {
+  readonly message: EmailMessage;
+  readonly body: ShownBody;
+}
 
 export interface ShownBody {
   readonly html: string | null;
@@ -13,8 +20,14 @@ export interface ShownBody {
   readonly isReduced: boolean;
 }
 
+export function shownEmail(received: EmailMessage): ShownEmail {
+  // A photograph in the markup doesn't make a message too long.
+  const message = (received.html?.length ?? 0) > MAX_HTML ? withWrittenPictures(received) : received;
+  return { message: { ...message, html: null, text: null }, body: shownBody(message) };
+}
+
 /** What is shown of a message: its HTML, or its text where there is none or it is far too much to parse. */
-export function shownBody({ html, text }: Pick<EmailMessage, "html" | "text">): ShownBody {
+function shownBody({ html, text }: Pick<EmailMessage, "html" | "text">): ShownBody {
   if (html !== null && html.length <= MAX_HTML && isParsedSoon(html)) return { html, text: null, isReduced: false };
   const plain = text ?? wordsOfHtml(html ?? "");
   return { html: null, text: plain.slice(0, MAX_TEXT), isReduced: html !== null || plain.length > MAX_TEXT };
