@@ -116,7 +116,7 @@ export function useItemCardData(request: ItemCardRequest, api: ItemCardDataApi, 
   // biome-ignore lint/correctness/useExhaustiveDependencies: "wanted" stands for the request, and another revision for another content
   useEffect(() => {
     if (!isVisible) {
-      setShown({ wanted, data: LOADED });
+      setShown({ wanted, data: LOADING_CARD });
       return;
     }
     // A note that is typed into elsewhere stays on its card until the new text has come.
