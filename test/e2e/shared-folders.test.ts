@@ -117,7 +117,9 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   const searchedFolders = () =>
     bob.page.evaluate(async () => {
       const stores = await (await navigator.storage.getDirectory()).getDirectoryHandle(".quimbel-search");
-      return (await Array.fromAsync(stores.keys())).length;
+      let count = 0;
+      for await (const _ of stores.keys()) count += 1;
+      return count;
     });
   expect(await searchedFolders()).toBe(2);
   await bob.page.getByRole("button", { name: "Projects", exact: true }).click({ button: "right" });
