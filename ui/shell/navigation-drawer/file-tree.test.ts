@@ -249,6 +249,9 @@ it("begins a selection at the note that was clicked and is still shown, also onc
   open("meta:Theirs");
   tree.setCurrent(null);
   expect(click("meta:Plan")).toEqual(["meta:Plan"]);
+  // As a menu leaves it.
+  tree.setCurrent("meta:Theirs");
+  expect(tree.selectedItems()).toEqual([]);
 });
 
 it.each([

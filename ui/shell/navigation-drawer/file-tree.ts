@@ -296,6 +296,8 @@ export class FileTree {
     if (anchorKey !== null && vault && state.selectedFiles.size === 0 && currentSelectKey(anchorKey, vault) !== key) {
       this.anchorKey = null;
     }
+    // A menu marks its file as the shown one is marked, and would go on naming the wrong one.
+    if (key !== null && state.selectedFiles.size === 1 && !this.isSelecting) state.selectedFiles = new Set();
     this.render();
   }
 
