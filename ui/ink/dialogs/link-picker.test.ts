@@ -10,6 +10,7 @@ const notes: readonly LinkCandidate[] = [
   { id: "here", title: "Here", kind: "note", type: "ink" },
   { id: "secret", title: "Secret", kind: "note", private: true },
   { id: "bare:old/Letter.md", title: "Letter", kind: "note" },
+  { id: "node", title: "Node.js", kind: "note" },
   { id: "photo.png", title: "photo.png", kind: "asset" },
 ];
 
@@ -56,7 +57,7 @@ describe("choosing what handwriting leads to", () => {
         .slice(0, 6)
         .every((row) => row?.startsWith("Mark")),
     ).toBe(true);
-    expect(rows().slice(6)).toEqual(["Letter", "Sketch", "Walk current link"]);
+    expect(rows().slice(6)).toEqual(["Letter", "Node.js", "Sketch", "Walk current link"]);
     type("mark");
     expect(rows()).toHaveLength(8);
   });
@@ -73,6 +74,14 @@ describe("choosing what handwriting leads to", () => {
     type("walk");
     press("Enter");
     expect(await note).toEqual({ target: { kind: "note", id: "walk" }, title: "Walk" });
+  });
+
+  it("takes the note whose name looks like a site", async () => {
+    const picked = open();
+    await listed();
+    type("node.js");
+    press("Enter");
+    expect(await picked).toEqual({ target: { kind: "note", id: "node" }, title: "Node.js" });
   });
 
   it("asks for the place in handwriting that has bookmarks, and goes back from there", async () => {

@@ -55,6 +55,8 @@ const EDITOR_MENU: WikilinkMenuKit = { getWikilinkCandidates, filterWikilinkItem
 
 interface Row {
   readonly element: HTMLElement;
+  /** Of a note. */
+  readonly title?: string;
   choose(): void;
 }
 
@@ -165,7 +167,10 @@ class LinkPicker {
       element.addEventListener("pointermove", () => this.select(at));
       element.addEventListener("click", choose);
     });
-    this.select(0);
+    // "Node.js" may be the name of a note, for all that it looks like a site.
+    const isWrittenOut = /^(?:https?:|www\.)/i.test(query);
+    const isNamed = ({ title }: Row) => title?.toLowerCase().startsWith(query.toLowerCase()) === true;
+    this.select(readWebAddress(query) && !isWrittenOut ? Math.max(0, this.rows.findIndex(isNamed)) : 0);
     this.say(this.rows.length > 0 ? "" : this.emptyText(query));
   }
 
@@ -219,6 +224,7 @@ class LinkPicker {
     const detail = candidate.id === null ? "" : this.currentMark({ kind: "note", id: candidate.id });
     return {
       element: this.menu.renderWikilinkItem(candidate, { detail }),
+      title: candidate.title,
       choose: () => void this.chooseNote(candidate),
     };
   }
