@@ -42,7 +42,7 @@ class ConflictReviewModal {
   private readonly content = buildElement("div", { class: "conflict-content" });
   private readonly keepBoth = createButton({ label: "Keep both", onClick: () => this.chooseBoth() });
   private readonly keepLocal = createButton({ label: "Keep local", onClick: () => this.choose("keep-local") });
-  private readonly edited = new EditedNote();
+  private readonly edited: EditedNote;
   private readonly publish = createButton({
     label: "Keep my edited version",
     onClick: async () => this.choose("manual", await this.edited.version()),
@@ -65,6 +65,7 @@ class ConflictReviewModal {
     private readonly path: string,
     private readonly sync: ReviewedSync,
   ) {
+    this.edited = new EditedNote(path);
     const { card, titleEl, body, footer } = this.shell;
     card.classList.add("conflict-review");
     titleEl.textContent = "Review differences";
@@ -93,7 +94,7 @@ class ConflictReviewModal {
       const file = { path, isShared, titleOf, openLocked: (text: string) => locked.open(text) };
       const versions = await compareVersions(file, local, incoming, isShared ? accepted : null);
       if (shell.isClosed() || turn !== this.turn) return;
-      const canPublish = isShared && !isReader(sync) && this.edited.begin(path, review.local);
+      const canPublish = isShared && !isReader(sync) && this.edited.begin(review.local);
       this.show("", [...versions, ...(canPublish ? [this.edited.element] : []), this.ways(review, locked.way())]);
       if (isShared) this.keepLocal.textContent = "Keep mine";
       this.publish.hidden = !canPublish;
@@ -178,6 +179,7 @@ class ConflictReviewModal {
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":
+        this.edited.end();
         this.close();
         return true;
       case "stale-generation":
