@@ -176,6 +176,11 @@ class ConflictReviewModal {
       ...(edited && { edited }),
       ...(reviewToken !== undefined && { reviewToken }),
     });
+    if (edited && result?.kind === "no-longer-active") {
+      status.textContent =
+        "This was decided elsewhere meanwhile, so what you wrote isn't in the note. You can copy it from here.";
+      return false;
+    }
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":

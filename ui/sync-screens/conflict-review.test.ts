@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { expect, it } from "vitest";
+import type { ReviewedVersion } from "../records/sync/conflict-review";
+import { openConflictReviewModal } from "./conflict-review";
+
+const version = (text: string): ReviewedVersion => ({
+  content: { availability: "available", bytes: new TextEncoder().encode(text) },
+  time: null,
+});
+
+it("leaves what somebody made of both versions on the screen when others have decided by then", async () => {
+  const sync = {
+    status: () => ({ kind: "online", conflicts: [{ path: "Plan.md", conflictId: "c", isShared: true }] }),
+    workspaceStatus: () => ({ kind: "personal" }),
+    deps: { data: { onLockerChange: () => () => {}, getFile: () => null, getLockerStatus: () => ({}) } },
+    review: () => ({
+      inspectConflict: async () => ({ state: "active", local: version("a"), incoming: version("b"), accepted: null }),
+      resolveConflict: async () => ({ kind: "no-longer-active" }),
+    }),
+  };
+  openConflictReviewModal("Plan.md", sync as unknown as Parameters<typeof openConflictReviewModal>[1]);
+  await expect.poll(() => document.querySelector("textarea")?.value).toBe("a");
+  document.querySelector("textarea")!.value = "a and b";
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Keep my edited version")!.click();
+  await expect.poll(() => document.body.textContent).toContain("what you wrote isn't in the note");
+  expect(document.querySelector("textarea")!.value).toBe("a and b");
+});
