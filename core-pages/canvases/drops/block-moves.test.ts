@@ -73,9 +73,12 @@ it.each([
   expect(bodies).toEqual({ a: SOURCE, b: "One" });
 });
 
-it("numbers an item anew that is dropped into a list", async () => {
-  const { bodies, dataApi } = notes({ b: "1. One\n2. Two" });
-  const drop = { dataApi, targetNoteId: "b", sourceText: "1. New", targetLine: 0, intent: "after" } as const;
+it.each([
+  ["an item that is numbered anew", "1. One\n2. Two", "1. New", "1. One\n2. New\n3. Two"],
+  ["lines of a program of Windows", "One", "New\r\nLines", "One\n\nNew\nLines"],
+])("takes a dropped text into a note: %s", async (_, target, sourceText, expected) => {
+  const { bodies, dataApi } = notes({ b: target });
+  const drop = { dataApi, targetNoteId: "b", sourceText, targetLine: 0, intent: "after" } as const;
   expect(await dropTextIntoCanvasNote(drop)).toEqual({ changed: true });
-  expect(bodies["b"]).toBe("1. One\n2. New\n3. Two");
+  expect(bodies["b"]).toBe(expected);
 });

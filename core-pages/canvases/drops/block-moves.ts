@@ -94,7 +94,7 @@ export async function dropTextIntoCanvasNote(
   if (!targetNoteId || typeof sourceText !== "string" || sourceText === "") return refuse("invalid-input");
   const target = await readText(dataApi, targetNoteId);
   if (target === null) return refuse("missing-note");
-  return (await insertBlock(drop, dataApi, target, sourceText, "canvas-block-drop")).outcome;
+  return (await insertBlock(drop, dataApi, target, withLineFeeds(sourceText), "canvas-block-drop")).outcome;
 }
 
 async function insertBlock(
