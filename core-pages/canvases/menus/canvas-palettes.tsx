@@ -127,14 +127,10 @@ export function CanvasMenus({ editor }: CanvasLayerProps) {
 function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly MenuEntry[] {
   const node = editor.node(nodeId);
   if (!node) return [];
+  const isReadOnly = editor.isReadOnly();
   const isLocked = node.data.props["locked"] === true;
-  const map = isLocked ? undefined : editor.maps.get(nodeId);
-  return [
-    { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
-    ...(map ? [{ label: "Fit the card to the map", onSelect: () => map.fitContainer() }] : []),
-    ...(canvasLinkSubject(node)
-      ? [{ label: "Connections", icon: "link" as const, onSelect: () => editor.view.set({ connectionsOf: nodeId }) }]
-      : []),
+  const map = isLocked || isReadOnly ? undefined : editor.maps.get(nodeId);
+  const changes: readonly MenuEntry[] = [
     {
       label: isLocked ? "Unlock" : "Lock in place",
       icon: isLocked ? "unlock" : "lock",
@@ -142,5 +138,13 @@ function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly Me
     },
     "separator",
     { label: "Remove from canvas", icon: "delete", danger: true, onSelect: () => editor.removeCanvasNode(nodeId) },
+  ];
+  return [
+    { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
+    ...(map ? [{ label: "Fit the card to the map", onSelect: () => map.fitContainer() }] : []),
+    ...(canvasLinkSubject(node)
+      ? [{ label: "Connections", icon: "link" as const, onSelect: () => editor.view.set({ connectionsOf: nodeId }) }]
+      : []),
+    ...(isReadOnly ? [] : changes),
   ];
 }
