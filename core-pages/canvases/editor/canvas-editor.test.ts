@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { makeLinkCardNode } from "../../../ui/records/canvas/node-factories";
 import type { PageContext } from "../../../ui/records/workspace/page-context";
 import { noteText, openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import type { WorkspaceContext } from "../../../ui/vault/data-layer/workspace/workspace-context";
@@ -38,5 +39,9 @@ it("leaves whoever may only read a canvas where they look when its owner changes
   await vi.waitFor(() => expect(editor.node("a")?.position.x).toBe(40));
   await new Promise(requestAnimationFrame);
   expect([editor.isReadOnly(), editor.selectedIds(), moveView.mock.calls.length]).toEqual([true, ["a"], 1]);
+
+  // The finder and the connections of a card offer it all the same.
+  editor.addNodes([makeLinkCardNode("https://example.org")]);
+  expect(document.body.textContent).toContain("Nothing can be added");
   editor.dispose();
 });

@@ -326,6 +326,10 @@ export class CanvasEditor implements CanvasEditorCore {
 
   addNodes(added: readonly CanvasNode[], options: { readonly select?: boolean; readonly fit?: boolean } = {}): void {
     if (added.length === 0) return;
+    if (this.isReadOnly()) {
+      showToast({ message: "Nothing can be added to this canvas now." });
+      return;
+    }
     const made = this.nodesFromCanvas(added);
     if (!this.edit((nodes) => addNodesWithFrameMembership(nodes, made))) return;
     const ids = added.map((node) => node.id);
