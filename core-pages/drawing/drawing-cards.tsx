@@ -9,6 +9,8 @@ import type { StoredItemCard } from "../../ui/records/item-card/item-card";
 /** What the cards of a drawing can do. */
 export interface DrawingCardPorts {
   readonly data: ItemCardDataApi;
+  /** The drawing, and so its cards, can only be looked at. */
+  readonly isReadOnly: boolean;
   readonly onHoverLink: HoverCallback | null;
   open(target: StoredItemCard["target"]): void;
   openSettings(elementId: string, card: StoredItemCard, trigger: HTMLElement, data: ItemCardData): void;
@@ -36,27 +38,31 @@ export const DrawingCard = memo(function DrawingCard({ elementId, card, isNear, 
       onHoverLink={ports.onHoverLink}
       actions={(data) => (
         <>
-          <span ref={colorInput} hidden>
-            <CardColorInput
-              value={backgroundColor || "#ffffff"}
-              anchorRef={colorButton}
-              onChange={(event) => setColor(event.currentTarget.value)}
-              onClear={() => setColor("")}
-              clearLabel="No colour"
-              isCleared={backgroundColor === ""}
-              tabIndex={-1}
-              aria-hidden
-            />
-          </span>
-          <DrawingCardColorControl
-            buttonRef={colorButton}
-            color={backgroundColor}
-            onClear={() => setColor("")}
-            onOpen={() => colorInput.current?.querySelector("input")?.click()}
-          />
-          <CardButton label="Card settings" onPress={(button) => ports.openSettings(elementId, card, button, data)}>
-            <KitIcon name="options" />
-          </CardButton>
+          {!ports.isReadOnly && (
+            <>
+              <span ref={colorInput} hidden>
+                <CardColorInput
+                  value={backgroundColor || "#ffffff"}
+                  anchorRef={colorButton}
+                  onChange={(event) => setColor(event.currentTarget.value)}
+                  onClear={() => setColor("")}
+                  clearLabel="No colour"
+                  isCleared={backgroundColor === ""}
+                  tabIndex={-1}
+                  aria-hidden
+                />
+              </span>
+              <DrawingCardColorControl
+                buttonRef={colorButton}
+                color={backgroundColor}
+                onClear={() => setColor("")}
+                onOpen={() => colorInput.current?.querySelector("input")?.click()}
+              />
+              <CardButton label="Card settings" onPress={(button) => ports.openSettings(elementId, card, button, data)}>
+                <KitIcon name="options" />
+              </CardButton>
+            </>
+          )}
           <CardButton label="Open" onPress={() => ports.open(target)}>
             <KitIcon name="maximize" />
           </CardButton>

@@ -160,10 +160,12 @@ export class DrawingEditor {
       await nextTurn();
       if (!this.isOpen) return;
       const openHoverFloat = this.ports.ctx.openHoverFloat?.bind(this.ports.ctx);
+      const isReadOnly = !offersNewNotes(data);
       const mounted = mountDrawingCanvas(this.canvasHost, scene, {
         placeShortcut: formatCombo("Alt+N"),
-        isReadOnly: !offersNewNotes(data),
+        isReadOnly,
         cards: {
+          isReadOnly,
           data: this.cards,
           onHoverLink: createHoverWikilinkCallback(openHoverFloat, () => this.ports.ctx.scheduleTopHoverDismiss?.()),
           open: (target) => this.openItem(target),

@@ -7,6 +7,7 @@ const DATA = {
   getFilePlacements: async () => ({ links: [{ id: "link", target: { kind: "note", id: "plan" } }] }),
   statFile: async () => null,
   ensureId: async (key: string) => key,
+  workspacePolicy: {},
 } as unknown as Parameters<typeof droppedTargets>[0];
 
 it.each<[string, VaultDragItem, number, string | null]>([
@@ -17,4 +18,10 @@ it.each<[string, VaultDragItem, number, string | null]>([
 ])("takes %s, or says why not", async (_, item, count, problem) => {
   const targets = Array(count).fill({ kind: "meta", id: "plan" });
   expect(await droppedTargets(DATA, [item])).toEqual({ targets, problem });
+});
+
+it("takes nothing where a drawing may only be looked at, and says so", async () => {
+  const data = { ...DATA, workspacePolicy: { role: "viewer" } } as typeof DATA;
+  const dropped = await droppedTargets(data, [{ kind: "note", id: "plan" }]);
+  expect(dropped).toEqual({ targets: [], problem: "Nothing can be added to this drawing now." });
 });

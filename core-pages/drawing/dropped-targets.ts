@@ -3,6 +3,7 @@ import {
   resolveVaultDragTargets,
   unavailableDragItems,
 } from "../../ui/editor/kit/paste/vault-drag-targets";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import type { ItemTarget } from "../../ui/records/item-card/targets";
 import type { VaultDragItem } from "../../ui/records/navigation/vault-drag";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -16,9 +17,10 @@ export interface DroppedTargets {
 
 /** The notes and files that were dragged into a drawing out of the vault's lists. */
 export async function droppedTargets(
-  data: Pick<VaultDataLayer, "getFile" | "getFilePlacements" | "statFile" | "ensureId">,
+  data: Pick<VaultDataLayer, "getFile" | "getFilePlacements" | "statFile" | "ensureId" | "workspacePolicy">,
   items: readonly VaultDragItem[],
 ): Promise<DroppedTargets> {
+  if (!offersNewNotes(data)) return { targets: [], problem: "Nothing can be added to this drawing now." };
   const wanted = filterVaultDragTargets(items);
   const found = await resolveVaultDragTargets(wanted, {
     getMetaById: (id) => data.getFile(id),
