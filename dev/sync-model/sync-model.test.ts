@@ -2535,6 +2535,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "remove", 1351409770],
     ],
   ],
+  [
+    "no word goes from a note that one device moves into the folder and out of it, while another has it elsewhere",
+    { devices: 2 },
+    [
+      [0, "create", 1031007330],
+      [1, "rest", 870118189],
+      [0, "set", 136045338],
+      [1, "disconnect", 1838867557],
+      [0, "move", 1913642380],
+      [0, "edit", 1229074263],
+      [1, "edit", 1808507976],
+      [0, "rest", 249742098],
+      [0, "move", 1586859643],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

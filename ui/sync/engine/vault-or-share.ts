@@ -190,7 +190,8 @@ async function agreedInShare(
   // Two devices may have moved it to the same place.
   const same = manifest.get(file) ?? (unsent?.noteId === noteId && unsent.serverRevId === null ? unsent : undefined);
   const here = same?.path ?? null;
-  const isHere = noteId !== null && here !== null;
+  // One that was deleted in the vault, and has changed here, comes from there.
+  const isHere = noteId !== null && here !== null && !same?.conflict;
   if (remote.placeInShare(path, null) === undefined || (isHere && remote.isShareOpening)) return "later";
   const there = await remote.sharedContent(path, file);
   // Somebody has moved it, and this device has it from there as well.
