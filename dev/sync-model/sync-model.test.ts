@@ -2550,6 +2550,26 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "move", 1586859643],
     ],
   ],
+  [
+    "what somebody writes in a note stays as they make it private and move it out, and another device makes it private, too",
+    { devices: 2 },
+    [
+      [0, "create", 628388436],
+      [0, "rest", 1368847740],
+      [0, "hide", 2134048629],
+      [0, "edit", 675016023],
+      [1, "edit", 507071318],
+      [1, "create", 207603641],
+      [1, "disconnect", 1085437508],
+      [1, "set", 1027218480],
+      [1, "start", 1539162359],
+      [1, "edit", 1416937],
+      [0, "work", 1052755664],
+      [0, "edit", 285925462],
+      [1, "hide", 1667641075],
+      [0, "move", 2095725311],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

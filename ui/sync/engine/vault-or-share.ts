@@ -207,8 +207,12 @@ async function agreedInShare(
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
-  const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
+  const history = await remote.historyAt(path).catch(() => NO_HISTORY);
+  const { versions } = history;
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
+  // A note that was moved on since then has its first revision at its old place.
+  const isNext = history.after !== undefined && isAfter(history, contentHash);
+  if (agreedAt < 0 && isNext) return { ...agreed, bytes, theirs: "later" };
   // What is as its folder had it some time ago has nothing new.
   const isChanging = remote.isChangingInShare(null) || remote.isChangingInShare(path);
   const isUnchanged = meta.after !== undefined && isAfter(meta, theirs) && !isChanging;
