@@ -2570,6 +2570,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "move", 2095725311],
     ],
   ],
+  [
+    "a word stays removed from a note that moves into the folder as another one takes its name",
+    { devices: 3 },
+    [
+      [0, "create", 73592588],
+      [0, "create", 48203665],
+      [2, "rest", 1957875038],
+      [1, "remove", 1922193964],
+      [1, "swap", 494070946],
+      [1, "move", 1223633983],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -204,14 +204,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
-    const { versions, isMoved } = history ?? NO_HISTORY;
+    const { versions, isMoved, file: present = file } = history ?? NO_HISTORY;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
-    if (agreedAt < 0 || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
-    if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first.
-    const isMovedThere =
-      versions[0] === null && !isMoved && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
+    const isReplaced = present !== file;
+    const hasLeft = isReplaced || (versions[0] === null && !isMoved);
+    const isMovedThere = hasLeft && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
+    // A file that was moved to its old place has another past.
+    const isKnown = agreedAt >= 0 || (isReplaced && isMovedThere);
+    if (!isKnown || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
+    if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
     const isShared = versions.slice(0, agreedAt).includes(SHARED);
     if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);

@@ -66,6 +66,8 @@ export interface FileHistory {
   readonly after?: string;
   /** It has another path on this very server. */
   readonly isMoved?: boolean;
+  /** The number of the file that lies there now. Missing for none. */
+  readonly file?: string;
 }
 
 export const SHARED = "shared";

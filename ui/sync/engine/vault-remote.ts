@@ -216,7 +216,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const steps = [{ contentHash: head.deleted ? null : meta.contentHash, moved: meta.moved }, ...ancestors];
     const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
     const { after } = ancestors.at(-1) ?? meta;
-    return { versions, isMoved: meta.movedTo !== undefined, ...(after !== undefined && { after }) };
+    const present = !head.deleted && { file: meta.file };
+    return { versions, isMoved: meta.movedTo !== undefined, ...present, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
