@@ -8,7 +8,7 @@ const version = (text: string): ReviewedVersion => ({
   time: null,
 });
 
-it("leaves what somebody made of both versions on the screen when others have decided by then", async () => {
+async function openDecided() {
   const sync = {
     status: () => ({ kind: "online", conflicts: [{ path: "Plan.md", conflictId: "c", isShared: true }] }),
     workspaceStatus: () => ({ kind: "personal" }),
@@ -20,8 +20,21 @@ it("leaves what somebody made of both versions on the screen when others have de
   };
   openConflictReviewModal("Plan.md", sync as unknown as Parameters<typeof openConflictReviewModal>[1]);
   await expect.poll(() => document.querySelector("textarea")?.value).toBe("a");
+  return (label: string) =>
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === label)!.click();
+}
+
+it("says that others have decided by then", async () => {
+  const press = await openDecided();
+  press("Keep mine");
+  await expect.poll(() => document.body.textContent).toContain("This was decided elsewhere meanwhile");
+  expect(document.querySelector("textarea")).toBeNull();
+});
+
+it("leaves what somebody made of both versions on the screen when others have decided by then", async () => {
+  const press = await openDecided();
   document.querySelector("textarea")!.value = "a and b";
-  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Keep my edited version")!.click();
+  press("Keep my edited version");
   await expect.poll(() => document.body.textContent).toContain("what you wrote isn't in the note");
   expect(document.querySelector("textarea")!.value).toBe("a and b");
 });

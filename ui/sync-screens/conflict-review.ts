@@ -163,7 +163,7 @@ class ConflictReviewModal {
     if (await this.choose(resolution)) showToast({ message: `Both are kept. The other version is “${name}”.` });
   }
 
-  /** Whether the conflict is over. */
+  /** Whether the conflict ended as the person wanted. */
   private async choose(resolution: ConflictResolution, edited?: EditedVersion): Promise<boolean> {
     const { path, sync, status } = this;
     if (!this.shown) return false;
@@ -183,10 +183,14 @@ class ConflictReviewModal {
     }
     switch (result?.kind) {
       case "resolved":
-      case "no-longer-active":
         this.edited.end();
         this.close();
         return true;
+      case "no-longer-active":
+        this.edited.end();
+        this.close();
+        showToast({ message: "This was decided elsewhere meanwhile." });
+        return false;
       case "stale-generation":
       case "review-required":
         this.offerRetry("A version changed while you were reviewing. Load the latest comparison and choose again.");
