@@ -182,6 +182,7 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
     ...(updates && { onCheckForUpdates: () => void updates.check(true) }),
   });
   desktop.onActivate(() => {
+    if (quitting) vaultHost.endUnanswered();
     // Whoever closes the application and starts it again at once gets a new window, not one that goes with this process.
     if (quitting || mainWindow?.isLeaving()) return false;
     if (mainWindow) showMainWindow();
@@ -280,9 +281,9 @@ async function createMainWindow(services: Services): Promise<void> {
     const bounds = window.bounds();
     if (bounds) saveWindowBounds(windowStateFile(userData), bounds);
     if (crashed) logger.error("renderer_process_gone");
-    releaseWriterGrants();
     // On macOS an application outlives its window, and its reminders still come.
     if (crashed || process.platform !== "darwin") quit(services, crashed ? 1 : 0);
+    else releaseWriterGrants();
   });
   await window.load(APP_URL).catch(() => logger.error("application_load_failed"));
 }
@@ -314,9 +315,7 @@ async function quit(
   reminders.dispose();
   stopUpdateIpc();
   updates?.dispose();
-  vaultHost.close();
-  // Writes that were accepted before still end.
-  await vaultHost.resetWriterGrants().catch(() => {});
+  await vaultHost.end();
   await desktop.close();
   process.exit(code);
 }

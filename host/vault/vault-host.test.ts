@@ -58,25 +58,43 @@ it("opens the vault of the last time again, and knows the ones before", async ()
   await expect(after.host.activateRecent(two.identity)).rejects.toThrow("That folder is no longer available.");
 });
 
-it("starts without a vault whose folder never answers, and opens another", async () => {
-  await start().open(folder("one"));
+/** As if it lay on a server that is gone. The answer lets the time pass that a folder has. */
+function silence(gone: string): () => Promise<void> {
   const { stat } = fs.promises;
   onTestFinished(() => {
     vi.useRealTimers();
     fs.promises.stat = stat;
     syncBuiltinESMExports();
   });
-  const gone = folder("one");
   fs.promises.stat = ((...args: Parameters<typeof stat>) =>
     args[0] === gone ? new Promise(() => {}) : stat(...args)) as typeof stat;
   syncBuiltinESMExports();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  return async () => {
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    vi.runAllTimers();
+  };
+}
+
+it("starts without a vault whose folder never answers, and opens another", async () => {
+  await start().open(folder("one"));
+  const pass = silence(folder("one"));
   const restarting = restart();
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
-  vi.runAllTimers();
+  await pass();
   const { host, restored } = await restarting;
   expect([restored, names(host)]).toEqual([null, ["one"]]);
   expect((await host.open(folder("two"))).displayName).toBe("two");
+});
+
+it("ends for the next start although its folder never answers", async () => {
+  const host = start();
+  const { identity } = await host.open(folder("one"));
+  host.withIdentity(identity, () => new Promise(() => {}));
+  const pass = silence(folder("one"));
+  const ended = host.end();
+  host.endUnanswered();
+  await pass();
+  await ended;
 });
 
 it("takes over the file of the first version", async () => {
@@ -158,6 +176,12 @@ it("refuses whoever held a writer grant once it is gone", async () => {
   }
   expect(await host.withIdentity(identity, noop)).toBe("served");
   expect(await host.acquireWriterGrant()).not.toBeNull();
+
+  // As with a folder that was only prepared, and is the open vault next.
+  host.close();
+  const next = start();
+  await next.open(folder("one"));
+  expect(await next.acquireWriterGrant()).not.toBeNull();
 });
 
 it("has a name for a vault that is a whole disk", async () => {

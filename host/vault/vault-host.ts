@@ -189,7 +189,7 @@ export class VaultHost {
     try {
       return await this.turns.run(() => operation(files));
     } finally {
-      if (--this.activeOperations === 0) for (const wake of this.drainWaiters.splice(0)) wake();
+      if (--this.activeOperations === 0) this.endDrain();
     }
   }
 
@@ -224,9 +224,23 @@ export class VaultHost {
   }
 
   close(): void {
+    this.end();
+    this.resetWriterGrants().catch(() => this.options.log?.("vault_writer_release_failed"));
+  }
+
+  /**
+   * Closes with the process, once every accepted operation has ended. The writer grants end by themselves then: to
+   * release one waits for the vault's folder, which may lie on a server that is gone.
+   */
+  async end(): Promise<void> {
     this.vault?.files.close();
     this.vault = null;
-    this.resetWriterGrants().catch(() => this.options.log?.("vault_writer_release_failed"));
+    await this.operationsToDrain();
+  }
+
+  /** Has `end` settle all the same if the folder doesn't answer any more. Until then it may still come back. */
+  async endUnanswered(): Promise<void> {
+    if (!(await answers(this.activeRoot))) this.endDrain();
   }
 
   private assertIdentity(identity: unknown): OpenVault {
@@ -241,6 +255,10 @@ export class VaultHost {
 
   private async operationsToDrain(): Promise<void> {
     if (this.activeOperations > 0) await new Promise<void>((wake) => this.drainWaiters.push(wake));
+  }
+
+  private endDrain(): void {
+    for (const wake of this.drainWaiters.splice(0)) wake();
   }
 
   private async install(root: string, persist: boolean, touchRecent: boolean): Promise<VaultSelection> {
