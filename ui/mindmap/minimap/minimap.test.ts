@@ -1,6 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { projectMinimap } from "./projection";
-import { fitBoundsToFrame, fitContainerToBounds, MINDMAP_MIN_ZOOM, normalizeMindmapViewport } from "./viewport";
+import {
+  fitBoundsToFrame,
+  fitContainerToBounds,
+  keepMiddle,
+  MINDMAP_MIN_ZOOM,
+  normalizeMindmapViewport,
+  visibleWorldRect,
+} from "./viewport";
 
 const bounds = { minX: 10, minY: 20, maxX: 110, maxY: 70 };
 
@@ -34,6 +41,19 @@ describe("a map in its frame", () => {
     expect(fitBoundsToFrame(bounds, { width: 48, height: 99 }, { viewport })).toMatchObject({ viewport, valid: false });
     const huge = fitBoundsToFrame({ minX: 0, minY: 0, maxX: 1e6, maxY: 10 }, { width: 500, height: 500 });
     expect(huge).toMatchObject({ limited: true, limitedReason: "minimum-zoom", viewport: { zoom: MINDMAP_MIN_ZOOM } });
+  });
+
+  it("keeps its middle when the frame gets another size", () => {
+    const middle = (viewport: unknown, frame: { width: number; height: number }) => {
+      const { minX, maxX, minY, maxY } = visibleWorldRect(viewport, frame)!;
+      return [(minX + maxX) / 2, (minY + maxY) / 2];
+    };
+    const [viewport, wide, narrow] = [
+      { x: 30, y: -8, zoom: 2 },
+      { width: 900, height: 600 },
+      { width: 400, height: 700 },
+    ];
+    expect(middle(keepMiddle(viewport, wide, narrow), narrow)).toEqual(middle(viewport, wide));
   });
 
   it("tells how large a card must be to hold it", () => {

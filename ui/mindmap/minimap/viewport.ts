@@ -110,6 +110,12 @@ export function fitBoundsToFrame(
   };
 }
 
+/** The viewport that still shows in the middle of its frame what was there before the frame got another size. */
+export function keepMiddle(viewport: MindmapViewport, before: FrameSize, frame: FrameSize): MindmapViewport {
+  const [dx, dy] = [(frame.width - before.width) / 2, (frame.height - before.height) / 2];
+  return { ...viewport, x: viewport.x + dx, y: viewport.y + dy };
+}
+
 /** How large a container must be to hold a map at full size, and the viewport that centres the map in it. */
 export function fitContainerToBounds(
   bounds: unknown,

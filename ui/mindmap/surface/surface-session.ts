@@ -5,12 +5,12 @@ import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contrac
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { countNodes } from "../contracts/texts";
-import { boundsOfNodes, fitBoundsToFrame } from "../minimap/viewport";
+import { boundsOfNodes, type FrameSize, fitBoundsToFrame, keepMiddle } from "../minimap/viewport";
 import type { Point } from "../routing/geometry";
 import { FirstFit } from "./first-fit";
 import { type LabelAction, LabelEdit } from "./label-edit";
 import { LabelEstimator } from "./label-estimator";
-import { MapViewport, VIEW_MARGIN } from "./map-viewport";
+import { isSameViewport, MapViewport, VIEW_MARGIN } from "./map-viewport";
 import { messageForReason } from "./messages";
 import { NodeMeter } from "./node-meter";
 import { Store } from "./store";
@@ -55,6 +55,7 @@ export class SurfaceSession {
   private selectedPath: readonly string[] = [];
   private estimator: LabelEstimator | null = null;
   private readonly estimatedLabels = new Map<string, string>();
+  private lastFrame: FrameSize | null = null;
   private isDisposed = false;
 
   constructor(
@@ -226,6 +227,21 @@ export class SurfaceSession {
       estimated.push([id, this.estimator.sizeOf(node)]);
     }
     if (estimated.length > 0) this.controller.setMeasuredSizes(estimated);
+  }
+
+  /** Takes the frame's size. What was in its middle stays there, as beside a second note that has just been opened. */
+  resize(frame: FrameSize): void {
+    const before = this.lastFrame;
+    const shown = this.viewport.get();
+    this.store.set({ frame });
+    this.fitFirst();
+    // A hidden map has no size.
+    if (frame.width === 0 || frame.height === 0) return;
+    this.lastFrame = frame;
+    const isCard = this.props.transforms.outerZoom !== undefined;
+    if (!before || isCard || this.viewport.get() !== shown || this.firstFit.isSettling()) return;
+    const next = keepMiddle(shown, before, frame);
+    if (!isSameViewport(next, shown)) this.viewport.move(next);
   }
 
   fitFirst({ nodesOnly = false } = {}): void {

@@ -38,11 +38,7 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   useLayoutEffect(() => {
     const element = root.current!;
     session.root = element;
-    const measure = () => {
-      const { clientWidth: width, clientHeight: height } = element;
-      session.store.set({ frame: { width, height } });
-      session.fitFirst();
-    };
+    const measure = () => session.resize({ width: element.clientWidth, height: element.clientHeight });
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
