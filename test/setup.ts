@@ -11,8 +11,11 @@ vi.waitUntil = (check, options = PATIENCE_MS) => waitUntil(check, options);
 // The same code gets the same verdict. Another seed looks for further counterexamples.
 fc.configureGlobal({ seed: Number(process.env["QUIMBEL_TEST_SEED"] ?? 1) });
 
-// What an earlier file has left in the document isn't there for this one.
-if (typeof document !== "undefined") document.body?.replaceChildren();
+// What an earlier file has left in the document and on the device isn't there for this one.
+if (typeof document !== "undefined") {
+  document.body?.replaceChildren();
+  for (const storage of [globalThis.localStorage, globalThis.sessionStorage]) storage?.clear();
+}
 
 // Where files share their modules, a file with stand-ins must neither get what another has loaded nor leave them behind.
 const { testPath } = expect.getState();

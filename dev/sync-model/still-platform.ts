@@ -46,7 +46,11 @@ function toArrayBuffer(bytes: Buffer): ArrayBuffer {
 export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promise<T>): Promise<T> {
   const life = new Life();
   const lifeNow = () => processes.getStore() ?? life;
+  /** Work that something else has left behind goes on by the platform's own clock. */
+  const isForeign = () => processes.getStore() === undefined;
+  const { setTimeout, clearTimeout } = globalThis;
   const setTimer = (run: () => void, ms = 0) => {
+    if (isForeign()) return setTimeout(run, ms);
     const own = lifeNow();
     // The timers that it sets in turn end with the same process.
     return ms > LONGEST_TIMER_MS ? {} : scheduler.setTimer(own, () => asProcess(own, run), ms);
@@ -64,7 +68,9 @@ export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promi
     });
   const restore = [
     replace(globalThis, "setTimeout", setTimer),
-    replace(globalThis, "clearTimeout", (timer: unknown) => scheduler.clearTimer(timer)),
+    replace(globalThis, "clearTimeout", (timer: unknown) =>
+      isForeign() ? clearTimeout(timer as NodeJS.Timeout) : scheduler.clearTimer(timer),
+    ),
     replace(globalThis, "setInterval", () => ({})),
     replace(globalThis, "scheduler", { postTask: (task: () => void) => nextTurn().then(task) }),
     replace(globalThis, "console", { ...console, warn() {}, error() {}, debug() {} }),
@@ -73,7 +79,7 @@ export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promi
     replace(globalThis.performance, "now", () => 0),
   ];
   try {
-    return await work();
+    return await asProcess(life, work);
   } finally {
     life.isOver = true;
     while (turns.size > 0) {
