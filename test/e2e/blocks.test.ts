@@ -1,15 +1,13 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const anchor = (kind: string, id: string) => `\`\`\`quimbel-${kind}\n{"id":"${id}"}\n\`\`\``;
 
 async function openNote(name: string, files: Readonly<Record<string, string>>) {
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name }).first().click();
   return { application, page, text: page.getByRole("textbox", { name: "Note text" }).first() };
 }

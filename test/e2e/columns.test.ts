@@ -1,7 +1,6 @@
 import { expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
 import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 async function openNote(application: Application): Promise<void> {
@@ -9,8 +8,7 @@ async function openNote(application: Application): Promise<void> {
 }
 
 it("keeps what is written in columns, and how wide they are", async () => {
-  const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nBefore\n" } });
-  await pickVault(application.page);
+  const application = await Application.visit({ "Trip.md": "---\nid: trip\ntitle: Trip\n---\nBefore\n" });
   await openNote(application);
   const { page } = application;
   await page.getByRole("textbox", { name: "Note text" }).click();
@@ -54,9 +52,8 @@ it("keeps what is written in columns, and how wide they are", async () => {
 
 it("lets one write above and below columns that are the whole note", async () => {
   const region = buildColumnsRegionText();
-  const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${region}` } });
+  const application = await Application.visit({ "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${region}` });
   const { page } = application;
-  await pickVault(page);
   await openNote(application);
   const { x, y } = (await page.locator(".columns-column").first().boundingBox())!;
   await page.mouse.click(x + 100, y + 300);

@@ -130,9 +130,8 @@ it("shows a note as a card in a drawing, and the drawing in a note", async () =>
 
 it("brings back an earlier drawing in place of one that was damaged", async () => {
   const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box), "Other.md": "Text\n" };
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   const open = (name: string) => page.getByRole("treeitem", { name }).first().click();
   await open("Sketch");
   await drawStroke(page, 400, 300);

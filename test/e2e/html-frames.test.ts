@@ -19,8 +19,7 @@ const probe = `<script>(async () => {
 })()</script>`;
 
 it("runs the pages of embedded files where they reach neither the notes nor the web", async () => {
-  const { page } = await Application.start();
-  await page.getByRole("button", { name: "Get started" }).waitFor();
+  const { page } = await Application.visit({});
   // The application itself reminds people.
   expect(await page.evaluate(() => Notification.permission)).toBe("granted");
   for (const name of ["embed-frame.html", "embed-frame-trusted.html"]) {
@@ -67,8 +66,7 @@ it("connects to nobody when an embedded page presses a link of its own", async (
   onTestFinished(() => void server.close());
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
-  const { page } = await Application.start();
-  await page.getByRole("button", { name: "Get started" }).waitFor();
+  const { page } = await Application.visit({});
   const refused = await page.evaluate(async (address) => {
     const frame = document.createElement("iframe");
     frame.src = `${location.origin}/embed-frame.html`;

@@ -31,9 +31,7 @@ const LINE: readonly Point[] = Array.from({ length: 9 }, (_, step) => [60 + step
 
 const editor = (page: Page) => page.locator('.ink-surface[data-ink-state="editing"]');
 
-async function createInkNote(application: Application): Promise<void> {
-  const { page } = application;
-  await pickVault(page);
+async function createInkNote({ page }: Application): Promise<void> {
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page
     .getByRole("tree")
@@ -67,6 +65,7 @@ const keepsStroke = (page: Page) =>
 
 it("keeps a stroke of the pen when the application is killed before it is in its file", async () => {
   const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
+  await pickVault(application.page);
   await createInkNote(application);
   await writeWithPen(application.page, LINE);
   // On a slow machine, the file may be first.
@@ -99,9 +98,7 @@ it("keeps a stroke of the pen when the application is killed before it is in its
 });
 
 it("keeps what was written when the tab is closed at once, and renames both files together", async () => {
-  const application = await Application.start({
-    files: { "Plan.md": "Read [[Untitled Ink]].\n\n![[Untitled Ink]]\n" },
-  });
+  const application = await Application.visit({ "Plan.md": "Read [[Untitled Ink]].\n\n![[Untitled Ink]]\n" });
   await createInkNote(application);
   const { page } = application;
   await writeWithPen(page, LINE);
@@ -159,6 +156,7 @@ it("keeps what was written when the tab is closed at once, and renames both file
 
 it("moves a page to all that is drawn on it, however small the window gets", async () => {
   const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
+  await pickVault(application.page);
   await createInkNote(application);
   const { page } = application;
   const view = async () => (await page.locator(".ink-input").boundingBox())!;
@@ -195,8 +193,9 @@ it("moves a page to all that is drawn on it, however small the window gets", asy
 });
 
 it("takes the first strokes of a pen on a card, and leaves the card where it is", async () => {
-  const application = await Application.start({
-    files: { "Plan.md": "Buy a boat\n", "Board.md": "---\nid: board\ntitle: Board\ntype: canvas\n---\n" },
+  const application = await Application.visit({
+    "Plan.md": "Buy a boat\n",
+    "Board.md": "---\nid: board\ntitle: Board\ntype: canvas\n---\n",
   });
   await createInkNote(application);
   const { id } = JSON.parse((await application.read("Untitled Ink.ink.json"))!);

@@ -12,11 +12,10 @@ const keyOf = (daysAgo: number) => {
 
 it("opens the journal with the caret in today, and keeps what is written in any of its days", async () => {
   const old = keyOf(4);
-  const application = await Application.start({
-    files: { "days/Walk.md": `---\nid: walk\ntitle: A walk\ntype: journal\ndate: ${old}\n---\nWe went far.\n` },
+  const application = await Application.visit({
+    "days/Walk.md": `---\nid: walk\ntitle: A walk\ntype: journal\ndate: ${old}\n---\nWe went far.\n`,
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "days" }).waitFor();
   await page.keyboard.press("Alt+d");
   const today = page.locator(`.feed-entry[data-date="${keyOf(0)}"]`);
@@ -71,11 +70,11 @@ it("opens the journal with the caret in today, and keeps what is written in any 
 it("shows the other note of a day once the first one is deleted, and writes into that", async () => {
   const note = (id: string, hour: number, text: string) =>
     `---\nid: ${id}\ntitle: ${id}\ntype: journal\ndate: 2020-02-01\ncreated: 2020-02-01T0${hour}:00:00.000Z\n---\n${text}\n`;
-  const application = await Application.start({
-    files: { "one.md": note("one", 8, "Frozen lake"), "two.md": note("two", 9, "Home again") },
+  const application = await Application.visit({
+    "one.md": note("one", 8, "Frozen lake"),
+    "two.md": note("two", 9, "Home again"),
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "one" }).waitFor();
   await page.keyboard.press("Alt+j");
   await page.getByText("Frozen lake").waitFor();

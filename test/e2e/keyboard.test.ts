@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const today = new Date().toLocaleDateString("sv");
@@ -8,7 +7,7 @@ const note = (fields: string, text = "") => `---\n${fields}\n---\n${text}\n`;
 const task = (id: string) => note(`id: ${id}\ntype: task\nstatus: todo\ndue: ${today}`);
 
 async function openVault(files: Record<string, string>): Promise<Application> {
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
   // What is fading in can't be told from what never shows.
   await page.evaluate(() => {
@@ -16,7 +15,6 @@ async function openVault(files: Record<string, string>): Promise<Application> {
     still.replaceSync("*, ::before, ::after { transition: none !important }");
     document.adoptedStyleSheets.push(still);
   });
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   return application;
 }

@@ -1,7 +1,6 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const PANCAKES = `---
@@ -22,16 +21,14 @@ servings: 4
 3. Serve.
 `;
 
-async function startWithPancakes(): Promise<Application> {
-  const application = await Application.start({ files: { "Pancakes.md": PANCAKES } });
-  const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Pancakes" }).waitFor();
+async function openPancakes(): Promise<Application> {
+  const application = await Application.visit({ "Pancakes.md": PANCAKES });
+  await application.page.getByRole("treeitem", { name: "Pancakes" }).waitFor();
   return application;
 }
 
 it("plans meals with few presses, moves one, and shops for them without losing what was written", async () => {
-  const application = await startWithPancakes();
+  const application = await openPancakes();
   const { page } = application;
   const filesIn = (folder: string) => readdir(path.join(application.vault, folder)).catch(() => []);
   await page.getByRole("button", { name: "Meals", exact: true }).click();
@@ -86,7 +83,7 @@ it("plans meals with few presses, moves one, and shops for them without losing w
 });
 
 it("scales a recipe without touching its file, and leads back to the step whose timer rang", async () => {
-  const application = await startWithPancakes();
+  const application = await openPancakes();
   const { page } = application;
   await page.getByRole("treeitem", { name: "Pancakes" }).click();
   for (let more = 0; more < 4; more += 1) await page.getByRole("button", { name: "More servings" }).click();

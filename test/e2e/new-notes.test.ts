@@ -31,6 +31,11 @@ async function start(more: Readonly<Record<string, string>> = {}) {
   return openNote(application, "Plan");
 }
 
+/** For tests that only want a vault of their own. */
+async function visit(more: Readonly<Record<string, string>> = {}) {
+  return openNote(await Application.visit({ ...files, ...more }), "Plan");
+}
+
 /** For tests that don't mind what others have loaded: each opens a note of its own, which is like the plan. */
 async function share(title: string) {
   const own = files["Plan.md"].replace("id: plan\ntitle: Plan", `id: ${title}\ntitle: ${title}`);
@@ -47,7 +52,7 @@ async function openNote(application: Application, title: string) {
 }
 
 it("makes a note that the disk refused once it doesn't, with all that was filled in", async () => {
-  const { application, page, saved } = await start({ inbox: "A file where the folder should be" });
+  const { application, page, saved } = await visit({ inbox: "A file where the folder should be" });
   await page.keyboard.press("Alt+N");
   await page.getByRole("textbox", { name: "Title" }).fill("Monday");
   await page.getByRole("dialog").getByRole("combobox", { name: "Add tags" }).fill("urgent");
@@ -166,7 +171,7 @@ it("keeps the first words out of the title while the template is read", async ()
 });
 
 it("writes nothing into the note from before while a new one is made, and leaves a dialog its keys", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await visit();
   await page.keyboard.press("Alt+N");
   await page.getByRole("textbox", { name: "Title" }).fill("Monday");
   await application.whileHostWaits(async () => {
@@ -184,7 +189,7 @@ it("writes nothing into the note from before while a new one is made, and leaves
 });
 
 it("keeps the words for a note that could not be made out of the note from before, until it can be made", async () => {
-  const { application, page, saved } = await start({ inbox: "A file where the folder would be." });
+  const { application, page, saved } = await visit({ inbox: "A file where the folder would be." });
   await page.keyboard.press("Alt+N");
   await page.getByRole("textbox", { name: "Title" }).fill("Monday");
   await application.whileHostWaits(() => page.keyboard.type("\nFirst"));
@@ -293,7 +298,7 @@ it("says what is wrong with a formula before a property is made of it", async ()
 });
 
 it("deletes the picture of a value only once the property is stored without it", async () => {
-  const { application, page } = await start({
+  const { application, page } = await visit({
     "Done.md": "---\nid: done\ntitle: Done\nready: true\n---\n",
     ".quimbel/property-defs.json": JSON.stringify({ ready: { type: "checkbox" } }),
   });

@@ -7,21 +7,19 @@ import { Application } from "./application";
 
 const noteText = ({ page }: Application) => page.getByRole("textbox", { name: "Note text" });
 
-async function openPlan(): Promise<Application> {
-  const application = await Application.start({
-    files: {
-      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nThe first line\n",
-      "Road.md": "---\nid: road\ntitle: Road\n---\nAnother note\n",
-    },
-  });
-  await pickVault(application.page);
+const files = {
+  "Plan.md": "---\nid: plan\ntitle: Plan\n---\nThe first line\n",
+  "Road.md": "---\nid: road\ntitle: Road\n---\nAnother note\n",
+};
+
+async function openPlan(application: Application): Promise<Application> {
   await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await noteText(application).click();
   return application;
 }
 
 it("joins what is typed with what another program appends at the same time", async () => {
-  const application = await openPlan();
+  const application = await openPlan(await Application.visit(files));
   await application.page.keyboard.press("Control+Home");
   for (let word = 0; word < 20; word += 1) {
     await application.page.keyboard.type(`w${word} `, { delay: 30 });
@@ -34,8 +32,10 @@ it("joins what is typed with what another program appends at the same time", asy
 });
 
 it("saves the last words of a window that the system ends in the middle of the typing", async () => {
-  const application = await openPlan();
+  const application = await Application.start({ files });
   const { page } = application;
+  await pickVault(page);
+  await openPlan(application);
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("Last words. ");
   // Less than a save waits for.
@@ -45,7 +45,7 @@ it("saves the last words of a window that the system ends in the middle of the t
 });
 
 it("keeps a closed note that can't be saved, says so, and saves it when asked", async () => {
-  const application = await openPlan();
+  const application = await openPlan(await Application.visit(files));
   // With a file in the place of its folder, History can't keep what a save replaces.
   const versions = path.join(application.vault, ".quimbel/versions");
   await rm(versions, { recursive: true, force: true });

@@ -49,9 +49,8 @@ it("keeps what another program wrote in its own way while properties are visited
     "aliases: Old plan",
   ].join("\n");
   const files = { "Plan.md": `---\nid: plan\ntitle: Plan\n${header}\n---\nText\n`, "Home.md": "A house\n" };
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("spinbutton", { name: "Rating" }).focus();
   await page.getByLabel("Add tags").fill("new ");
@@ -69,9 +68,8 @@ it("keeps what another program wrote in its own way while properties are visited
 });
 
 it("lets somebody type on while another program adds a property", async () => {
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.locator('[data-property-key="author"]').getByRole("textbox").press("Enter");
   await page.keyboard.press("End");
@@ -133,14 +131,11 @@ it("takes digits for a date that was clicked, and a day from the month beside it
 
 /** A note with the date 2026-05-17 in its property `day`. */
 async function openDatedNote() {
-  const application = await Application.start({
-    files: {
-      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
-      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
-    },
+  const application = await Application.visit({
+    "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
+    ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const day = page.locator('[data-property-key="day"] input');
   return { application, page, day };

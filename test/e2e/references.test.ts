@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const card = { id: "1", type: "asset", props: { target: { kind: "asset", path: "img/b.png" } } };
@@ -49,16 +48,13 @@ it("shows a picture and opens a note that Markdown names from the note's folder"
 });
 
 it("lets a banner and an image property, which hold no more than its name, follow a picture", async () => {
-  const application = await Application.start({
-    files: {
-      "A.md": "---\nid: a\ntitle: A\nbanner: b.png\n---\n",
-      "B.md": "---\nid: b\ntitle: B\ncover: b.png\n---\n",
-      ".quimbel/property-defs.json": '{"cover":{"type":"image"}}',
-      "img/b.png": "png",
-    },
+  const application = await Application.visit({
+    "A.md": "---\nid: a\ntitle: A\nbanner: b.png\n---\n",
+    "B.md": "---\nid: b\ntitle: B\ncover: b.png\n---\n",
+    ".quimbel/property-defs.json": '{"cover":{"type":"image"}}',
+    "img/b.png": "png",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: /img/ }).click();
   await page.getByRole("treeitem", { name: /b\.png/ }).click({ button: "right" });
   await page.getByRole("menuitem", { name: /^Rename/ }).click();

@@ -1,19 +1,15 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, text: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${text}\n`;
 
 it("finds notes by the tags in their texts, also what another program writes, and still after a restart", async () => {
-  const application = await Application.start({
-    files: {
-      "Boat.md": note("boat", "The boat", "We sailed to Zanzibar #sea"),
-      "Home.md": note("home", "At home", "No `#sea` here."),
-    },
+  const application = await Application.visit({
+    "Boat.md": note("boat", "The boat", "We sailed to Zanzibar #sea"),
+    "Home.md": note("home", "At home", "No `#sea` here."),
   });
-  await pickVault(application.page);
   const files = () => application.page.getByRole("complementary", { name: "Files" });
   const search = async (query: string) => {
     await files().getByRole("button", { name: "Search files and folders" }).click();
@@ -37,14 +33,11 @@ it("begins the week of a search where the person's settings do", async () => {
   const sunday = new Date();
   sunday.setDate(sunday.getDate() + ((7 - sunday.getDay()) % 7));
   const due = [sunday.getFullYear(), sunday.getMonth() + 1, sunday.getDate()].map((part) => `${part}`.padStart(2, "0"));
-  const application = await Application.start({
-    files: {
-      ".quimbel/general-settings.json": '{"general.weekStart":"monday"}',
-      "Call.md": `---\nid: call\ntitle: Call home\ntype: task\ndue: ${due.join("-")}\n---\n`,
-    },
+  const application = await Application.visit({
+    ".quimbel/general-settings.json": '{"general.weekStart":"monday"}',
+    "Call.md": `---\nid: call\ntitle: Call home\ntype: task\ndue: ${due.join("-")}\n---\n`,
   });
   const { page } = application;
-  await pickVault(page);
   const files = page.getByRole("complementary", { name: "Files" });
   await files.getByRole("button", { name: "Search files and folders" }).click();
   await files.getByRole("combobox", { name: "Search files and folders" }).fill("due:thisweek");

@@ -1,14 +1,12 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, body = "", header = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}\n`;
 
 it("finds a setting by the words one would use, and keeps what was set with the keyboard", async () => {
   const folders = Array.from({ length: 20 }, (_, index) => [`Box ${index}/Note.md`, note(`in-${index}`)]);
-  const application = await Application.start({ files: { "Plan.md": note("Plan"), ...Object.fromEntries(folders) } });
+  const application = await Application.visit({ "Plan.md": note("Plan"), ...Object.fromEntries(folders) });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("settings general");
@@ -33,9 +31,8 @@ it("finds a setting by the words one would use, and keeps what was set with the 
 });
 
 it("restores a saved session with its split after a restart", async () => {
-  const application = await Application.start({ files: { "Plan.md": note("Plan"), "Road.md": note("Road") } });
+  const application = await Application.visit({ "Plan.md": note("Plan"), "Road.md": note("Road") });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("tab", { name: "Plan" }).waitFor();
   await page.keyboard.press("Control+\\");
@@ -57,11 +54,11 @@ it("restores a saved session with its split after a restart", async () => {
 });
 
 it("renames a tag everywhere but in code", async () => {
-  const application = await Application.start({
-    files: { "Plan.md": note("Plan", "(#work) #workshop `#work`", "tags: [work]\n"), "Theirs.md": "At #work\n" },
+  const application = await Application.visit({
+    "Plan.md": note("Plan", "(#work) #workshop `#work`", "tags: [work]\n"),
+    "Theirs.md": "At #work\n",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).waitFor();
   await page.getByRole("button", { name: "Settings", exact: true }).click();
   await page.getByRole("tab", { name: "Tags" }).click();

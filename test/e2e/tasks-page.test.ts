@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const task = (id: string, title: string, lines: string) =>
@@ -7,8 +6,7 @@ const task = (id: string, title: string, lines: string) =>
 const repeat = `repeat: '{"enabled":true,"frequency":"yearly","start":"2020-02-01","end":{"type":"never"}}'`;
 
 async function openTasks(files: Record<string, string>) {
-  const application = await Application.start({ files });
-  await pickVault(application.page);
+  const application = await Application.visit(files);
   await application.page.getByRole("complementary", { name: "Files" }).waitFor();
   await application.page.keyboard.press("Alt+Shift+T");
   return application;

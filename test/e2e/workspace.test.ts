@@ -43,11 +43,8 @@ it("opens notes by typing, splits the window by keys, and comes back as it was l
 
 it("lets hidden tabs rest while the vault changes, and shows them as they should be when they come back", async () => {
   const withLink = (title: string) => note(title, "A [[Pond]] here");
-  const application = await Application.start({
-    files: { "Garden.md": withLink("Garden"), "Plan.md": withLink("Plan") },
-  });
+  const application = await Application.visit({ "Garden.md": withLink("Garden"), "Plan.md": withLink("Plan") });
   const { page, vault } = application;
-  await pickVault(page);
   await page.getByText("No note selected").waitFor();
   const openTab = async () => {
     await page.getByRole("tab", { selected: true }).click({ button: "right" });
@@ -124,7 +121,7 @@ it("keeps what is typed before the note that was asked for is there", async () =
 });
 
 it("leaves the keys to whoever has gone on while a note was being read", async () => {
-  const application = await startInVault();
+  const application = await Application.visit(files);
   const { page } = application;
   const editor = page.getByRole("textbox", { name: "Note text" });
   await page.getByRole("treeitem", { name: "River" }).waitFor();
