@@ -98,6 +98,10 @@ export class Application extends DrivenApplication {
     await mkdir(this.vault);
     await this.add(files);
     await this.chooseFolder(this.vault);
+    // The word that this vault isn't synced would come over what the test wants to press.
+    await page.addInitScript(() => {
+      if (top === self) sessionStorage.removeItem("quimbel-switched-vault");
+    });
     // Whatever the test before has left open may lie over it.
     await panel.getByRole("button", { name: "Switch vault" }).dispatchEvent("click");
     await page.getByRole("button", { name: "Open another folder…" }).click();

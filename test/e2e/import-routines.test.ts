@@ -1,7 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const ada = "---\nid: ada\ntitle: Ada\ncustomer: A-1\nstage: lead\n---\nHers";
@@ -14,7 +13,6 @@ const csv = (...rows: string[]) => ({
 });
 
 async function beginRoutine(page: Application["page"]): Promise<void> {
-  await pickVault(page);
   await page.getByText("Customers").waitFor();
   await page.getByRole("button", { name: "Settings" }).click();
   await page.getByRole("tab", { name: "Import routines" }).click();
@@ -23,7 +21,7 @@ async function beginRoutine(page: Application["page"]): Promise<void> {
 }
 
 it("imports the same table every week, and changes only what was seen and chosen", async () => {
-  const application = await Application.start({ files: { "Customers/Ada.md": ada, "Customers/Old.md": old } });
+  const application = await Application.visit({ "Customers/Ada.md": ada, "Customers/Old.md": old });
   const { page } = application;
   await beginRoutine(page);
   const firstWeek = csv(
@@ -98,8 +96,9 @@ it("imports the same table every week, and changes only what was seen and chosen
 });
 
 it("imports a file of the vault by itself once this device may, and leaves alone what was changed by hand since", async () => {
-  const application = await Application.start({
-    files: { "Customers/Ada.md": ada, "Lists/customers.csv": "No,Stage\nA-1,won\n" },
+  const application = await Application.visit({
+    "Customers/Ada.md": ada,
+    "Lists/customers.csv": "No,Stage\nA-1,won\n",
   });
   const { page } = application;
   const write = (name: string, text: string) => writeFile(path.join(application.vault, name), text);
