@@ -4,7 +4,9 @@ import TurndownService from "turndown";
 import { normalizeContentId } from "./content-ids";
 import type { EmailMessage } from "./message";
 
-const REMOVED = "script, style, head, title, meta, link, noscript, template, form";
+const REMOVED = "script, style, head, title, meta, link, noscript, template";
+/** What a form asks with. Its other words are the mail's, which some programs put into a form as a whole. */
+const CONTROLS = "form input, form select, form textarea, form datalist, form button";
 
 /**
  * A message's body as Markdown. Works without a page, so a worker can do it. `savedFiles` has the paths of the files
@@ -19,6 +21,8 @@ export function emailBodyToMarkdown(
   const tables = new ConvertedTables();
   const converter = createEmailMarkdownConverter((source, alt) => imageMarkdown(source, alt, savedFiles), tables);
   for (const element of all(document, REMOVED)) element.remove();
+  // A button within a link has the link's words.
+  for (const control of all(document, CONTROLS)) if (!control.closest("a")) control.remove();
   markDeepBlocks(document);
   for (const link of all(document, "a")) if (leadsOut(link)) divideLink(link);
   tables.convert(document, converter);
@@ -104,7 +108,7 @@ const leadsOut = (link: Element) => /^\s*(?:https?|mailto):/i.test(link.getAttri
 
 /** What no link of Markdown can hold: blocks, and pictures that don't come from the web. */
 const APART =
-  "address, article, blockquote, center, dd, div, dl, dt, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, " +
+  "address, article, blockquote, center, dd, div, dl, dt, form, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, " +
   'tbody, td, th, tr, ul, img:not([src^="http"])';
 
 /** Mails put links around whole buttons and cards. There each block gets the link for its own words. */

@@ -133,7 +133,14 @@ it.each([
     '<a href="https://a.org/x"><img src="cid:logo"></a><p><a href="https://b.org"><img src="cid:logo" alt="Home"></a>',
     "![[logo.png]] [a.org](https://a.org/x)\n\n![[logo.png]] [Home](https://b.org)",
   ],
-  ["scripts and forms", "<style>p{}</style><script>x</script><form>y</form><p>z", "z"],
+  ["styles and scripts", "<style>p{}</style><script>x</script><p>z", "z"],
+  [
+    "a form, whose words are the mail's and whose controls are of no use in a note",
+    `<form><p>Dear Ann</p><label>Name <input value="x"></label><select><option>1</select><textarea>y</textarea>
+    <button>Send</button><a href="https://a.org"><button>Pay</button></a></form><p>z`,
+    "Dear Ann\n\nName [Pay](https://a.org)\n\nz",
+  ],
+  ["a link around a form", '<a href="https://a.org"><form>Tea</form></a>', "[Tea](https://a.org)"],
   ["what is struck out, and a link to a note", "<s>a</s> [[b]]", "~~a~~ \\[\\[b\\]\\]"],
 ])("converts %s", (_, html, expected) => {
   expect(markdown(html, [["logo", "logo.png"]])).toBe(expected);
