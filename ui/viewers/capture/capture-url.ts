@@ -26,6 +26,12 @@ type Rule = (address: Address) => CaptureClassification | null;
 const video = (site: string, canonicalUrl: string, videoId: string) =>
   ({ site, canonicalUrl, contentKind: "video", videoId }) as const;
 
+/**
+ * The number of a video, and the key without which nobody sees one that isn't listed. Numbers elsewhere in a path are
+ * those of albums and events.
+ */
+const VIMEO_VIDEO = /^\/(?:video\/|channels\/[^/]+\/|groups\/[^/]+\/videos\/)?(\d+)(?![^/])(?:\/([\da-f]+)(?![^/]))?/;
+
 /** The sites whose pages have one address by which they are known again. The first that matches decides. */
 const RULES: readonly Rule[] = [
   ({ url }) => {
@@ -40,8 +46,9 @@ const RULES: readonly Rule[] = [
     return { site: "x", canonicalUrl, contentKind: "post", handle: name, statusId };
   },
   ({ url, host }) => {
-    const [, id] = /\/(?:video\/)?(\d+)/.exec(url.pathname) ?? [];
-    return /^(?:player\.)?vimeo\.com$/.test(host) && id ? video("vimeo", `https://vimeo.com/${id}`, id) : null;
+    const [, id, key = url.searchParams.get("h") ?? ""] = VIMEO_VIDEO.exec(url.pathname) ?? [];
+    if (!/^(?:player\.)?vimeo\.com$/.test(host) || !id) return null;
+    return video("vimeo", `https://vimeo.com/${id}${/^[\da-f]+$/.test(key) ? `/${key}` : ""}`, id);
   },
   ({ url, host }) => {
     const path = host === "dailymotion.com" ? /^\/video\/([\w-]+)/ : host === "dai.ly" ? /^\/([\w-]+)/ : null;
