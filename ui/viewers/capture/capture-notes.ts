@@ -52,14 +52,26 @@ function linksIn(text: string): { readonly url: string; readonly from: number; r
 
 /** A shared text without the link that the note names as its source. */
 export function removeSourceUrlFromText(text: string, url: string): string {
-  let rest = text.trim();
-  for (const link of linksIn(rest).reverse()) {
+  const lines = text.trim().split("\n");
+  const rests = lines.map((line) => removeLink(line, url));
+  if (rests.every((rest, index) => rest === lines[index])) return text.trim();
+  const tidy = rests.map((rest) => rest.replace(/\s+/g, " ").trim());
+  // Blank lines part paragraphs; a line that held only the link doesn't.
+  const kept = tidy.filter((rest, index) => rest !== "" || lines[index]!.trim() === "");
+  return kept
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+function removeLink(line: string, url: string): string {
+  let rest = line;
+  for (const link of linksIn(line).reverse()) {
     const { canonicalUrl } = classifyCaptureUrl(link.url);
     const normal = URL.canParse(link.url) ? new URL(link.url).href : link.url;
     if ([link.url, normal, canonicalUrl].includes(url)) rest = rest.slice(0, link.from) + rest.slice(link.to);
   }
-  const lines = rest.split("\n").map((line) => line.replace(/\s+/g, " ").trim());
-  return rest === text.trim() ? rest : lines.filter(Boolean).join("\n");
+  return rest;
 }
 
 export interface SharedContent {

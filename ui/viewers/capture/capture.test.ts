@@ -50,6 +50,15 @@ it("plans a note for what is shared, with its link as the source", () => {
   });
 });
 
+it.each([
+  ["paragraphs", "One\ntwo\n\n\nThree https://x.org\n\nFour", "One\ntwo\n\nThree\n\nFour"],
+  ["a paragraph of its own", "One\r\n\r\nhttps://x.org\r\n\r\nTwo", "One\n\nTwo"],
+  ["a line within a paragraph", "One\n https://x.org \ntwo", "One\ntwo"],
+  ["the first and the last line", "https://x.org\n\nOne\n\nhttps://x.org", "One"],
+])("keeps the paragraphs of a text whose link is cut out of %s", (_, text, rest) => {
+  expect(removeSourceUrlFromText(text, "https://x.org/")).toBe(rest);
+});
+
 it("makes a task or a note of what was said", () => {
   const id = "voice-123456";
   expect(buildVoiceCaptureNote({ id, kind: "task", text: " Water  the seeds " }, { now: NOW })).toEqual({
