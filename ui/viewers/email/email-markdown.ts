@@ -29,14 +29,22 @@ export function emailBodyToMarkdown(
   return normalize(document.body ? converter.turndown(document.body) : "");
 }
 
-/** All words of HTML that is too much to parse, each block in a line of its own. */
-export function wordsOfHtml(html: string): string {
+/**
+ * All words of a message whose HTML is too much to parse. The text beside it may only say that the message needs another
+ * reader.
+ */
+export function wordsOfEmail({ html, text }: Pick<EmailMessage, "html" | "text">): string {
+  return wordsOfHtml(html ?? "") || (text ?? "");
+}
+
+/** Each block stands in a line of its own. */
+function wordsOfHtml(html: string): string {
   const text = html
-    .replace(/<(style|script|title)\b.*?(?:<\/\1>|$)|<!--.*?(?:-->|$)|\s+/gis, " ")
+    .replace(/<(style|script|title)\b.*?(?:<\/\1>|$)|<!--.*?(?:-->|$)|<[!?][^<>]*>|\s+/gis, " ")
     // A name ends where it must: trying shorter ones would take hours for a long one that no bracket closes.
     .replace(/<\/?([a-z][^\s/><]*)(?=[\s/>])[^<>]*>/gi, (_, name) => (WITHIN_WORDS.has(name.toLowerCase()) ? "" : "\n"))
     .replaceAll("<", "&lt;");
-  return createDocument(text).body.textContent ?? "";
+  return normalize((createDocument(text).body.textContent ?? "").replaceAll("\n ", "\n"));
 }
 
 const WITHIN_WORDS = new Set("a abbr b big code del em font i ins mark s small span strong sub sup u wbr".split(" "));

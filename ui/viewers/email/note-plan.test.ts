@@ -36,6 +36,15 @@ it("shows a message as it was written whose markup holds a large photograph", ()
   expect(shown.message.attachments).toMatchObject([{ contentId: "written-picture-1", inline: true, size: 900_000 }]);
 });
 
+it("shows the words of a message that is too long to be shown as it was written", () => {
+  const row = (words: string) => `<tr>\n  <td style="${"color:red;".repeat(1000)}">${words}</td>\n</tr>\n`;
+  const rows = (words: string) => `<!DOCTYPE html>\n<table>\n${row(words).repeat(100)}</table>`;
+  const shown = (html: string) => shownEmail(message({ html, text: "Please use another reader." })).body;
+  const { html, text, isReduced } = shown(rows("Tea &amp; <b>mi</b>lk"));
+  expect([html, isReduced, text?.slice(0, 22)]).toEqual([null, true, "Tea & milk\n\nTea & milk"]);
+  expect(shown(rows("")).text).toBe("Please use another reader.");
+});
+
 it("plans the note with its header, its text and its files", async () => {
   const file = (filename: string, contentId = "", size = 1) => ({
     filename,

@@ -5,7 +5,7 @@ import type { NoteFrontmatter } from "../../note/text/records";
 import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
-import { emailBodyToMarkdown, wordsOfHtml } from "./email-markdown";
+import { emailBodyToMarkdown, wordsOfEmail } from "./email-markdown";
 import { type EmailAttachment, type EmailMessage, formatEmailAddress, MAX_ATTACHMENTS, toAttachment } from "./message";
 
 /** Everything that a message becomes, before anything is written. */
@@ -51,11 +51,10 @@ export async function planEmailNote(
 ): Promise<EmailNotePlan> {
   const noteId = await emailNoteId(received);
   const { html } = received;
-  // The text beside it may only say that the message needs a reader of HTML.
   const message =
     html === null || isParsedSoon(html)
       ? withWrittenPictures(received)
-      : { ...received, html: null, text: wordsOfHtml(html) };
+      : { ...received, html: null, text: wordsOfEmail(received) };
   const title = message.subject || "(no subject)";
   const files = planAttachments(message, `attachments/email/${noteId}`);
   const addresses = {

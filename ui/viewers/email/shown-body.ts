@@ -1,5 +1,5 @@
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
-import { wordsOfHtml } from "./email-markdown";
+import { wordsOfEmail } from "./email-markdown";
 import type { EmailMessage } from "./message";
 import { withWrittenPictures } from "./note-plan";
 
@@ -26,9 +26,9 @@ export function shownEmail(received: EmailMessage): ShownEmail {
   return { message: { ...message, html: null, text: null }, body: shownBody(message) };
 }
 
-/** What is shown of a message: its HTML, or its text where there is none or it is far too much to parse. */
+/** What is shown of a message: its HTML, or its words where there is none or it is far too much to parse. */
 function shownBody({ html, text }: Pick<EmailMessage, "html" | "text">): ShownBody {
   if (html !== null && html.length <= MAX_HTML && isParsedSoon(html)) return { html, text: null, isReduced: false };
-  const plain = text ?? wordsOfHtml(html ?? "");
+  const plain = wordsOfEmail({ html, text });
   return { html: null, text: plain.slice(0, MAX_TEXT), isReduced: html !== null || plain.length > MAX_TEXT };
 }
