@@ -21,6 +21,7 @@ export function emailBodyToMarkdown(
   const tables = new ConvertedTables();
   const converter = createEmailMarkdownConverter((source, alt) => imageMarkdown(source, alt, savedFiles), tables);
   for (const element of all(document, REMOVED)) element.remove();
+  emptyPreviewLines(document);
   // A button within a link has the link's words.
   for (const control of all(document, CONTROLS)) if (!control.closest("a")) control.remove();
   markDeepBlocks(document);
@@ -147,6 +148,45 @@ function divideLink(link: Element): void {
   divide(link);
   while (link.firstChild) link.parentNode?.insertBefore(link.firstChild, link);
   link.remove();
+}
+
+/**
+ * Newsletters begin with a line that only lists of mails show. Its element stays, as it may be the cell of a table, and so
+ * does what is hidden further down: a style may show that elsewhere.
+ */
+function emptyPreviewLines(document: Document): void {
+  const lines: Element[] = [];
+  const [accept, reject, skip] = [1, 2, 3];
+  const walker = document.createTreeWalker(document, ELEMENTS_AND_TEXTS, (node) => {
+    if (node.nodeName === "#text") return WORD.test(node.nodeValue ?? "") ? accept : skip;
+    const element = node as Element;
+    if (!isHidden(element)) return skip;
+    // Whoever hides more than a line means to show it to somebody.
+    if (!isLine(element)) return accept;
+    lines.push(element);
+    return reject;
+  });
+  // Goes to the first words for readers. A mail without any says what it hides.
+  if (walker.nextNode()) for (const line of lines) line.textContent = "";
+}
+
+/** A worker has no name for this. */
+const ELEMENTS_AND_TEXTS = 5;
+const WORD = /[\p{L}\p{N}]/u;
+const NOT_DISPLAYED = /(?:^|;)\s*display\s*:\s*none\b/i;
+const WITHOUT_SIZE = /(?:^|;)\s*font-size\s*:\s*0(?![.\d])/i;
+const MAX_LINE_LETTERS = 500;
+
+function isHidden(element: Element): boolean {
+  const style = element.getAttribute("style") ?? "";
+  // Layouts take the size from whole columns, to close the gaps between them, and give it back to what these hold.
+  const holdsText = () => Array.from(element.children).every(({ nodeName }) => nodeName === "BR");
+  return NOT_DISPLAYED.test(style) || (WITHOUT_SIZE.test(style) && holdsText());
+}
+
+function isLine(element: Element): boolean {
+  const letters = (element.textContent ?? "").replace(/\P{L}+/gu, "");
+  return letters.length <= MAX_LINE_LETTERS && !element.querySelector("img");
 }
 
 const DEEP_MARK = "data-deep";

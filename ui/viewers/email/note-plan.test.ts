@@ -155,6 +155,40 @@ it.each([
   expect(markdown(html, [["logo", "logo.png"]])).toBe(expected);
 });
 
+it.each([
+  [
+    "isn't displayed",
+    '<div style="color:red; Display : none !important"><b>Preview</b> &zwnj;&nbsp;</div><p>Tea</p>',
+    "Tea",
+  ],
+  ["has no size", '<img alt="" src="x"><span style="font-size:0px;mso-hide:all">Preview<br></span><p>Tea</p>', "Tea"],
+  [
+    "keeps its cell",
+    '<table><tr><td style="display:none">x<td>a<tr><td>b<td>c</table>',
+    "|  | a |\n| --- | --- |\n| b | c |",
+  ],
+])("leaves out a preview line that %s", (_, html, expected) => {
+  expect(markdown(html)).toBe(expected);
+});
+
+it.each([
+  ["a size of their own", '<div style="font-size:0"><p style="font-size:13px">Tea</p></div>milk', "Tea\n\nmilk"],
+  [
+    "Outlook alone hides them",
+    '<a style="mso-hide:all" href="https://a.org">Tea</a> milk',
+    "[Tea](https://a.org) milk",
+  ],
+  ["they are all there is", '<div style="display:none">Tea</div>', "Tea"],
+  ["they stand further down", '<p>Tea</p><p style="display:none">milk</p>', "Tea\n\nmilk"],
+  [
+    "they are more than a line",
+    `<p style="display:none">${"Tea ".repeat(400)}</p>milk`,
+    `${"Tea ".repeat(400).trim()}\n\nmilk`,
+  ],
+])("keeps words that a style hides if %s", (_, html, expected) => {
+  expect(markdown(html)).toBe(expected);
+});
+
 it("keeps all words of quotes and lists that are nested deeply, with as many signs as a note needs", () => {
   const words = Array.from({ length: 400 }, (_, level) => `word${level}`);
   for (const block of ["<blockquote>", "<ul><li>"]) {
