@@ -28,6 +28,13 @@ export function scanInlineMarkup(text: string, definitions = NO_DEFINITIONS): In
   return MAY_HOLD_MARKUP.test(text) ? new InlineMarkupScanner(text, definitions).scan() : [];
 }
 
+/** The picture or the embed that a link shows instead of words. */
+export function scanPictureLabel(label: string, definitions = NO_DEFINITIONS) {
+  const [markup] = label.startsWith("![") ? scanInlineMarkup(label, definitions) : [];
+  if (markup?.from !== 0 || markup.to !== label.length) return null;
+  return markup.type === "image" || markup.type === "embed" ? markup : null;
+}
+
 const MAY_HOLD_MARKUP = /[`*_~=![#@\\]/;
 const NEXT_SIGN = /[`*_~=![#@\\]/g;
 const ESCAPABLE = /[!-/:-@[-`{-~]/;

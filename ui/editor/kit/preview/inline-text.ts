@@ -12,7 +12,7 @@ import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement, type EquationCount } from "../math/math-element";
 import { lostLinkPath, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
-import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
+import { type InlineMarkup, scanInlineMarkup, scanPictureLabel } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
 import { type LinkContext, renderFileLink, renderLostLink, renderWikilink, tellAsLink } from "./wikilinks";
@@ -111,8 +111,11 @@ function createMarkupElement(
       return createEmbed(markup.inner, context);
     case "wikilink":
       return renderWikilink(markup.inner, context);
-    case "link":
-      return createLink(markup.label, markup.destination, context);
+    case "link": {
+      const link = createLink(markup.label, markup.destination, context);
+      if (link?.matches(".md-link")) showLinkedPicture(link, markup.label, context);
+      return link;
+    }
     case "tag":
       return createPill("md-tag-pill", `#${markup.name}`, context);
     case "mention":
@@ -121,6 +124,13 @@ function createMarkupElement(
     case "footnoteStart":
       return createFootnoteMark(markup.type, markup.label, context);
   }
+}
+
+function showLinkedPicture(link: HTMLElement, label: string, context: InlineContext): void {
+  const markup = scanPictureLabel(label, context.linkDefinitions);
+  const picture = markup && createMarkupElement(markup, context);
+  // One that isn't loaded shows as a link of its own, and links don't nest.
+  if (picture) link.replaceChildren(picture.querySelector("img") ? picture : (picture.textContent ?? ""));
 }
 
 /** A press leads from one to the other. */

@@ -142,6 +142,28 @@ const data: LinkData = {
   },
 };
 
+it("shows a picture that is a link, and its name where pictures of the web aren't loaded", () => {
+  const note =
+    "[![Tea](https://a.org/tea.png)](https://a.org) [![Mint](mint.png)](https://b.org) [![a] b](https://c.org)";
+  const shown = () =>
+    [...element.querySelectorAll("a")].map((link) => {
+      const image = link.querySelector("img");
+      return [link.getAttribute("href"), image ? [image.alt, image.getAttribute("src")] : link.textContent];
+    });
+  void renderMarkdown(element, note, plain);
+  expect(shown()).toEqual([
+    ["https://a.org", ["Tea", "https://a.org/tea.png"]],
+    ["https://b.org", ["Mint", null]],
+    ["https://c.org", "![a] b"],
+  ]);
+  expect(element.querySelector<HTMLElement>("a [data-filename]")?.dataset.filename).toBe("mint.png");
+  void renderMarkdown(element, note, { ...plain, remoteImages: false });
+  expect(shown().slice(0, 2)).toEqual([
+    ["https://a.org", "Tea"],
+    ["https://b.org", ["Mint", null]],
+  ]);
+});
+
 it("shows where links lead, and what became of those that lead nowhere", async () => {
   const options = { dataModule: data, sourceNoteId: "source" };
   await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]] [kind](g)", options);

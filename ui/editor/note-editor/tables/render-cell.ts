@@ -5,7 +5,7 @@ import { findInlineMathRegions } from "../../../note/text/inline-math";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
 import { createMathElement } from "../../kit/math/math-element";
-import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";
+import { type InlineMarkup, scanInlineMarkup, scanPictureLabel } from "../../kit/preview/inline-markup";
 import {
   colourPill,
   createFootnoteMark,
@@ -104,6 +104,9 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
       return asEditorMark(renderWikilink(markup.inner, context));
     case "link": {
       const link = createLink(markup.label, markup.destination, context);
+      const label = link?.matches(".md-link") ? scanPictureLabel(markup.label, context.linkDefinitions) : null;
+      const picture = label && createCellImage(context.dataModule, label, context.sourceNoteId);
+      if (picture) link?.replaceChildren(picture);
       // What leads out of the vault is a link of the browser's own.
       return link && !link.matches("a") ? asEditorMark(link) : link;
     }

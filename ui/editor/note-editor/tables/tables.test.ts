@@ -285,6 +285,16 @@ it("draws Markdown links of a cell as links, also when their address stands else
   expect([...cell.querySelectorAll(".cm-wikilink, a")].map((link) => link.textContent)).toEqual(["doc", "web", "Note"]);
 });
 
+it("draws a picture in a cell that is a link", () => {
+  open("| a |\n| - |\n| [![Tea](https://a.org/tea.png)](https://b.org) |");
+  const link = document.querySelector<HTMLAnchorElement>(".cm-table a");
+  expect([link?.getAttribute("href"), link?.querySelector("img")?.alt, link?.textContent]).toEqual([
+    "https://b.org",
+    "Tea",
+    "",
+  ]);
+});
+
 it("renders markup within markup in a cell", () => {
   open("| **see [[Note]]** `**x**` #tag a<br>b |\n| - |");
   const cell = document.querySelector(".cm-table th")!;
