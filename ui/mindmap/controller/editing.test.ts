@@ -205,3 +205,29 @@ it("goes back to what was written before when a new text stays empty", async () 
   map.endBlockEdit();
   expect(map.getSnapshot().selectedId).toBe("anchor:ways");
 });
+
+it.each([
+  ["an item", "- a", "- a\n\t- b\n\t\t- c\n- d", "# a\n- b\n\t- c\n- d"],
+  ["an item of an item", "- b", "- a\n    - b\n        - c\n    - d\n- e", "- a\n# b\n- c\n- d\n- e"],
+  ["an item with code", "- a", "- a\n\n\t    x\n\n\t```\n\t  y\n\t```\n", "# a\n\n\tx\n\n```\n  y\n```\n"],
+])(
+  "lets what was nested in a text be what it was when that becomes a heading: %s",
+  async (_, label, list, expected) => {
+    const { map, text, idOf } = await openTestMap(`# H\n${list}`);
+    await map.setShowAllText(true);
+    for (const promote of [
+      () => map.makeHeading(idOf(label)),
+      () => map.beginBlockEdit(idOf(label)).ok && map.setBlockKind("1"),
+      () => {
+        map.selectMany([idOf(label)]);
+        map.bulkConvert("heading");
+      },
+    ]) {
+      promote();
+      map.endLabelEdit();
+      expect(text().replace(/ <!--mm:\w+-->/, "")).toBe(`# H\n${expected}`);
+      map.undo();
+      expect(text()).toBe(`# H\n${list}`);
+    }
+  },
+);

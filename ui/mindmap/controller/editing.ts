@@ -13,6 +13,7 @@ import {
   shiftListItemIndent,
   splitBlockAtCaret,
 } from "../text-blocks/block-edits";
+import { liftBelowHeading } from "../text-blocks/block-moves";
 import { headingFromBlock, withMapAnchor } from "../text-blocks/heading-lines";
 import { endOfLine, textBehindCode } from "../text-blocks/typed-code";
 import {
@@ -171,7 +172,10 @@ export function editingOperations(map: MindmapControllerInternals): MindmapEditi
       }, "not-available"),
 
     setBlockKind: (kind) =>
-      editLine(({ session, capture }) => convertBlockKind(capture.text, session, kind), "no-change"),
+      editLine((context) => {
+        const text = /^\d$/.test(kind) ? textAroundHeading(map, context) : context.capture.text;
+        return convertBlockKind(text, context.session, kind);
+      }, "no-change"),
 
     makeHeading(id = map.state.selectedId, level) {
       const hasBegun = map.state.blockEdit?.id !== id;
@@ -189,7 +193,7 @@ export function editingOperations(map: MindmapControllerInternals): MindmapEditi
       if (session.multiline) return refuse("not-available");
       const line = lineAt(capture.text, session.from);
       const wanted = Number.isInteger(level) ? level! : clamp(headingAbove(capture.source, line)?.level ?? 1, 1, 6);
-      const content = withBlockAsHeading(context, wanted);
+      const content = withBlockAsHeading(map, context, wanted);
       if (content === null) return refuse("invalid-level");
       const failure = writeEdit(map, capture, content, null);
       if (failure) return failure;
@@ -292,7 +296,9 @@ function withoutCreation({ creation: _, ...session }: BlockEditSession): BlockEd
 }
 
 /** The note with the edited block's line as a heading; null for a level that none has. */
-function withBlockAsHeading({ session, capture: { text } }: BlockContext, level: number): string | null {
+function withBlockAsHeading(map: MindmapControllerInternals, context: BlockContext, level: number): string | null {
+  const { session } = context;
+  const text = textAroundHeading(map, context);
   const start = session.from - session.prefix.length;
   const end = endOfLine(text, session.to);
   const words = { from: session.prefix.length, to: session.to - start };
@@ -300,6 +306,14 @@ function withBlockAsHeading({ session, capture: { text } }: BlockContext, level:
   const { code } = session;
   const behind = code?.isInside ? text.slice(end) : textBehindCode(text, end, code);
   return heading === null ? null : text.slice(0, start) + heading + behind;
+}
+
+/** The note around an edited block that becomes a heading. Up to the end of the block it is as it was. */
+function textAroundHeading(map: MindmapControllerInternals, { session, capture }: BlockContext): string {
+  const { text, source } = capture;
+  const blocks = blocksAround(map, source, lineAt(text, session.from));
+  const block = blocks.find(({ edit }) => edit?.from === session.from);
+  return block ? liftBelowHeading(text.split("\n"), blocks, block).join("\n") : text;
 }
 
 /** "# " at the start of a block makes a heading of it, whose label the typing goes on in. */

@@ -96,6 +96,32 @@ function placeAtBlock(
   return { line: end, indent: indent + (marker === undefined ? 2 : marker + 1) };
 }
 
+/**
+ * The lines of a note in which a block has become a heading. No list goes on below one, and what stands four blanks in is
+ * code there, so all that was nested in the block, or stood beside it in an item, begins at the margin.
+ */
+export function liftBelowHeading(
+  lines: readonly string[],
+  blocks: readonly MindmapTextBlock[],
+  heading: MindmapTextBlock,
+): string[] {
+  const lifted = [...lines];
+  const ended = new Set([heading.id]);
+  const place = blocks.indexOf(heading);
+  let { parentId } = heading;
+  for (const above of blocks.slice(0, place).toReversed()) {
+    if (above.id !== parentId) continue;
+    ended.add(above.id);
+    ({ parentId } = above);
+  }
+  for (let at = place + 1; at < blocks.length && ended.has(blocks[at]!.parentId); ) {
+    const { start, end, ids } = blockSubtreeSpan(blocks, blocks[at]!);
+    lifted.splice(start, end - start, ...shiftLines(lifted.slice(start, end), -depthOf(blocks[at]!, lifted)));
+    at += ids.size;
+  }
+  return lifted;
+}
+
 /** How far a block stands in. The blanks that make code of its lines don't count. */
 function depthOf({ kind, displayRange }: MindmapTextBlock, lines: readonly string[]): number {
   const first = lines[displayRange.lineStart]!;

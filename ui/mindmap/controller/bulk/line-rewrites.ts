@@ -1,12 +1,15 @@
 import { clamp } from "../../../../shared/clamp";
 import { hasInlineMarkup, toggleInlineMarkup } from "../../../editor/kit/commands/inline-text";
 import { stripInlineMarkup } from "../../../editor/kit/formatting/strip-markup";
+import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { readLineStart } from "../../../note/text/line-start";
 import type { MindmapBulkOperations } from "../../contracts/controller";
 import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapHeadingRecord } from "../../contracts/source";
+import type { MindmapTextBlock } from "../../contracts/text-blocks";
 import { countNodes } from "../../contracts/texts";
 import { kindPrefix } from "../../text-blocks/block-edits";
+import { liftBelowHeading } from "../../text-blocks/block-moves";
 import {
   type Columns,
   headingFromBlock,
@@ -105,6 +108,7 @@ interface NodeLine {
   /** Without its line end. */
   readonly text: string;
   readonly heading: MindmapHeadingRecord | null;
+  readonly block: MindmapTextBlock | null;
   /** Where its words stand; null for what isn't written in one line. */
   readonly words: Columns | null;
   readonly capture: MindmapCapture;
@@ -128,9 +132,10 @@ function rewriteLines(
     skip("stale-revision");
     return;
   }
-  const lines = capture.text.split("\n");
+  let lines = capture.text.split("\n");
   const places = linesOfNodes(map, capture, selected).map(({ line }) => line);
   const added = new Map<number, number>();
+  const promoted: MindmapTextBlock[] = [];
   let changed = 0;
   for (const one of linesOfNodes(map, capture, nodes, lines)) {
     const rewritten = rewrite(one);
@@ -141,10 +146,13 @@ function rewriteLines(
       if (isLower) added.set(one.line - 1, (added.get(one.line - 1) ?? 0) + 1);
       added.set(one.line, rewritten.split("\n").length - (isLower ? 2 : 1));
       lines[one.line] = rewritten.replaceAll("\n", `${end}\n`) + end;
+      if (one.block && parseAtxHeadingLine(rewritten)) promoted.push(one.block);
       changed += 1;
     }
   }
   if (changed === 0) return;
+  const blocks = map.getTextBlocks(new Set());
+  for (const block of promoted) lines = liftBelowHeading(lines, blocks, block);
   write(lines.join("\n"), capture.revision, undefined, changed);
   const addedAbove = (place: number) =>
     [...added].reduce((sum, [line, count]) => (line < place ? sum + count : sum), 0);
@@ -164,7 +172,7 @@ function linesOfNodes(
   const found = nodes.flatMap((node): NodeLine[] => {
     const resolved = node.kind === "heading" ? map.resolveHeading(node) : null;
     const heading = resolved?.kind === "heading" ? resolved.heading : null;
-    const block = blocks.get(node.id);
+    const block = blocks.get(node.id) ?? null;
     const line = heading?.lineStart ?? block?.displayRange.lineStart;
     if (line === undefined) return [];
     const text = (lines[line] ?? "").replace(/\r$/, "");
@@ -178,6 +186,7 @@ function linesOfNodes(
         line,
         text,
         heading,
+        block,
         words,
         capture,
         above: () => lineAbove(lines, line),
