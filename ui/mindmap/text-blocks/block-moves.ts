@@ -14,8 +14,15 @@ import type {
 import { shiftLines } from "./indentation";
 import { countFrom, countWithout, numberedAt } from "./list-numbers";
 
+/** What a move needs to know of a block. */
+type PlacedBlock = Pick<MindmapTextBlock, "id" | "parentId" | "kind" | "provisional"> & {
+  readonly displayRange: Pick<MindmapTextBlock["displayRange"], "lineStart" | "lineEnd">;
+};
+
+type PlacedHeading = Pick<MindmapHeadingRecord, "key" | "lineStart" | "headingRange">;
+
 /** What the parser hasn't read to its end yet stays where it is. */
-export function isMovableBlock(block: MindmapTextBlock): boolean {
+export function isMovableBlock(block: Pick<MindmapTextBlock, "provisional">): boolean {
   return !block.provisional;
 }
 
@@ -24,7 +31,7 @@ export interface BlockSpan extends WrittenLines {
   readonly ids: ReadonlySet<string>;
 }
 
-export function blockSubtreeSpan(blocks: readonly MindmapTextBlock[], block: MindmapTextBlock): BlockSpan {
+export function blockSubtreeSpan(blocks: readonly PlacedBlock[], block: PlacedBlock): BlockSpan {
   const ids = new Set([block.id]);
   let end = block.displayRange.lineEnd;
   for (let at = blocks.indexOf(block) + 1; at < blocks.length; at += 1) {
@@ -45,9 +52,73 @@ export function planBlockMove(
   destination: MindmapHeadingRecord | MindmapTextBlock | null,
   placement: MindmapBlockPlacement,
 ): MindmapBlockMove {
+  const parts = takeTextLines(text);
+  const move = moveBlock(parts, blocks, moved, destination, placement);
+  return "reason" in move
+    ? move
+    : { content: parts.join(move.lines), line: move.placeOf(moved.displayRange.lineStart) };
+}
+
+export interface BlockMoves {
+  readonly content: string;
+  /** Where a line of the old text stands in the new one. */
+  placeOf(line: number): number;
+  /** Why blocks stay where they are, for each that does. */
+  readonly refusals: readonly MindmapBlockMoveRefusal[];
+}
+
+/** Puts blocks in one place, one after another, without reading the text again in between. */
+export function planBlockMoves(
+  text: string,
+  blocks: readonly MindmapTextBlock[],
+  moved: readonly MindmapTextBlock[],
+  destination: MindmapHeadingRecord | MindmapTextBlock,
+  placement: MindmapBlockPlacement,
+): BlockMoves {
+  const parts = takeTextLines(text);
+  let { lines } = parts;
+  let placed: readonly PlacedBlock[] = blocks;
+  let heading: PlacedHeading | null = "headingRange" in destination ? destination : null;
+  const moves: LinesMove[] = [];
+  const refusals: MindmapBlockMoveRefusal[] = [];
+  const find = (id: string) => placed.find((block) => block.id === id)!;
+  for (const { id } of moved) {
+    const target = heading ?? find((destination as MindmapTextBlock).id);
+    const move = moveBlock({ ...parts, lines }, placed, find(id), target, placement);
+    if ("reason" in move) {
+      refusals.push(move.reason);
+      continue;
+    }
+    moves.push(move);
+    ({ lines } = move);
+    const above = "headingRange" in target ? target.key : placement === "child-last" ? target.id : target.parentId;
+    placed = placed
+      .map((block) => followLines(block, move, block.id === id ? above : block.parentId))
+      .sort((a, b) => a.displayRange.lineStart - b.displayRange.lineStart);
+    heading &&= { ...heading, lineStart: move.placeOf(heading.lineStart) };
+  }
+  return {
+    content: parts.join(lines),
+    placeOf: (line) => moves.reduce((at, move) => move.placeOf(at), line),
+    refusals,
+  };
+}
+
+function followLines({ id, kind, provisional, displayRange }: PlacedBlock, move: LinesMove, parentId: string) {
+  const lineStart = move.placeOf(displayRange.lineStart);
+  const lineEnd = lineStart + displayRange.lineEnd - displayRange.lineStart;
+  return { id, parentId, kind, ...(provisional && { provisional }), displayRange: { lineStart, lineEnd } };
+}
+
+function moveBlock(
+  parts: TextLines,
+  blocks: readonly PlacedBlock[],
+  moved: PlacedBlock,
+  destination: PlacedHeading | PlacedBlock | null,
+  placement: MindmapBlockPlacement,
+): LinesMove | { readonly reason: MindmapBlockMoveRefusal } {
   if (!isMovableBlock(moved)) return { reason: "unsupported-block" };
   if (!destination) return { reason: "invalid-target" };
-  const parts = takeTextLines(text);
   const { lines } = parts;
   const span = blockSubtreeSpan(blocks, moved);
   const place =
@@ -66,9 +137,9 @@ export function planBlockMove(
 type Place = { readonly line: number; readonly indent: number } | { readonly reason: MindmapBlockMoveRefusal };
 
 function placeInHeading(
-  blocks: readonly MindmapTextBlock[],
+  blocks: readonly PlacedBlock[],
   { ids }: BlockSpan,
-  { key, lineStart }: MindmapHeadingRecord,
+  { key, lineStart }: PlacedHeading,
   placement: MindmapBlockPlacement,
 ): Place {
   if (placement !== "child-last") return { reason: "invalid-placement" };
@@ -77,9 +148,9 @@ function placeInHeading(
 }
 
 function placeAtBlock(
-  blocks: readonly MindmapTextBlock[],
+  blocks: readonly PlacedBlock[],
   { ids }: BlockSpan,
-  target: MindmapTextBlock,
+  target: PlacedBlock,
   placement: MindmapBlockPlacement,
   lines: readonly string[],
 ): Place {
@@ -123,13 +194,20 @@ export function liftBelowHeading(
 }
 
 /** How far a block stands in. The blanks that make code of its lines don't count. */
-function depthOf({ kind, displayRange }: MindmapTextBlock, lines: readonly string[]): number {
+function depthOf({ kind, displayRange }: PlacedBlock, lines: readonly string[]): number {
   const first = lines[displayRange.lineStart]!;
   const isIndentedCode = kind === "code" && !/^\s*(```|~~~)/.test(first);
   return Math.max(0, indentWidth(first) - (isIndentedCode ? 4 : 0));
 }
 
-function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: number, indentBy: number): MindmapBlockMove {
+/** The lines of a note once some of them have moved. */
+interface LinesMove {
+  readonly lines: readonly string[];
+  /** Where a line stands now. */
+  placeOf(line: number): number;
+}
+
+function moveLines({ lines, blank }: TextLines, span: BlockSpan, to: number, indentBy: number): LinesMove {
   const { start, end } = span;
   const moved = shiftLines(lines.slice(start, end), indentBy);
   const stoodAlone = isGap(lines[start - 1]) && isGap(lines[end]);
@@ -139,22 +217,32 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
     !joins(lines[end - 1]!, lines[end] ?? "");
   const isParted = (upper = "", lower = "") =>
     needsBlank(upper, lower, stoodAlone) || (isParagraph && joins(upper, lower));
-  const rest = [...lines.slice(0, start), ...countWithout(lines[start]!, lines.slice(end))];
+  const rest = lines.slice(0, start).concat(countWithout(lines[start]!, lines.slice(end)));
   let at = to >= end ? to - (end - start) : to;
+  /** How many lines the gap has grown that the block leaves. */
+  let gap = 0;
   // A block that stood between blank lines leaves one of them.
   const leavesGap = start === 0 || isBlankLine(rest[start - 1]) || (isGap(rest[start - 1]) && !isGap(rest[start + 1]));
   if (start !== at && isBlankLine(rest[start]) && leavesGap) {
     rest.splice(start, 1);
-    if (at > start) at -= 1;
+    gap = -1;
   } else if (start !== at && heldApart(lines, span)) {
     rest.splice(start, 0, blank);
-    if (at > start) at += 1;
+    gap = 1;
   }
+  if (at > start) at += gap;
   moved[0] = numberedAt(moved[0]!, rest, at);
   const above = isParted(rest[at - 1], moved[0]) ? [blank] : [];
   const below = isParted(moved.at(-1), rest[at]) ? [blank] : [];
-  const parts = [rest.slice(0, at), above, moved, below, countFrom(moved[0], rest.slice(at))];
-  return { content: join(parts.flat()), line: at + above.length };
+  const added = above.length + moved.length + below.length;
+  return {
+    lines: rest.slice(0, at).concat(above, moved, below, countFrom(moved[0], rest.slice(at))),
+    placeOf(line) {
+      if (line >= start && line < end) return at + above.length + line - start;
+      const left = line < start ? line : line - moved.length + gap;
+      return left < at ? left : left + added;
+    },
+  };
 }
 
 /** Whether the lines around a block are of two blocks that would become one without it. */
@@ -194,7 +282,7 @@ export function removeLines(text: string, parts: readonly WrittenLines[]): strin
   let lines = text.split("\n");
   // From the end, so that nothing shifts what is still to go.
   for (const { start, end } of parts.toReversed()) {
-    const below = countWithout(lines[start]!, lines.slice(end));
+    const below = [...countWithout(lines[start]!, lines.slice(end))];
     const above = lines.slice(0, start);
     if (isGap(below[0]) && isBlankLine(above.at(-1))) above.pop();
     else if (start === 0 && isBlankLine(below[0]) && below.length > 1) below.shift();

@@ -10,12 +10,12 @@ function numberOf(line: string | undefined): number | null {
 }
 
 /** The lines below an item that has come to their list: those that counted on from the item before it do so from this one. */
-export function countFrom(item: string, below: readonly string[]): string[] {
+export function countFrom(item: string, below: readonly string[]): readonly string[] {
   return shiftNumbers(below, indentWidth(item), numberOf(item), 1);
 }
 
 /** The lines below an item that has left their list. */
-export function countWithout(item: string, below: readonly string[]): string[] {
+export function countWithout(item: string, below: readonly string[]): readonly string[] {
   const number = numberOf(item);
   return shiftNumbers(below, indentWidth(item), number === null ? null : number + 1, -1);
 }
@@ -31,14 +31,14 @@ export function numberedAt(item: string, lines: readonly string[], at: number): 
 }
 
 /** Changes the numbers that are counted from `first` on. Others are the writer's own: years, or the same one for all items. */
-function shiftNumbers(lines: readonly string[], width: number, first: number | null, by: 1 | -1): string[] {
+function shiftNumbers(lines: readonly string[], width: number, first: number | null, by: 1 | -1): readonly string[] {
+  if (first === null) return lines;
   const changed = [...lines];
-  if (first === null) return changed;
   let next = first;
   for (const [at, line] of lines.entries()) {
     if (line.trim() === "" || indentWidth(line) > width) continue;
     const number = indentWidth(line) === width ? numberOf(line) : null;
-    if (number !== next) return number === first && next === first + 1 ? [...lines] : changed;
+    if (number !== next) return number === first && next === first + 1 ? lines : changed;
     changed[at] = line.replace(/\d+/, String(number + by));
     next += 1;
   }

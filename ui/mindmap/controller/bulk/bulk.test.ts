@@ -211,6 +211,24 @@ it("deletes many texts in one write", async () => {
   expect([text(), writes]).toEqual(["# A\n# B\n# C\n## C1\n# D\n", 1]);
 });
 
+it.each([
+  ["C", "child-last", "1. p\n2. q\n\n# C\nb\n\nc\n- y\n  - y1\n1. r\n"],
+  ["1. p", "after", "1. p\n\nb\n\nc\n\n- y\n  - y1\n2. r\n3. q\n\n# C\n"],
+  ["1. p", "child-last", "1. p\n\n   b\n\n   c\n   - y\n     - y1\n   1. r\n\n2. q\n\n# C\n"],
+] as const)("moves many texts in one write, as if one after another: to %s, %s", async (goal, placement, expected) => {
+  const body = "# A\n\nb\n\nc\n\n- x\n- y\n  - y1\n\nz\n\n# B\n\n1. p\n2. q\n3. r\n\n# C\n";
+  const labels = ["b", "c", "- y", "3. r"];
+  const { map, text, note, idOf, selected } = await openSelected(body, labels);
+  let writes = 0;
+  note.subscribe(() => (writes += 1), { emitCurrent: false });
+  const moved = map.bulkMove({ destination: idOf(goal), placement });
+  expect(moved).toMatchObject({ status: "committed", applied: 4, skipped: 0 });
+  expect(text()).toBe(`# A\n\n- x\n\nz\n\n# B\n\n${expected}`);
+  expect([writes, selected().length]).toEqual([1, 4]);
+  map.undo();
+  expect(text()).toBe(body);
+});
+
 it("keeps what was written when a later write fails, as one step of undo", async () => {
   const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "- x"]);
   const target = { destination: idOf("D"), placement: "after" } as const;

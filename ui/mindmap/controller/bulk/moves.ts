@@ -5,7 +5,7 @@ import type { MindmapCapture, MindmapControllerInternals } from "../../contracts
 import type { MindmapHeadingRecord } from "../../contracts/source";
 import { countNodes } from "../../contracts/texts";
 import { shiftListItemIndent } from "../../text-blocks/block-edits";
-import { blockSubtreeSpan, planBlockMove } from "../../text-blocks/block-moves";
+import { planBlockMoves } from "../../text-blocks/block-moves";
 import { commandResult } from "../commands";
 import { isTextReference } from "../text-commands";
 import { type BulkSteps, runBulk } from "./run-bulk";
@@ -37,7 +37,8 @@ export function bulkMoves(map: MindmapControllerInternals): Moves {
         const tracked = new TrackedItems(map, nodes, isRoot ? null : target.destination);
         const ordered = target.placement === "after" ? [...tracked.items].reverse() : tracked.items;
         const move = { map, steps, tracked, isRoot, placement: target.placement };
-        for (const item of ordered.filter(({ isHeading }) => !isHeading)) moveText(move, item);
+        const texts = ordered.filter(({ isHeading }) => !isHeading);
+        if (texts.length > 0) moveTexts(move, texts);
         const headings = ordered.filter(({ isHeading }) => isHeading);
         if (headings.length < 2 || !moveTogether(move, headings)) {
           for (const item of headings) moveToTarget(move, item);
@@ -147,36 +148,26 @@ function moveHeading(
   return null;
 }
 
-function moveText({ map, steps, tracked, placement }: Move, item: TrackedItem): void {
-  const capture = tracked.find(item);
+/** Reads and writes the note once for all texts. */
+function moveTexts({ map, steps, tracked, placement }: Move, items: readonly TrackedItem[]): void {
+  const capture = map.capture();
   const { destination } = tracked;
-  if (!capture || (destination && !tracked.find(destination))) {
-    steps.skip("stale-revision");
-    return;
-  }
-  const heading = tracked.headingOf(capture, destination);
+  const heading = capture && tracked.headingOf(capture, destination);
   const blocks = map.getTextBlocks(new Set(heading ? [heading.key] : []));
-  const blockAt = (one: TrackedItem | null) => blocks.find(({ displayRange }) => displayRange.lineStart === one?.line);
-  const block = blockAt(item);
-  const target = heading ?? blockAt(destination);
-  if (!block || !target || (!heading && placement === "root")) {
-    steps.skip("invalid-target");
+  const byLine = new Map(blocks.map((block) => [block.displayRange.lineStart, block]));
+  const target = heading ?? byLine.get(destination?.line ?? -1);
+  const moved = items.flatMap(({ line }) => byLine.get(line) ?? []);
+  if (!capture || !target || (!heading && placement === "root")) {
+    for (const _ of items) steps.skip(capture ? "invalid-target" : "stale-revision");
     return;
   }
-  const plan = planBlockMove(
-    capture.text,
-    blocks,
-    block,
-    target,
-    heading || placement === "root" ? "child-last" : placement,
-  );
-  if ("reason" in plan) {
-    steps.skip(plan.reason);
-    return;
-  }
-  const from = blockSubtreeSpan(blocks, block);
-  steps.write(plan.content, capture.revision);
-  tracked.follow(capture, from, { start: plan.line, end: plan.line + from.end - from.start });
+  for (let gone = items.length - moved.length; gone > 0; gone -= 1) steps.skip("invalid-target");
+  const way = heading || placement === "root" ? "child-last" : placement;
+  const { content, refusals, placeOf } = planBlockMoves(capture.text, blocks, moved, target, way);
+  for (const reason of refusals) steps.skip(reason);
+  if (refusals.length === moved.length) return;
+  steps.write(content, capture.revision, undefined, moved.length - refusals.length);
+  tracked.place(placeOf);
 }
 
 type Shift = (

@@ -76,6 +76,14 @@ export class TrackedItems {
     }
   }
 
+  /** Lets the items follow the lines of a new text. */
+  place(placeOf: (line: number) => number): void {
+    for (const item of this.destination ? [...this.items, this.destination] : this.items) {
+      item.line = placeOf(item.line);
+      this.refresh(item);
+    }
+  }
+
   /** Lets the items follow headings that all went elsewhere at once. What stands below a heading stays with it. */
   arrange({ source }: MindmapCapture, { places }: MindmapArrangement): void {
     const headings = this.map.capture()?.source.headings;
