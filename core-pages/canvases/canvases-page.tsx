@@ -45,9 +45,13 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialNodeIds, initi
   }, [ctx, canvasId, title]);
 
   useEffect(() => {
+    // A file that opens late must not take the place of what was asked for since.
+    let requests = 0;
     const openFile = async (path: string) => {
+      const request = requests;
       try {
         const id = await data.openBoardFile(path);
+        if (request !== requests) return;
         ctx.pushNav?.({ canvasId: id });
         setCanvasId(id);
       } catch (error) {
@@ -55,7 +59,8 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialNodeIds, initi
       }
     };
     if (initialPath) void openFile(initialPath);
-    return ctx.onNavigate((params) => {
+    const stopListening = ctx.onNavigate((params) => {
+      requests += 1;
       const { canvasId: nextId, nodeIds, path } = canvasParams(params);
       if (path) void openFile(path);
       if (!nextId) return;
@@ -64,6 +69,10 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialNodeIds, initi
         setRequest((last) => ({ canvasId: nextId, nodeIds, sequence: (last?.sequence ?? 0) + 1 }));
       }
     });
+    return () => {
+      requests += 1;
+      stopListening();
+    };
   }, [ctx, data, initialPath]);
 
   const onDeleted = useCallback(() => {

@@ -14,6 +14,8 @@ export class DrawingPage implements Required<PageInstance> {
   private readonly root = buildElement("div", { class: "drawing-root drawing-page" });
   private editor: DrawingEditor | null = null;
   private drawingId: string | null = null;
+  /** Counts what the page was asked to show. A file that was still being opened for an earlier request stays away. */
+  private requests = 0;
   private readonly endings: (() => void)[];
 
   constructor(
@@ -39,10 +41,12 @@ export class DrawingPage implements Required<PageInstance> {
 
   destroy(): void {
     for (const end of this.endings) end();
+    this.requests += 1;
     this.closeEditor();
   }
 
   private async receive({ drawingId, path }: PageParams): Promise<void> {
+    this.requests += 1;
     if (typeof drawingId === "string" && drawingId) this.open(drawingId);
     else if (typeof path === "string" && path) await this.openFile(path);
     else if (this.editor) this.leave();
@@ -62,7 +66,7 @@ export class DrawingPage implements Required<PageInstance> {
   /** A scene file that was chosen by itself. */
   private async openFile(path: string): Promise<void> {
     try {
-      this.openFromList(await this.data.openBoardFile(path));
+      await this.openOnceKnown(this.data.openBoardFile(path));
     } catch (error) {
       showToast({ message: `This drawing could not be opened. ${messageOf(error)}` });
     }
@@ -70,14 +74,21 @@ export class DrawingPage implements Required<PageInstance> {
 
   private async create(): Promise<void> {
     try {
-      const id = await this.data.createDrawing({ title: "Untitled Drawing" });
-      this.openFromList(id);
+      await this.openOnceKnown(this.data.createDrawing({ title: "Untitled Drawing" }));
     } catch (error) {
       showToast({ message: `The drawing could not be created. ${messageOf(error)}` });
     }
   }
 
+  private async openOnceKnown(drawing: Promise<string>): Promise<void> {
+    this.requests += 1;
+    const request = this.requests;
+    const id = await drawing;
+    if (request === this.requests) this.openFromList(id);
+  }
+
   private openFromList(id: string): void {
+    this.requests += 1;
     this.ctx.pushNav?.({ drawingId: id });
     this.open(id);
     this.focus();
