@@ -10,5 +10,6 @@ export const AWKWARD_NOTES: readonly (readonly [string, string])[] = [
     "# A ^12\n\n## B <!--^=constructor-->\n\nb ^p-1\n\n# C <!--^=__proto__-->\n\n## ^12x\n",
   ],
   ["indented text at the ends", "# A\n\n    a\n\n# B\n\n- b\n\n    c\n\n\n# C\n\td\n"],
+  ["headings in comments", "# A\n\na\n\n<!--\n# no\n\n## no\n-->\n\n## B\n\nb\n\n# D\n"],
   ["skipped levels", "### A\n# B\n#### C\n###### D\n## E\n"],
 ];

@@ -21,6 +21,9 @@ describe("parseMindmapSource", () => {
       "- ```js",
       "  ```",
       "  # c",
+      "<!-- c",
+      "-->",
+      "a <!-- b --> c",
     );
     const lineEnd = fc.constantFrom("\n", "\r\n");
     fc.assert(

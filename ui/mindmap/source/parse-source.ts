@@ -3,6 +3,7 @@ import { describeColumnsStructure } from "../../editor/note-editor/blocks/column
 import { resemblesColumnMarker } from "../../note/structure/column-format";
 import { type Fence, ITEM_FENCE } from "../../note/text/fences";
 import { classifyMarkdownLine, computeHeadingExtents } from "../../note/text/headings";
+import { beginsComment } from "../../note/text/raw-blocks";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type {
   MindmapAnchorStatus,
@@ -122,6 +123,8 @@ function scanLines(content: string): ScannedLines {
   const hasItemFences = ITEM_FENCE.test(content);
   let nextComment = content.indexOf("<!--");
   let nextCaret = content.indexOf("^");
+  /** Where the last comment of several lines ends. */
+  let commentEnd = -1;
   let start = 0;
   for (let line = 0; ; line += 1) {
     const lineFeed = content.indexOf("\n", start);
@@ -131,13 +134,14 @@ function scanLines(content: string): ScannedLines {
     const sign = content.charCodeAt(first);
     const mayMatter = hasItemFences || sign === HASH || sign === BACKTICK || sign === TILDE;
     const mayHoldAnchor = (nextComment >= 0 && nextComment < end) || (nextCaret >= 0 && nextCaret < end);
-    if (mayMatter || mayHoldAnchor) {
+    if (start > commentEnd && (mayMatter || mayHoldAnchor)) {
       const hasReturn = lineFeed > start && content.charCodeAt(lineFeed - 1) === RETURN;
       const contentEnd = lineFeed < 0 ? content.length : hasReturn ? lineFeed - 1 : lineFeed;
       const text = content.slice(start, contentEnd);
       const range = { from: start, to: contentEnd, lineStart: line, lineEnd: line + 1 };
       const { heading, fenced, opens, closes, openFence } = classifyMarkdownLine(text, fence);
       fence = openFence;
+      if (mayHoldAnchor && !fenced && !fence && beginsComment(text)) commentEnd = content.indexOf("-->", end);
       if (mayHoldAnchor) {
         const tokens = fenced ? [] : anchorsInLine(text);
         if (tokens.length > 0) anchoredLines.push({ tokens, headingIndex: heading ? headings.length : null });

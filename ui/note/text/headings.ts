@@ -1,4 +1,5 @@
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "./fences";
+import { beginsComment } from "./raw-blocks";
 import { withoutReturn } from "./source-lines";
 
 /** A heading line that begins with `#`. Offsets are those within the line. */
@@ -99,7 +100,7 @@ export function classifyMarkdownLine(line: string, fence: Fence | null): Markdow
   return { ...text, heading: parseAtxHeadingLine(line), openFence: openItemFence(line) };
 }
 
-/** Finds the fenced code and the headings outside it, in a body or in its lines. */
+/** Finds the fenced code and the headings outside it and outside comments, in a body or in its lines. */
 export function scanFencesAndHeadings(source: string | readonly string[]): MarkdownLineScan {
   const lines = (typeof source === "string" ? source.split("\n") : source).map(withoutReturn);
   const fenced = new Uint8Array(lines.length);
@@ -107,11 +108,17 @@ export function scanFencesAndHeadings(source: string | readonly string[]): Markd
   const headings: HeadingAtLine[] = [];
   let open: { lineStart: number; fence: Fence } | null = null;
   let fence: Fence | null = null;
+  let commentEnd = -1;
+  const lastEnd = lines.findLastIndex((line) => line.includes("-->"));
   lines.forEach((line, lineStart) => {
+    if (lineStart <= commentEnd) return;
     const found = classifyMarkdownLine(line, fence);
     fence = found.openFence;
     if (found.fenced) fenced[lineStart] = 1;
     if (found.heading) headings.push({ ...found.heading, lineStart });
+    if (lineStart < lastEnd && !found.fenced && !fence && beginsComment(line)) {
+      commentEnd = lines.findIndex((below, at) => at > lineStart && below.includes("-->"));
+    }
     if (found.opens) open = { lineStart, fence: found.openFence! };
     if (found.closes && open) {
       fences.push({ lineStart: open.lineStart, lineEnd: lineStart + 1, closed: true, fence: open.fence });

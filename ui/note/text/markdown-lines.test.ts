@@ -60,6 +60,14 @@ it.each([
   if (heading) expect(line.slice(heading.contentFrom, heading.contentTo)).toBe(heading.text);
 });
 
+it.each([
+  ["<!--\n# B\n\n```\n-->\n# C", ["A", "C"]],
+  ["<!-- not closed yet\n# B", ["A", "B"]],
+  ["```\n<!--\n```\n# B\n-->", ["A", "B"]],
+])("hides headings in comments: %j", (text, expected) => {
+  expect(scanFencesAndHeadings(`# A\n${text}`).headings.map((heading) => heading.text)).toEqual(expected);
+});
+
 it("hides headings in fenced code, also when the fence stays open", () => {
   const scan = scanFencesAndHeadings("# A\r\n````js\r\n# B\r\n```\r\n```` \r\n~~~\n# C\n```");
   expect(scan.headings.map(({ text, lineStart }) => [text, lineStart])).toEqual([["A", 0]]);

@@ -21,6 +21,14 @@ export function openRawBlock(line: string): RawBlock | null {
   return BLOCK_TAGS.has(tag) ? { kind: "html-block" } : null;
 }
 
+/**
+ * Whether a comment begins on a line and goes on below it. Nothing in it is a heading or code, once it has an end: while
+ * that isn't written yet, all below it stays what it is.
+ */
+export function beginsComment(line: string): boolean {
+  return line.includes("<!--") && openRawBlock(line)?.kind === "comment";
+}
+
 /** Whether a line still lies inside the construct. The line that ends one is Markdown again, but for a fence's. */
 export function continuesRawBlock(block: RawBlock, line: string): boolean {
   switch (block.kind) {

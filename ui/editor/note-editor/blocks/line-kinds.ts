@@ -112,6 +112,10 @@ export function htmlEnd(lines: readonly SourceLine[], first: number): number | n
     return last + 1;
   }
   if (!opened && !/^ {0,3}<[!?]/.test(text)) return null;
+  if (opened?.kind === "comment") {
+    const last = lines.findIndex((line, at) => at > first && line.text.includes("-->"));
+    if (last > 0) return last + 1;
+  }
   let next = first + 1;
   while (next < lines.length && !isBlankLine(lines[next]!.text)) {
     next += 1;
