@@ -231,3 +231,21 @@ it.each([
     }
   },
 );
+
+it("draws the map after the window has shown what was typed, but follows signs and other keys at once", async () => {
+  const waiting: (() => void)[] = [];
+  const { map, text, labels, idOf } = await openTestMap("# A\none\n", { afterPaint: (work) => waiting.push(work) });
+  await map.setShowAllText(true);
+  map.beginBlockEdit(idOf("one"));
+  let drawn = 0;
+  map.subscribe(() => (drawn += 1));
+  for (const typed of ["one t", "one tw", "one two"]) map.setBlockText(typed);
+  expect([text(), map.getSnapshot().blockEdit!.text, drawn]).toEqual(["# A\none two\n", "one two", 0]);
+  for (const work of waiting.splice(0)) work();
+  expect([drawn, labels()]).toEqual([1, ["Plan", "A", "one two"]]);
+  map.setBlockText("- one two");
+  expect([map.getSnapshot().blockEdit!.text, labels()]).toEqual(["one two", ["Plan", "A", "- one two"]]);
+  map.setBlockText("one two three");
+  map.splitBlock(8);
+  expect(labels()).toEqual(["Plan", "A", "- one two", "- three"]);
+});

@@ -1,5 +1,6 @@
 import type { MindmapArrangement, MindmapCommandMapping } from "../contracts/commands";
 import type {
+  BlockEditSession,
   MindmapControllerOptions,
   MindmapControllerSnapshot,
   MindmapNodeReference,
@@ -17,8 +18,10 @@ import type {
 import type { MindmapHeadingRecord } from "../contracts/source";
 import type { MindmapTextBlock } from "../contracts/text-blocks";
 import { initialState } from "./map-state";
-import { SnapshotBuilder } from "./snapshot";
+import { blockEditView, SnapshotBuilder } from "./snapshot";
 import { TrackedNote } from "./tracked-note";
+
+const BEGINS_WORDS = /^\p{L}/u;
 
 /** What a controller holds: the state of its view, the note as last read, and those who listen. */
 export class ControllerFrame implements MindmapControllerFrame {
@@ -29,6 +32,8 @@ export class ControllerFrame implements MindmapControllerFrame {
   /** The map follows a change as soon as the window has drawn it. */
   private isDue = false;
   private isWriting = false;
+  /** The open edit of a text, as the latest snapshot has it. */
+  private shownEdit: BlockEditSession | null = null;
   private disposed = false;
   private keeping = 0;
   private readonly note: TrackedNote;
@@ -80,6 +85,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     this.map.revalidateBlockEdit();
     const snapshot = this.snapshots.build(this.map, this.note);
     this.latest = snapshot;
+    this.shownEdit = this.current.blockEdit;
     for (const listener of [...this.listeners]) {
       // A listener that changes something makes a newer snapshot, which all have heard by then.
       if (this.latest !== snapshot) break;
@@ -150,6 +156,7 @@ export class ControllerFrame implements MindmapControllerFrame {
       this.refresh();
       return isChanged;
     } finally {
+      this.isWriting = false;
       // The new text has been read by now, or never will be.
       this.note.expect(null);
     }
@@ -212,7 +219,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     const { afterPaint } = this.options;
     // While nobody looks at the map, typing in the note costs nothing here.
     if (this.listeners.size === 0 && !this.current.blockEdit) this.isOutdated = true;
-    else if (this.isWriting || !afterPaint) this.publish();
+    else if (!afterPaint || (this.isWriting && !this.takeTypedWords())) this.publish();
     else if (!this.isDue) {
       this.isDue = true;
       // Whoever types sees the letter first, and then what it does to the map.
@@ -220,6 +227,21 @@ export class ControllerFrame implements MindmapControllerFrame {
         if (this.isDue) this.publish();
       });
     }
+  }
+
+  /**
+   * Brings the snapshot's open edit up to date when only its words have changed: to draw a long note's map anew takes longer
+   * than a key may. False for what may be more than words, as a sign at their beginning is.
+   */
+  private takeTypedWords(): boolean {
+    const { latest, shownEdit: shown } = this;
+    const { blockEdit: edit } = this.current;
+    const isSameEdit =
+      edit?.id === shown?.id && edit?.session === shown?.session && edit?.prefix === shown?.prefix && latest !== null;
+    if (!isSameEdit || !edit || !shown || !BEGINS_WORDS.test(shown.text) || !BEGINS_WORDS.test(edit.text)) return false;
+    this.latest = Object.freeze({ ...latest, blockEdit: blockEditView(edit) });
+    this.shownEdit = edit;
+    return true;
   }
 
   /** Takes in the note's present text, and lets selection, folds and sizes follow their headings. */

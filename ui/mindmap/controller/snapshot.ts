@@ -165,7 +165,8 @@ function visibleBlocks(
   });
 }
 
-function blockEditView({
+/** What others see of an edit. */
+export function blockEditView({
   id,
   text,
   created,
