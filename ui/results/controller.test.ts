@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
+import { PropertyDefinitionStore } from "../note/properties/definition-store";
+import { installPropertyServices } from "../note/properties/services";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import type { SearchResult } from "../search/result";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
@@ -305,6 +307,33 @@ it.each([
   await view.parts.selection!.moveRowsToGroup(["b"], `custom:${key}`, group);
   expect(data.getFile("b")?.custom).toEqual({ [key]: value });
   view.destroy();
+});
+
+/** A table of "a" by Ann and Bo, and "c" by Cid, in the groups of their authors. */
+async function mountAuthors() {
+  const { data } = await openTestVault({
+    "a.md": noteText("a", "a", "", "Authors: [Ann, Bo]\n"),
+    "c.md": noteText("c", "c", "", "Authors: [Cid]\n"),
+  });
+  vault = data;
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({ Authors: { type: "list" } }),
+    changePropertyDefs: async () => ({}),
+    registerPropertyDefs: async () => [],
+  });
+  await store.loadDefs();
+  onTestFinished(installPropertyServices({ store, currentTheme: () => "light" }));
+  const rows = ["a", "c"].map((id) => ({ ...row(id, ""), custom: data.getFile(id)?.custom ?? {} }));
+  const sort = [{ key: "title", dir: "asc" }];
+  const view = mount({ type: "table", group: { key: "custom:Authors" }, sort }, rows);
+  onTestFinished(() => view.destroy());
+  return { view, authors: () => data.getFile("a")?.custom?.["Authors"] };
+}
+
+it("puts one value in the place of another where a note has several", async () => {
+  const { view, authors } = await mountAuthors();
+  await view.parts.selection!.moveRowsToGroup(["a"], "custom:Authors", "Cid", "Bo");
+  expect(authors()).toEqual(["Ann", "Cid"]);
 });
 
 it("draws a table once for all notes that one drag puts into another group, and takes them back together", async () => {

@@ -139,7 +139,8 @@ function movedAmongOthers(
   const at = items.findIndex((item) => keyOf(item) === from);
   const rest = items.filter((item) => keyOf(item) !== from);
   const isThere = come === "" || rest.some((item) => keyOf(item) === groupKey);
-  return isThere ? rest : rest.toSpliced(at < 0 ? rest.length : at, 0, come);
+  // The notes of the group may hold its one value as a list, too.
+  return isThere ? rest : rest.toSpliced(at < 0 ? rest.length : at, 0, ...[come].flat());
 }
 
 /** A group goes by a text. Only its notes tell whether “A, B” are two values, and “3” is a number. */
