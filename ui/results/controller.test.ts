@@ -336,6 +336,25 @@ it("puts one value in the place of another where a note has several", async () =
   expect(authors()).toEqual(["Ann", "Cid"]);
 });
 
+it("takes a note out of the group that it is dragged from, and not of the first that lists it", async () => {
+  const { view, authors } = await mountAuthors();
+  document.body.append(view.container);
+  const rowIn = (group: string) =>
+    vi.waitUntil(() => view.root.querySelector<HTMLElement>(`[data-group-key="${group}"] .quimbel-search-data-row`));
+  const handle = view.parts.selection!.createRowDragHandle(await rowIn("Bo"), view.rowOf("a")!);
+  const target = await rowIn("Cid");
+  document.body.append(handle);
+  document.elementFromPoint = () => target;
+  for (const [type, clientY] of [
+    ["pointerdown", 0],
+    ["pointermove", 50],
+    ["pointerup", 50],
+  ] as const) {
+    handle.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1, clientY }));
+  }
+  await vi.waitFor(() => expect(authors()).toEqual(["Ann", "Cid"]));
+});
+
 it("draws a table once for all notes that one drag puts into another group, and takes them back together", async () => {
   const ids = Array.from({ length: 12 }, (_, index) => `n${index}`);
   const statusOf = (index: number) => (index % 2 === 0 ? "todo" : "in-progress");

@@ -28,6 +28,8 @@ export interface RowDrop {
 }
 
 export interface RowDragOptions {
+  /** The row as its table shows it. A note may stand in several groups, and leaves the one that it is taken from. */
+  readonly element: HTMLElement;
   /** The rows that go with this one. */
   readonly idsWith: (id: string) => readonly string[];
   readonly drop: (drop: RowDrop) => void;
@@ -61,7 +63,7 @@ class RowDrag {
   private readonly line = buildElement("div", { class: "quimbel-search-row-drop-line" });
   private readonly scroller: DragAutoScroll;
   private ids: readonly string[] | null = null;
-  private from: RowPlace | null = null;
+  private readonly from: RowPlace;
   private target: { readonly row: HTMLElement; readonly isAfter: boolean } | { readonly body: HTMLElement } | null =
     null;
 
@@ -72,6 +74,7 @@ class RowDrag {
     private readonly press: PointerEvent,
   ) {
     this.handle = press.currentTarget as HTMLElement;
+    this.from = placeOf(options.element.closest("tbody"));
     this.scroller = createDragAutoScroll({
       element: view.root,
       scrollElement: () => [
@@ -127,8 +130,6 @@ class RowDrag {
 
   private start(): void {
     const { root } = this.view;
-    const body = root.querySelector(`.${ROW}[data-id="${CSS.escape(this.row.id)}"]`)?.closest("tbody") ?? null;
-    this.from = placeOf(body);
     this.ids = this.options.idsWith(this.row.id);
     for (const id of this.ids) root.querySelector(`.${ROW}[data-id="${CSS.escape(id)}"]`)?.classList.add(DRAGGING);
   }
@@ -179,7 +180,7 @@ class RowDrag {
     this.clearMarks();
     if (handle.hasPointerCapture(press.pointerId)) handle.releasePointerCapture(press.pointerId);
     for (const marked of view.root.querySelectorAll(`.${DRAGGING}`)) marked.classList.remove(DRAGGING);
-    if (!isDropped || !ids || !from || !target) return;
+    if (!isDropped || !ids || !target) return;
     const body = "body" in target ? target.body : target.row.closest<HTMLElement>("tbody");
     const to = placeOf(body);
     const before = "body" in target ? null : this.rowAfter(target.row.dataset["id"] ?? "", target.isAfter, to);

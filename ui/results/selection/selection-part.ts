@@ -128,9 +128,10 @@ class Selection implements SelectionPart {
     );
   }
 
-  createRowDragHandle(_rowElement: HTMLElement, row: ViewRow): HTMLElement {
+  createRowDragHandle(element: HTMLElement, row: ViewRow): HTMLElement {
     const { view } = this;
     return createRowDragHandle(view, row, {
+      element,
       idsWith: (id) => {
         if (this.selectedIds.size > 1 && this.selectedIds.has(id)) {
           return this.order().filter((each) => this.selectedIds.has(each));
