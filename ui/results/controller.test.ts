@@ -355,6 +355,15 @@ it("takes a note out of the group that it is dragged from, and not of the first 
   await vi.waitFor(() => expect(authors()).toEqual(["Ann", "Cid"]));
 });
 
+it("selects from one row to the next where both stand together, and not from another group that lists them", () => {
+  const tagged = (id: string, ...tags: string[]) => ({ ...row(id, ""), tags });
+  const rows = [tagged("a", "x", "y"), tagged("b", "x"), tagged("c", "x"), tagged("d", "y")];
+  const view = mount({ type: "table", group: { key: "tags" } }, rows);
+  view.parts.selection!.extendWithKeys("a", "d");
+  expect([...view.parts.selection!.selectedIds]).toEqual(["a", "d"]);
+  view.destroy();
+});
+
 it("draws a table once for all notes that one drag puts into another group, and takes them back together", async () => {
   const ids = Array.from({ length: 12 }, (_, index) => `n${index}`);
   const statusOf = (index: number) => (index % 2 === 0 ? "todo" : "in-progress");

@@ -38,15 +38,31 @@ export function followMouseRange(root: HTMLElement, options: MouseRangeOptions):
         isActive = true;
         moved.preventDefault();
         getSelection()?.removeAllRanges();
-        const order = options.order();
-        const [from, to] = [order.indexOf(start), order.indexOf(current)].sort((a, b) => a - b) as [number, number];
-        if (from >= 0) options.select(order.slice(from, to + 1), current);
+        const range = idsBetween(options.order(), start, current);
+        if (range.length > 0) options.select(range, current);
       },
       { signal },
     );
     document.addEventListener("mouseup", end, { capture: true, signal });
   });
   return end;
+}
+
+/**
+ * The ids from one row to another, whichever stands first; none when one is gone. A note may stand in several groups:
+ * then the places count that are nearest to each other.
+ */
+export function idsBetween(order: readonly string[], from: string, to: string): readonly string[] {
+  let range: readonly string[] = [];
+  let [lastFrom, lastTo] = [-1, -1];
+  for (const [at, id] of order.entries()) {
+    if (id === from) lastFrom = at;
+    if (id === to) lastTo = at;
+    const first = Math.min(lastFrom, lastTo);
+    if ((id !== from && id !== to) || first < 0) continue;
+    if (range.length === 0 || at - first + 1 < range.length) range = order.slice(first, at + 1);
+  }
+  return range;
 }
 
 /** Where the mouse marks text, moves a caret or drags something itself. */

@@ -6,7 +6,7 @@ import type { SearchView } from "../contract/view";
 import { showSelected } from "../layouts/cards/select-button";
 import { canCreateInGroup, canMoveToGroup, moveRowsToGroup } from "./group-moves";
 import { CLEAR_SEARCH_FIRST, canOrder, updateManualOrder } from "./manual-order";
-import { followMouseRange } from "./mouse-range";
+import { followMouseRange, idsBetween } from "./mouse-range";
 import { createRowDragHandle } from "./row-drag";
 import { commitRowDrop } from "./row-drops";
 import { createSelectCircle, startSelectionSweep, syncCircles } from "./select-circle";
@@ -74,11 +74,10 @@ class Selection implements SelectionPart {
 
   extendRowSelection(id: string, event: MouseEvent): void {
     const { anchor } = this;
-    const order = this.order();
-    const [from, to] = [order.indexOf(anchor ?? ""), order.indexOf(id)].sort((a, b) => a - b) as [number, number];
-    if (event.shiftKey && anchor !== null && from >= 0) {
+    const range = event.shiftKey && anchor !== null ? idsBetween(this.order(), anchor, id) : [];
+    if (range.length > 0) {
       const before = event.ctrlKey || event.metaKey ? this.selectedIds : [];
-      this.setSelection([...before, ...order.slice(from, to + 1)]);
+      this.setSelection([...before, ...range]);
     } else this.put(id, !this.selectedIds.has(id));
     this.anchor = id;
   }
@@ -87,9 +86,7 @@ class Selection implements SelectionPart {
     if (!this.view.can.select) return;
     const goesOn = this.keyRange?.to === from && this.selectedIds.has(from);
     const start = goesOn ? this.keyRange!.from : from;
-    const order = this.order();
-    const [first, last] = [order.indexOf(start), order.indexOf(to)].sort((a, b) => a - b) as [number, number];
-    this.setSelection(order.slice(first, last + 1));
+    this.setSelection(idsBetween(this.order(), start, to));
     this.keyRange = { from: start, to };
     this.anchor = start;
   }
