@@ -336,13 +336,12 @@ it("puts one value in the place of another where a note has several", async () =
   expect(authors()).toEqual(["Ann", "Cid"]);
 });
 
-it("takes a note out of the group that it is dragged from, and not of the first that lists it", async () => {
-  const { view, authors } = await mountAuthors();
+async function dragRow(view: SearchViewController, id: string, from: string, to: string) {
   document.body.append(view.container);
   const rowIn = (group: string) =>
     vi.waitUntil(() => view.root.querySelector<HTMLElement>(`[data-group-key="${group}"] .quimbel-search-data-row`));
-  const handle = view.parts.selection!.createRowDragHandle(await rowIn("Bo"), view.rowOf("a")!);
-  const target = await rowIn("Cid");
+  const handle = view.parts.selection!.createRowDragHandle(await rowIn(from), view.rowOf(id)!);
+  const target = await rowIn(to);
   document.body.append(handle);
   document.elementFromPoint = () => target;
   for (const [type, clientY] of [
@@ -352,7 +351,22 @@ it("takes a note out of the group that it is dragged from, and not of the first 
   ] as const) {
     handle.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1, clientY }));
   }
+}
+
+it("takes a note out of the group that it is dragged from, and not of the first that lists it", async () => {
+  const { view, authors } = await mountAuthors();
+  await dragRow(view, "a", "Bo", "Cid");
   await vi.waitFor(() => expect(authors()).toEqual(["Ann", "Cid"]));
+});
+
+it("takes back what a drag did to several notes, also where one stood in several groups", async () => {
+  const { view, authors } = await mountAuthors();
+  view.parts.selection!.setSelection(["a", "c"]);
+  await dragRow(view, "a", "Bo", "Cid");
+  const undo = () => [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1);
+  await vi.waitFor(() => expect(undo()?.closest(".quimbel-toast")?.textContent).toContain("on 2 files"));
+  undo()!.click();
+  await vi.waitFor(() => expect(authors()).toEqual(["Ann", "Bo"]));
 });
 
 it("selects from one row to the next where both stand together, and not from another group that lists them", () => {

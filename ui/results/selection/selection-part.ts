@@ -131,7 +131,8 @@ class Selection implements SelectionPart {
       element,
       idsWith: (id) => {
         if (this.selectedIds.size > 1 && this.selectedIds.has(id)) {
-          return this.order().filter((each) => this.selectedIds.has(each));
+          // Each once, in however many groups it stands.
+          return [...new Set(this.order())].filter((each) => this.selectedIds.has(each));
         }
         if (this.selectedIds.size > 0) this.setSelection([]);
         return [id];

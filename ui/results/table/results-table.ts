@@ -388,7 +388,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     shown.forEach((group, at) => {
       const window = windows[at]!;
       window.setRows(view.isCollapsed(groupBy, group.key) ? [] : group.rows);
-      const header = window.body.rows[0];
+      const header = window.body.firstElementChild;
       header?.replaceChildren(...buildGroupHeader(view, group, this.width()).children);
     });
     return true;
