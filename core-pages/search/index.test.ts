@@ -5,7 +5,8 @@ import { noteText, openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import { mount } from "./index";
 
-it("shows more results once each, also when a note has come among the first ones meanwhile", async () => {
+/** The page over 60 notes, of which it lists 50. */
+async function openSearch() {
   const names = Array.from({ length: 60 }, (_, at) => `Note ${100 + at}`);
   const { data } = await openTestVault(
     Object.fromEntries(names.map((name) => [`${name}.md`, noteText(name, name, "", "")])),
@@ -22,7 +23,25 @@ it("shows more results once each, also when a note has come among the first ones
   onTestFinished(() => page.destroy?.());
   const titles = () => [...container.querySelectorAll(".search-result-title")].map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(titles()).toHaveLength(50));
+  return {
+    data,
+    names,
+    container,
+    titles,
+    showMore: () => container.querySelector<HTMLElement>(".search-more")!.click(),
+  };
+}
+
+it("shows more results once each, also when a note has come among the first ones meanwhile", async () => {
+  const { data, names, titles, showMore } = await openSearch();
   await data.create("note", { title: "Note 001" }, "");
-  container.querySelector<HTMLElement>(".search-more")!.click();
+  showMore();
   await vi.waitFor(() => expect(titles()).toEqual(["Note 001", ...names]));
+});
+
+it("shows what was typed last, and nothing found before it, to whoever asks for more at once", async () => {
+  const { container, titles, showMore } = await openSearch();
+  Object.assign(container.querySelector(".search-query-editor")!, { value: "title:15" });
+  showMore();
+  await vi.waitFor(() => expect(titles()).toHaveLength(11));
 });

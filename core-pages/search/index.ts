@@ -122,7 +122,8 @@ class SearchPage {
   ) {
     this.list = new ResultList({
       open: (row, options) => this.open(row, options),
-      loadMore: () => void this.search(true),
+      // Of results that are still to come, the first ones.
+      loadMore: () => void this.search(!this.isBehind),
       selected: (id) => {
         const { control } = this.control;
         if (id) control.setAttribute("aria-activedescendant", id);
