@@ -477,6 +477,18 @@ it("takes a bulk edit back, but no value that somebody has changed since", async
   view.destroy();
 });
 
+it("shows no date any more once a bulk edit that gave it was taken back", async () => {
+  const { data } = await openTestVault({ "a.md": noteText("a", "a", "", "type: task\n") });
+  vault = data;
+  const view = mount({ type: "table" }, [{ ...row("a", ""), due: "" }]);
+  await applyBulkPropertyUpdate(view, view.rows, { due: "2026-06-01" });
+  expect(view.rowOf("a")?.due).toBe("2026-06-01");
+  [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1)!.click();
+  await vi.waitFor(() => expect(data.getFile("a")?.due).toBeUndefined());
+  await vi.waitFor(() => expect(view.rowOf("a")?.due).toBe(""));
+  view.destroy();
+});
+
 it("reopens repeating tasks with the same Undo as all else that a bulk edit did", async () => {
   const repeat = JSON.stringify({ enabled: true, frequency: "daily", start: "2026-05-01", end: { type: "never" } });
   const task = (id: string, header = "") =>

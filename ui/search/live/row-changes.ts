@@ -1,8 +1,10 @@
 import { readReference } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
+import { PLANNING_KEYS, type PlanningKey } from "../../note/types/builtins";
 import { changedAt } from "../../vault/index/changed-at";
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
+import { buildResultRow } from "../engine/rows";
 import type { QueryRerunAnalysis, SubscriptionHints } from "../language/analyze";
 import type { SearchResultRow } from "../result";
 
@@ -179,8 +181,15 @@ export function patchRowFromMeta(
     else if (key === "subdir" || key === "created") target[key] = meta[key] ?? "";
     else if (key === "updated") target.updated = changedAt(meta);
     else if (Object.hasOwn(meta, key) && key !== "custom") target[key] = meta[key as keyof NoteMeta];
-    // A map of its own: the one it came with belongs to the index.
-    else
+    else {
+      // What was taken out of a note isn't in its record any more. Its row has what one without it has.
+      if (isPlanningKey(key)) Object.assign(target, { [key]: buildResultRow(meta)[key] });
+      // A map of its own: the one it came with belongs to the index.
       target.custom = { ...row.custom, [key]: Object.hasOwn(meta.custom ?? {}, key) ? meta.custom?.[key] : undefined };
+    }
   }
+}
+
+function isPlanningKey(key: string): key is PlanningKey {
+  return (PLANNING_KEYS as readonly string[]).includes(key);
 }
