@@ -175,6 +175,12 @@ it("keeps the index's own records as they are when it patches a row", () => {
   expect([row, custom]).toEqual([{ id: "a", title: "New", custom: { Size: 2 } }, { Size: 1 }]);
 });
 
+it("gives a row the type of the vault's own that its note has got", () => {
+  const row = { id: "a", type: "note", custom: { type: "book" } };
+  patchRowFromMeta(row as never, meta({ type: "note", custom: { type: "film" } }), ["type"]);
+  expect(row.custom.type).toBe("film");
+});
+
 it("joins all pages of a search, each row once", async () => {
   const all = ["a", "b", "c", "d", "e"];
   const searchFn = vi.fn(async (_: string, { offset = 0, limit = 0 }) => ({

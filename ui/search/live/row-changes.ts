@@ -184,10 +184,16 @@ export function patchRowFromMeta(
     else {
       // What was taken out of a note isn't in its record any more. Its row has what one without it has.
       if (isPlanningKey(key)) Object.assign(target, { [key]: buildResultRow(meta)[key] });
-      // A map of its own: the one it came with belongs to the index.
-      target.custom = { ...row.custom, [key]: Object.hasOwn(meta.custom ?? {}, key) ? meta.custom?.[key] : undefined };
+      target.custom = customWith(row, meta, key);
     }
+    // A type of the vault's own stands among the properties.
+    if (key === "type") target.custom = customWith(row, meta, key);
   }
+}
+
+/** A map of its own: the one that a row came with belongs to the index. */
+function customWith({ custom }: SearchResultRow, meta: NoteMeta, key: string): SearchResultRow["custom"] {
+  return { ...custom, [key]: Object.hasOwn(meta.custom ?? {}, key) ? meta.custom?.[key] : undefined };
 }
 
 function isPlanningKey(key: string): key is PlanningKey {
