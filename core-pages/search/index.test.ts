@@ -5,8 +5,8 @@ import { noteText, openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import { mount } from "./index";
 
-/** The page over 60 notes, of which it lists 50. */
-async function openSearch() {
+/** The page over 60 notes. */
+async function openPage(params: object) {
   const names = Array.from({ length: 60 }, (_, at) => `Note ${100 + at}`);
   const { data } = await openTestVault(
     Object.fromEntries(names.map((name) => [`${name}.md`, noteText(name, name, "", "")])),
@@ -15,12 +15,18 @@ async function openSearch() {
   onTestFinished(() => installActiveDataLayer(null));
   const container = document.body.appendChild(document.createElement("div"));
   const ctx = {
-    initialParams: { searchQuery: "type:note sort:title" },
+    initialParams: params,
     setTitle: vi.fn(),
     onNavigate: () => () => {},
   };
   const page = mount(container, ctx as unknown as PageContext);
   onTestFinished(() => page.destroy?.());
+  return { data, names, container };
+}
+
+/** The page with 50 of its notes listed. */
+async function openSearch() {
+  const { data, names, container } = await openPage({ searchQuery: "type:note sort:title" });
   const titles = () => [...container.querySelectorAll(".search-result-title")].map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(titles()).toHaveLength(50));
   return {
@@ -44,4 +50,14 @@ it("shows what was typed last, and nothing found before it, to whoever asks for 
   Object.assign(container.querySelector(".search-query-editor")!, { value: "title:15" });
   showMore();
   await vi.waitFor(() => expect(titles()).toHaveLength(11));
+});
+
+it("shows no table of what was typed before the box was emptied", async () => {
+  const { container } = await openPage({ searchQuery: "type:note", searchLayout: "table" });
+  const editor = container.querySelector(".search-query-editor")!;
+  editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+  expect(container.textContent).toContain("Search your vault");
+  await import("../../ui/results/mount");
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(container.textContent).toContain("Search your vault");
 });

@@ -364,7 +364,7 @@ class SearchPage {
   }
 
   private async showView(): Promise<void> {
-    const { mode, text } = this;
+    const { mode, text, running } = this;
     const config = withSearchQuery(this.configs.get(mode) ?? newConfig(mode), text);
     this.configs.set(mode, config);
     this.say("");
@@ -375,7 +375,8 @@ class SearchPage {
     this.closeView();
     this.results.dataset["mode"] = mode;
     const { mountSearchView } = await loadView();
-    if (this.isDestroyed || this.view || this.mode !== mode) return;
+    // Another search may have nothing to show, as when the box was emptied.
+    if (this.isDestroyed || this.running !== running) return;
     this.results.replaceChildren();
     const keep = (changed: SearchConfig) => {
       const before = this.configs.get(mode);
