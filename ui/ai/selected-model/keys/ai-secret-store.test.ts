@@ -202,6 +202,18 @@ describe("keys of a synced vault", () => {
     expect([store.read("openai"), vault.bundle]).toMatchObject(["synced", { openai: seal("openai", "synced") }]);
   });
 
+  it("stay in the vault when a device that doesn't want them removes its own", async () => {
+    const vault = createVault({ openai: "a", azure: "b" });
+    const store = await openBound(createDevice(), vault);
+    await store.load();
+    await store.setKeySync(false);
+    await store.set("openai", "");
+    await store.clear();
+    expect(store.read("azure")).toBeNull();
+    await store.setKeySync(true);
+    expect([store.read("openai"), store.read("azure")]).toEqual(["a", "b"]);
+  });
+
   it.each([
     [{ __version: 2 }, "Unsupported encrypted application secret bundle version: 2"],
     [{}, "Unsupported encrypted application secret bundle version: missing"],

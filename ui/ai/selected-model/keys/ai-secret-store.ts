@@ -152,7 +152,7 @@ export class AiSecretStore {
     const trimmed = key.trim() || null;
     await this.pendingLoad.catch(() => {});
     if (!this.isSynced()) {
-      await this.device.set(name, trimmed, this.port ? { unsent: true } : {});
+      await this.device.set(name, trimmed, trimmed === null ? this.removal : { unsent: this.port !== null });
       this.tell();
       return { storage: "device-local" };
     }
@@ -173,7 +173,7 @@ export class AiSecretStore {
   async clear(): Promise<AiKeyStorage> {
     await this.pendingLoad.catch(() => {});
     if (!this.isSynced()) {
-      await this.device.clear(this.port ? { unsent: true } : {});
+      await this.device.clear(this.removal);
       this.tell();
       return { storage: "device-local" };
     }
@@ -187,6 +187,11 @@ export class AiSecretStore {
       },
     );
     return { storage: "synced-encrypted" };
+  }
+
+  /** Removed where keys don't follow the vault, a key is gone from this device alone: the others may still need it. */
+  private get removal(): { readonly unsent: boolean } {
+    return { unsent: this.port !== null && this.keySync.get() };
   }
 
   private takeBack(keys: ReadonlyMap<string, string>): void {
