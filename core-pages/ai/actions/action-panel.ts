@@ -2,10 +2,11 @@ import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { createIcon } from "../../../ui/kit/icons";
-import type { StoredAiAction } from "../../../ui/records/ai/actions";
+import type { AiActionNote, StoredAiAction } from "../../../ui/records/ai/actions";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
-import { revertAiAction } from "./revert";
+import { changedSinceCreated, revertAiAction } from "./revert";
 
 const SHOWN_ACTIONS = 50;
 const UNDO = "ai-undo";
@@ -128,8 +129,14 @@ export class ActionPanel {
     };
     const run = async () => {
       revert.disabled = true;
+      const undone = chosen();
+      const changed = changedSinceCreated(undone, (noteId) => this.data.getFile(noteId));
+      if (changed.length > 0 && !(await confirmTrash(changed))) {
+        update();
+        return;
+      }
       status.textContent = "Undoing…";
-      const { succeeded, failed } = await revertAiAction(action.id, chosen(), {
+      const { succeeded, failed } = await revertAiAction(action.id, undone, {
         getFile: (noteId) => this.data.getFile(noteId),
         deleteNote: (noteId) => this.data.delete_(noteId, UNDO),
         getVersions: (noteId) => this.data.getVersions(noteId),
@@ -196,6 +203,18 @@ export class ActionPanel {
     update();
     back.focus();
   }
+}
+
+function confirmTrash(notes: readonly AiActionNote[]): Promise<boolean> {
+  const names = notes.map(({ id, title }) => `“${title || id}”`).join(", ");
+  const [was, it] = notes.length === 1 ? ["was", "it"] : ["were", "them"];
+  return showConfirmDialog({
+    heading: `Move ${countOf(notes.length, "changed note")} to Trash?`,
+    message: `${names} ${was} changed since the assistant created ${it}. Undo takes all that was written there, too.`,
+    confirmText: "Move to Trash",
+    cancelText: "Cancel",
+    danger: true,
+  });
 }
 
 export function summarizeAction({ notes, plugins }: Pick<StoredAiAction, "notes" | "plugins">): string {

@@ -3,7 +3,7 @@ import { AiActionRecord } from "../../../ui/ai/assistant/action-record";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { createVaultAssistantData } from "../context/vault-data";
 import { summarizeAction } from "./action-panel";
-import { revertAiAction } from "./revert";
+import { changedSinceCreated, revertAiAction } from "./revert";
 
 it("gives each note back what it held before the action's first change of it", async () => {
   const done: string[] = [];
@@ -128,6 +128,19 @@ it("takes back that a repeating task is done, and leaves what was typed into it 
   const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
   expect(await revertAiAction("x", notes, ports)).toEqual({ succeeded: 1, failed: [] });
   expect(await data.get("a")).toMatchObject({ due: "2999-05-01", content: "The roses\n\nNot the cactus\n" });
+  await data.shutdown();
+});
+
+it("knows which of the notes that it created somebody has written in since", async () => {
+  const { data } = await openTestVault({});
+  const assistant = createVaultAssistantData(data, () => []);
+  const create = async (title: string) => {
+    const id = await assistant.create("note", { title }, "Dig\n", undefined, "ai-x");
+    return { id, title, op: "create" as const };
+  };
+  const [written, untouched] = [await create("Plan"), await create("Seeds")];
+  await data.update(written.id, {}, "Dig\n\nBuy a spade\n");
+  expect(changedSinceCreated([written, untouched], data.getFile)).toEqual([written]);
   await data.shutdown();
 });
 

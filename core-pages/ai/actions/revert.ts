@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { type AiActionNote, aiActionSource, aiResultSource } from "../../../ui/records/ai/actions";
 import type { HistoryVersion, VersionChange } from "../../../ui/vault/data-layer/operations/history";
+import type { NoteMeta } from "../../../ui/vault/index/records";
 import { ChangedMeanwhileError, carryChange } from "../context/carry-change";
 import { carryCanvasChange, readStored } from "../tools/canvas-tool";
 
@@ -49,6 +50,17 @@ export async function revertAiAction(
     }
   }
   return { succeeded, failed };
+}
+
+/** Those of the notes that an action created and that were changed since: taken back, all of it goes to the trash. */
+export function changedSinceCreated(
+  notes: readonly AiActionNote[],
+  getFile: (noteId: string) => Pick<NoteMeta, "created" | "updated"> | null | undefined,
+): readonly AiActionNote[] {
+  return notes.filter(({ id, op }) => {
+    const file = op === "create" ? getFile(id) : null;
+    return file && file.updated !== file.created;
+  });
 }
 
 const GONE = "This note is no longer there. If it was deleted, restore it from the Trash first.";
