@@ -254,10 +254,16 @@ export class AssistantPage {
     });
   }
 
+  /** Where it only knows the web, the assistant has no context that would tell. */
+  private get isAboutHidden(): boolean {
+    const { scope } = this.conversation;
+    return scope.type === "file" && createHiddenNoteLookup(this.vault)(scope.fileId) !== null;
+  }
+
   /** The question that isn't sent yet outlasts the window. One about a private or locked note may hold its words. */
   private keepDraft(): void {
     const { id, scope, context } = this.conversation;
-    const mayBePrivate = context.private || (scope.type === "file" && context === NO_CONTEXT);
+    const mayBePrivate = this.isAboutHidden || (scope.type === "file" && context === NO_CONTEXT);
     this.conversations.saveDraft(id, mayBePrivate ? "" : this.elements.input.value);
   }
 
@@ -473,7 +479,7 @@ export class AssistantPage {
       return;
     this.elements.setInput(asked);
     void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => {
-      if (!this.conversation.context.private) return this.turns.send();
+      if (!this.isAboutHidden) return this.turns.send();
       // One press in a private note must not send its words away.
       this.transcript.addNote(
         "This text is from a private note, so it wasn't sent yet. Send it if the model may read it.",

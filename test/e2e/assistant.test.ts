@@ -152,6 +152,17 @@ it("goes on without asking in the approved note alone, and reads nothing else be
   await heard("Note not found: seeds");
 });
 
+it("asks before it sends words of a private note, also where it only knows the web", async () => {
+  const { web, page } = await start(files);
+  await page.getByRole("button", { name: "Garden", exact: true }).click();
+  await page.getByRole("radio", { name: "Web only" }).click();
+  await page.getByRole("treeitem", { name: "Diary" }).click();
+  await page.locator(".cm-line", { hasText: "treasure" }).click({ clickCount: 3 });
+  await page.getByRole("button", { name: "Ask AI", exact: true }).click();
+  await page.getByText("This text is from a private note, so it wasn't sent yet.").waitFor();
+  expect(web.requests).toEqual([]);
+});
+
 it("takes questions that are typed faster than it opens and answers", async () => {
   const { app, web, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
   const asked = () => web.requests.map(({ body }) => body.match(/(?:One|Two|Three|Four)\?/g)?.at(-1));
