@@ -1,4 +1,4 @@
-import { appendFile, readdir } from "node:fs/promises";
+import { appendFile, readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type AnswerModel, inPieces, type Step } from "../../dev/ai-provider/replies";
@@ -153,7 +153,7 @@ it("goes on without asking in the approved note alone, and reads nothing else be
 });
 
 it("asks before it sends words of a private note, also where it only knows the web", async () => {
-  const { web, page } = await start(files);
+  const { app, web, page } = await start(files);
   await page.getByRole("button", { name: "Garden", exact: true }).click();
   await page.getByRole("radio", { name: "Web only" }).click();
   await page.getByRole("treeitem", { name: "Diary" }).click();
@@ -161,6 +161,16 @@ it("asks before it sends words of a private note, also where it only knows the w
   await page.getByRole("button", { name: "Ask AI", exact: true }).click();
   await page.getByText("This text is from a private note, so it wasn't sent yet.").waitFor();
   expect(web.requests).toEqual([]);
+
+  // What was asked of a note goes from the device once it is private, too.
+  await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.locator(".cm-line", { hasText: "apple" }).click({ clickCount: 3 });
+  await page.getByRole("button", { name: "Ask AI", exact: true }).click();
+  await page.getByRole("log").getByText("Hello").waitFor();
+  const kept = () => page.evaluate(() => JSON.stringify(localStorage));
+  expect(await kept()).toContain("The apple tree");
+  await writeFile(path.join(app.vault, "Garden.md"), files["Garden.md"].replace("title", "private: true\ntitle"));
+  await expect.poll(kept).not.toContain("The apple tree");
 });
 
 it("takes questions that are typed faster than it opens and answers", async () => {

@@ -1,7 +1,8 @@
 import { expect, it, vi } from "vitest";
 import { ConversationStore, shortenOldConversations } from "../../../ui/ai/assistant/conversation-store";
+import { withholdNotes } from "../../../ui/ai/assistant/withhold-notes";
 import type { ChatMessage } from "../../../ui/records/ai/chat";
-import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
+import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage, withAttached } from "./conversation";
 import { describeCopy, exportAssistantConversationMarkdown } from "./markdown";
 
 function openStore() {
@@ -90,6 +91,15 @@ it.each([
     return staysInFolder(conversation, folder);
   });
   expect(answers.at(-1)).toBe(expected);
+});
+
+it("takes back what was asked of the web about a note's words, once the note is locked", () => {
+  const plan = { id: "plan", content: "Buy the old orchard from Ann.\n" };
+  const ask = (text: string) => withAttached({ ...newConversation(none, true), history: [userMessage(text)] }, plan);
+  const answer = { role: "assistant" as const, content: [{ type: "text" as const, text: "Ann sells it." }] };
+  const kept = (text: string) => JSON.stringify(withholdNotes([...ask(text), answer], (id) => id === "plan"));
+  expect(kept("Buy the old orchard from Ann.")).not.toMatch(/Ann/);
+  expect(kept("Who sells orchards?")).toMatch(/Who sells.*Ann/);
 });
 
 it("asks the question of a tab once", () => {

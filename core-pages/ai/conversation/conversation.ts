@@ -1,4 +1,4 @@
-import type { AssistantContext, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
+import type { AssistantContext, ContextItem, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
 import type { StoredConversation } from "../../../ui/ai/assistant/conversation-store";
 import { isQuoteOf } from "../../../ui/ai/assistant/withhold-notes";
 import { blocksText, contentBlocks } from "../../../ui/ai/selected-model";
@@ -64,14 +64,22 @@ export function userMessage(text: string): ChatMessage {
   return { role: "user", content: [{ type: "text", text }] };
 }
 
-/** The history, in which the last question says which notes go along with it, and which it quotes. */
-export function withAttached({ history, context: { items } }: Conversation): readonly ChatMessage[] {
+/**
+ * The history, in which the last question says which notes go along with it, and which it quotes. `about` is the note that
+ * the question may be from where the model only knows the web: as much of it goes along as the question quotes.
+ */
+export function withAttached(
+  { history, context: { items } }: Conversation,
+  about: Pick<ContextItem, "id" | "content"> | null = null,
+): readonly ChatMessage[] {
   const last = history.at(-1);
   if (last?.role !== "user") return history;
   const question = blocksText(contentBlocks(last));
-  const quoted = items.filter(({ content }) => isQuoteOf(question, content)).map(({ id }) => id);
-  const about = { attached: items.map(({ id }) => id), ...(quoted.length > 0 && { quoted }) };
-  return [...history.slice(0, -1), { ...last, ...about }];
+  const quoted = [...items, ...(about ? [about] : [])]
+    .filter(({ content }) => isQuoteOf(question, content))
+    .map(({ id }) => id);
+  const attached = [...new Set([...items.map(({ id }) => id), ...quoted])];
+  return [...history.slice(0, -1), { ...last, attached, ...(quoted.length > 0 && { quoted }) }];
 }
 
 const TITLE_LENGTH = 60;

@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantNote } from "../../../ui/ai/assistant/contracts";
 import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-development";
 import {
   AiProviderError,
@@ -167,9 +167,12 @@ export class TurnRunner {
   private async runPlanned(plan: TurnWebResearchPlan, apiKey: string | null): Promise<void> {
     const { page } = this;
     const turn = this.start();
+    const { webOnly, scope } = page.conversation;
+    let about: AssistantNote | null = null;
     try {
       // The attached note as it is now, not as it was when it was attached.
       await page.loadContext();
+      if (webOnly && scope.type === "file") about = await page.data.get(scope.fileId).catch(() => null);
     } finally {
       this.running = null;
     }
@@ -180,9 +183,8 @@ export class TurnRunner {
     }
     page.withholdHidden();
     const { conversation, data } = page;
-    const { webOnly } = conversation;
     const knowsSharedAlone = !webOnly && staysInFolder(conversation, sharedFolderOf(data, conversation.scope));
-    this.setHistory(withAttached(conversation));
+    this.setHistory(withAttached(conversation, about));
     const request =
       apiKey === null
         ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)
