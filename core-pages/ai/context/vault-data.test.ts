@@ -117,6 +117,19 @@ it("keeps what the person wrote between two texts that the model made from the s
   await data.shutdown();
 });
 
+it("takes its own words back from a file that got its id with them", async () => {
+  const { data } = await openTestVault({ "Plan.md": "one\n" });
+  const lastRead = { bodies: new Map(), canvases: new Map() };
+  const context = { data: createVaultAssistantData(data, () => []), lastRead } as unknown as AssistantToolContext;
+  await READ_TOOLS.find(({ name }) => name === "read_note")!.execute({ id: "bare:Plan.md" }, context);
+  for (const body of ["one\n\ntwo\n", "one\n"]) {
+    const input = { id: "bare:Plan.md", body };
+    await updateNote.execute(input, context, await updateNote.prepare!(input, context));
+    expect((await data.get("bare:Plan.md"))?.content).toBe(body);
+  }
+  await data.shutdown();
+});
+
 it("knows in which shared folder a note lies", async () => {
   const { data } = await openTestVault({ "Team/Plans/A.md": "A", "Team/Plans old/B.md": "B", "C.md": "C" });
   const { ownerShareRootForNote } = createVaultAssistantData(data, () => ["Other", "Team/Plans"]);

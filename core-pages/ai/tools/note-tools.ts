@@ -104,7 +104,8 @@ export const updateNote: AssistantTool = {
     context.actionTracker?.recordNote(id, title, "update");
     // Its own text is all that the model knows. What was typed meanwhile would go with the next one otherwise.
     const given = optionalText(input, "body");
-    if (given !== undefined) context.lastRead?.bodies.set(id, given);
+    // A file that got its id only now goes on by its old name, too.
+    if (given !== undefined) for (const name of [noteId, id]) context.lastRead?.bodies.set(name, given);
     return [{ ids: [id], text: `Updated "${newTitle ?? title}" (id: ${id}).` }];
   },
 };
