@@ -117,6 +117,21 @@ it("keeps what the person wrote between two texts that the model made from the s
   await data.shutdown();
 });
 
+it("reads a note again before it writes what somebody has taken back", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\none\n" });
+  const lastRead = { bodies: new Map(), canvases: new Map() };
+  const context = { data: createVaultAssistantData(data, () => []), lastRead } as unknown as AssistantToolContext;
+  const read = () => READ_TOOLS.find(({ name }) => name === "read_note")!.execute({ id: "plan" }, context);
+  const input = { id: "plan", body: "ONE\n" };
+  await read();
+  await updateNote.execute(input, context, await updateNote.prepare!(input, context));
+  await data.update("plan", {}, "one\n");
+  await expect(updateNote.prepare!(input, context)).rejects.toThrow('Call "read_note" first.');
+  await read();
+  expect(await updateNote.prepare!(input, context)).toMatchObject({ plan: { newBody: "ONE\n" } });
+  await data.shutdown();
+});
+
 it("takes its own words back from a file that got its id with them", async () => {
   const { data } = await openTestVault({ "Plan.md": "one\n" });
   const lastRead = { bodies: new Map(), canvases: new Map() };

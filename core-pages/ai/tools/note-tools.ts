@@ -122,6 +122,10 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =
     given === undefined ? content : carryChange(context.lastRead?.bodies.get(noteId) ?? content, given, content);
+  // Somebody may have taken back what the model wrote: it isn't "like that already".
+  if (newTitle === undefined && given !== content && newBody === content) {
+    throw new Error('The note has changed since you read it, so nothing was written. Call "read_note" first.');
+  }
   return {
     kind: "update_note",
     noteId,
