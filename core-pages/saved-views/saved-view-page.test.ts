@@ -56,3 +56,24 @@ it("is back once the damaged file of all Saved Views is whole again", async () =
   write(text);
   await vi.waitFor(() => expect(isShown()).toBe(true));
 });
+
+it("keeps the name that somebody was typing as they went back to another Saved View", async () => {
+  const { data } = await openTestVault({});
+  installActiveDataLayer(data);
+  onTestFinished(() => installActiveDataLayer(null));
+  const config = { query: "type:note", views: [{ id: "v", name: "All", type: "table" }], activeView: "v" };
+  const create = (name: string) => data.createSavedView({ name, parent: { kind: "folder", path: "" }, config });
+  const [trips, films] = [await create("Trips"), await create("Films")];
+  const onNavigate = vi.fn((_listener: (params: object) => void) => () => {});
+  const ctx = { initialParams: { savedViewId: trips.id }, setTitle() {}, setContext() {}, onNavigate };
+  const page = new SavedViewPage(document.body, ctx as unknown as PageContext);
+  onTestFinished(() => page.destroy());
+  const title = () => document.querySelector<HTMLInputElement>(".saved-view-title");
+  await vi.waitFor(() => expect(title()?.value).toBe("Trips"));
+  title()!.focus();
+  title()!.value = "Journeys";
+  onNavigate.mock.calls[0]![0]({ savedViewId: films.id });
+  await vi.waitFor(() => expect(title()?.value).toBe("Films"));
+  const names = async () => (await data.listSavedViews()).map(({ name }) => name).sort();
+  await vi.waitFor(async () => expect(await names()).toEqual(["Films", "Journeys"]));
+});

@@ -83,6 +83,8 @@ export class SavedViewPage {
 
   private switchTo(id: string, resultPage: number): void {
     if (id === this.id || id === "") return;
+    // A name that is still being typed is this Saved View's, and not the next one's.
+    this.title.blur();
     this.closeView();
     this.id = id;
     this.resultPage = resultPage;
