@@ -21,6 +21,7 @@ import {
   viewsWithTag,
 } from "../../ui/note-actions/vault-renames/rename-tag";
 import type { PageContext } from "../../ui/records/workspace/page-context";
+import { quoteQueryValue } from "../../ui/search/language/write";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -219,7 +220,9 @@ class TagManager implements MountedTab {
         onClick: () => {
           const { tag } = rowOf();
           this.ctx.navigate("search", {
-            searchQuery: tag.startsWith("@") ? `mention:${tag.slice(1)}` : `tag:${tag}`,
+            searchQuery: tag.startsWith("@")
+              ? `mention:${quoteQueryValue(tag.slice(1))}`
+              : `tag:${quoteQueryValue(tag)}`,
           });
         },
       }),
