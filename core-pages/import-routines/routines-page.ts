@@ -133,7 +133,8 @@ export class RoutinesPage {
       headers,
       seed,
       leave: () => void this.leaveFor(() => void this.showList()),
-      run: (saved) => this.run(data, saved),
+      // The offer stays while somebody goes on changing the routine.
+      run: (saved) => void this.leaveFor(() => this.run(data, saved)),
     });
   }
 
