@@ -3,8 +3,9 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { editorServices } from "../../ui/editor/kit/services";
 import { buildElement, uniqueElementId } from "../../ui/kit/build-element";
 import { createButton, createField } from "../../ui/kit/controls";
+import { keepsWrittenText } from "../../ui/kit/dialogs";
 import { keepTyping } from "../../ui/kit/keep-typing";
-import { createModalShell } from "../../ui/kit/modal-shell";
+import { createModalShell, type ModalShellHandle } from "../../ui/kit/modal-shell";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { updateSettings } from "../../ui/vault/settings/settings";
@@ -21,7 +22,11 @@ export function showNewFlashcardDialog(
   signal: AbortSignal,
 ): Promise<CreatedCard | null> {
   return new Promise((resolve) => {
-    const shell = createModalShell({ testIdPrefix: "new-flashcard", onCancel: () => resolve(null) });
+    const shell: ModalShellHandle = createModalShell({
+      testIdPrefix: "new-flashcard",
+      onCancel: () => resolve(null),
+      onBeforeEscape: () => keepsWrittenText(shell),
+    });
     shell.titleEl.textContent = "New flashcard";
     let folder = data.getSubdirForType("flashcard");
     let isCreating = false;

@@ -1,10 +1,16 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildElement } from "./build-element";
-import { type PromptInputController, showConfirmDialog, showPromptDialog, showTitleDialog } from "./dialogs";
+import {
+  keepsWrittenText,
+  type PromptInputController,
+  showConfirmDialog,
+  showPromptDialog,
+  showTitleDialog,
+} from "./dialogs";
 import { hasOpenKeyLayer } from "./key-layers";
 import { openMenu } from "./menu";
-import { createModalShell, hasWrittenDialog } from "./modal-shell";
+import { createModalShell, hasWrittenDialog, type ModalShellHandle } from "./modal-shell";
 
 const press = (key: string, init: KeyboardEventInit = {}) => {
   const target = document.activeElement ?? document.body;
@@ -134,6 +140,25 @@ describe("the modal shell", () => {
     expect([shell.isClosed(), hasWrittenDialog()]).toEqual([isGivenUp, !isGivenUp]);
     shell.close();
     expect(hasWrittenDialog()).toBe(false);
+  });
+
+  it("asks before Escape drops a long text", async () => {
+    const shell: ModalShellHandle = createModalShell({
+      testIdPrefix: "test",
+      onBeforeEscape: () => keepsWrittenText(shell),
+    });
+    const text = buildElement("textarea");
+    shell.body.append(text);
+    text.focus();
+    text.value = "Two eggs, one spoon of flour";
+    text.dispatchEvent(new Event("input", { bubbles: true }));
+    press("Escape");
+    button("Keep editing").click();
+    await Promise.resolve();
+    expect([shell.isClosed(), document.activeElement]).toEqual([false, text]);
+    press("Escape");
+    button("Discard").click();
+    await vi.waitFor(() => expect(shell.isClosed()).toBe(true));
   });
 
   it("needs a prefix", () => {

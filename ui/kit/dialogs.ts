@@ -1,6 +1,6 @@
 import { buildElement, shownText } from "./build-element";
 import { createButton, createIconButton } from "./controls";
-import { type ModalFrameOptions, type ModalShellHandle, openModalFrame } from "./modal-shell";
+import { hasWrittenText, type ModalFrameOptions, type ModalShellHandle, openModalFrame } from "./modal-shell";
 import "./dialogs.css";
 
 export interface ConfirmDialogOptions<T = never> {
@@ -80,6 +80,23 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
       return true;
     }
   });
+}
+
+/**
+ * The answer to `onBeforeEscape` for a dialog that takes a long text: one press of a key must not cost it. Asks first when
+ * somebody has written there, and closes the dialog only then.
+ */
+export function keepsWrittenText(shell: ModalShellHandle): boolean {
+  if (!hasWrittenText(shell.overlay)) return false;
+  const isSure = showConfirmDialog({
+    heading: "Discard your text?",
+    message: "What you have written here would be lost.",
+    confirmText: "Discard",
+    cancelText: "Keep editing",
+    danger: true,
+  });
+  void isSure.then((discards) => discards && shell.cancel());
+  return true;
 }
 
 /** What may stand in place of a prompt's plain input, such as a tag editor. */

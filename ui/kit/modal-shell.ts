@@ -56,6 +56,11 @@ export function hasWrittenDialog(within: Node = document): boolean {
   return [...written].some((field) => within.contains(field) && field.value !== "");
 }
 
+/** Whether somebody has written or pasted words there into a field of several lines. */
+export function hasWrittenText(within: Node): boolean {
+  return [...written].some((field) => field.matches("textarea") && within.contains(field) && field.value.trim() !== "");
+}
+
 /**
  * An empty dialog over the whole window: fill `titleEl`, `body` and `footer`, focus the first control, and
  * call `close()` when there is an answer. Focus stays inside and goes back to where it was.

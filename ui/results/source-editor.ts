@@ -1,6 +1,7 @@
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
-import { openModalFrame } from "../kit/modal-shell";
+import { keepsWrittenText } from "../kit/dialogs";
+import { type ModalShellHandle, openModalFrame } from "../kit/modal-shell";
 import { normalizeSearchConfig, parseSearchConfig, type SearchConfig } from "../records/search/search-config";
 import { withLaterChanges } from "../sync/merge/json-merge";
 
@@ -9,10 +10,11 @@ export function showEditSourceModal(readText: () => string): Promise<SearchConfi
   const text = readText();
   const configOf = (source: string) => parseSearchConfig(source).config;
   return new Promise((resolve) => {
-    const shell = openModalFrame({
+    const shell: ModalShellHandle = openModalFrame({
       testIdPrefix: "search-source",
       dismissOnPress: false,
       onCancel: () => resolve(null),
+      onBeforeEscape: () => keepsWrittenText(shell),
     });
     const source = buildElement("textarea", {
       class: "kit-input quimbel-search-source",

@@ -1,6 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
-import { openModalFrame } from "../../kit/modal-shell";
+import { keepsWrittenText } from "../../kit/dialogs";
+import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
 import "./meal-dialogs.css";
 
 export interface MealDialogOptions {
@@ -30,8 +31,13 @@ export function openMealDialog<T>({ heading, subtitle, width }: MealDialogOption
   const closed = new Promise<T | null>((resolve) => {
     settle = resolve;
   });
-  // What was typed isn't lost to a stray press beside the card.
-  const shell = openModalFrame({ testIdPrefix: "meal-dialog", dismissOnPress: false, onCancel: () => settle(null) });
+  // What was typed isn't lost to a stray press beside the card, nor a long text to a key.
+  const shell: ModalShellHandle = openModalFrame({
+    testIdPrefix: "meal-dialog",
+    dismissOnPress: false,
+    onCancel: () => settle(null),
+    onBeforeEscape: () => keepsWrittenText(shell),
+  });
   const { card, titleEl, body, footer } = shell;
   const error = buildElement("p", { class: "mp-dialog-error", role: "alert", hidden: true });
   card.classList.add("mp-dialog", "auth-modal-card--growing");

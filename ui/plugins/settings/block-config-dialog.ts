@@ -1,6 +1,7 @@
 import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
-import { openModalFrame } from "../../kit/modal-shell";
+import { keepsWrittenText } from "../../kit/dialogs";
+import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
 import {
   type BlockConfig,
   type BlockConfigField,
@@ -28,7 +29,12 @@ export function showPluginBlockConfigDialog({
   config,
 }: BlockConfigRequest): Promise<BlockConfig | null> {
   return new Promise((resolve) => {
-    const shell = openModalFrame({ testIdPrefix: "plugin-block-config", onCancel: () => resolve(null), onKey });
+    const shell: ModalShellHandle = openModalFrame({
+      testIdPrefix: "plugin-block-config",
+      onCancel: () => resolve(null),
+      onBeforeEscape: () => keepsWrittenText(shell),
+      onKey,
+    });
     const problem = buildElement("p", { class: "plugin-setting-problem", role: "alert" });
     const required = schema.required ?? [];
     const fields = Object.entries(schema.properties).map(([name, field]): Field => {

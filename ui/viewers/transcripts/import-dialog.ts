@@ -5,7 +5,8 @@ import type { TranscriptSegment } from "../../../shared/transcript-sources/types
 import { fetchVideoMetadata } from "../../../shared/transcript-sources/video-metadata";
 import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
-import { createModalShell } from "../../kit/modal-shell";
+import { keepsWrittenText } from "../../kit/dialogs";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { parseYouTubeUrl } from "../../note/links/media-url";
 import { normalizeLanguageCode } from "../../note/locale/languages";
 import { writeDeviceKey } from "../../vault/startup/device-keys";
@@ -59,9 +60,10 @@ class ImportDialog {
   private prefetched = "";
   private folder = localStorage.getItem(FOLDER_KEY) ?? undefined;
   private readonly source = getTranscriptSources()[0];
-  private readonly shell = createModalShell({
+  private readonly shell: ModalShellHandle = createModalShell({
     testIdPrefix: "transcript-import",
     onCancel: () => this.resolve(null),
+    onBeforeEscape: () => keepsWrittenText(this.shell),
   });
   private readonly url = buildElement("input", {
     type: "url",
