@@ -568,6 +568,20 @@ it("lets the series of an imported event be ignored from a calendar of results",
   view.destroy();
 });
 
+it("tells how many of the results a calendar can't show", async () => {
+  const due = new Date().toLocaleDateString("sv");
+  const view = mount({ type: "calendar" }, [{ ...row("plan", "todo"), due }, row("trip", "todo")]);
+  const count = () => view.root.querySelector(".quimbel-search-count")?.textContent;
+  await vi.waitFor(() => expect(count()).toBe("2 results, 1 without a date"));
+  view.rows = [
+    { ...row("plan", "todo"), due },
+    { ...row("trip", "todo"), due },
+  ];
+  view.updateRows();
+  expect(count()).toBe("2 results");
+  view.destroy();
+});
+
 it("keeps the list of a day open while its notes change elsewhere", async () => {
   const due = new Date().toLocaleDateString("sv");
   const view = mount({ type: "calendar", options: { calendar: { mode: "week" } } }, [{ ...row("plan", "todo"), due }]);

@@ -30,7 +30,7 @@ import { visiblePropsForSearchView } from "./columns/visible-props";
 import { TOAST_FAILURE_MS } from "./constants";
 import type { ViewGroup, ViewRow } from "./contract/columns";
 import type { SearchViewDialogs } from "./contract/dialogs";
-import type { ResultLayout } from "./contract/layouts";
+import type { DrawnLayout, ResultLayout } from "./contract/layouts";
 import type {
   ConfigChangeHandler,
   OpenRowOptions,
@@ -92,7 +92,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   private results = buildElement("div", { class: "quimbel-search-results" });
   private drawn: {
     readonly layout: ResultLayout<never>;
-    readonly handle: { dispose(): void } | null;
+    readonly handle: DrawnLayout | null;
     readonly viewId: string;
   } | null = null;
   /** A full render that waits for the end of an edit. */
@@ -619,6 +619,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     root.classList.toggle("quimbel-search-root--empty", isEmpty);
     if (isEmpty && !result.error && this.active.type !== "list") root.append(buildNoResults(this));
     const count = result.pagination ? this.rows.length : Math.max(result.total, this.rows.length);
+    const counted = [countOf(count, "result"), this.drawn?.handle?.describeLeftOut?.()].filter(Boolean).join(", ");
     const page = this.page();
     const pages = page && buildPagination(result, page, (index) => this.showPage(index));
     const { showsCompleted } = this;
@@ -636,7 +637,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const foot = buildElement(
       "div",
       { class: "quimbel-search-foot" },
-      pages ?? buildElement("span", { class: "quimbel-search-count", text: countOf(count, "result") }),
+      pages ?? buildElement("span", { class: "quimbel-search-count", text: counted }),
       completed,
     );
     root.append(foot);

@@ -75,6 +75,13 @@ export interface ListLayoutContext extends LayoutContext {
   readonly onDragEnd?: () => void;
 }
 
+/** A layout on the screen. */
+export interface DrawnLayout {
+  dispose(): void;
+  /** Says which results have no place in it, as in “3 without a date”; empty when all have one. */
+  describeLeftOut?(): string;
+}
+
 /** Draws the rows of a view. It keeps nothing but what stands on its elements: one serves all views. */
 export interface ResultLayout<Context> {
   /** Appends the layout to an empty container. The answer is let go of before the next render. */
@@ -83,7 +90,7 @@ export interface ResultLayout<Context> {
     rows: readonly ViewRow[],
     definition: SearchViewDefinition,
     context: Context,
-  ): { dispose(): void } | null;
+  ): DrawnLayout | null;
   /** Brings what stands there up to date. False when it has to be rendered anew. */
   update(container: HTMLElement, rows: readonly ViewRow[], definition: SearchViewDefinition, context: Context): boolean;
   /** What must be as before after a render, such as how far columns were scrolled. */

@@ -77,6 +77,8 @@ class CalendarLayout implements SearchCalendar {
   /** The day that the popover lists. */
   private openedDay: DateKey = "";
   private hasEntries = false;
+  /** How many results have no date, and so no place here. */
+  private undated = 0;
   private dragged: { readonly row: CalendarDayRow; readonly sourceDate: DateKey } | null = null;
   /** An entry that keys have moved to a day where only the button to all others stands for it. */
   private carried: { readonly noteId: string; readonly date: DateKey } | null = null;
@@ -311,6 +313,10 @@ class CalendarLayout implements SearchCalendar {
     this.draw();
   }
 
+  describeLeftOut(): string {
+    return this.undated > 0 ? `${this.undated} without a date` : "";
+  }
+
   dispose(): void {
     this.closePopover();
     this.release();
@@ -327,11 +333,13 @@ class CalendarLayout implements SearchCalendar {
     const { view, options } = this;
     const make = calendarRowMaker(view, options);
     this.hasEntries = false;
+    this.undated = 0;
     const index = createCalendarEventIndex({
       timeZone: view.dateContext.timeZone,
       normalizeRow: (record) => {
         const row = make(record);
-        this.hasEntries ||= row !== null;
+        if (row) this.hasEntries = true;
+        else this.undated += 1;
         return row;
       },
     });
