@@ -191,3 +191,24 @@ it("takes the keys from the note beside it with each press, also on a heading's 
   await page.keyboard.press("Control+z");
   await expect.poll(() => allText.getAttribute("aria-pressed")).toBe("false");
 });
+
+it("shows the same part of a map when its note is opened again in a narrower pane", async () => {
+  const { page } = await openMap("Delta");
+  await placeOf(page, "Delta");
+  const surfaces = page.locator(".canvas-mindmap-surface");
+  /** How far the title lies from the middle of each map. */
+  const fromMiddle = async () => {
+    const offsets: number[] = [];
+    for (const surface of await surfaces.all()) {
+      const frame = await surface.boundingBox();
+      const title = await surface.locator(".canvas-mindmap-heading", { hasText: "Delta" }).boundingBox();
+      if (frame && title) offsets.push(Math.round(title.x + title.width / 2 - frame.x - frame.width / 2));
+    }
+    return offsets;
+  };
+  const [before = Number.NaN] = await fromMiddle();
+  await page.getByRole("treeitem", { name: "Delta" }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Open again to the right" }).click();
+  const isKept = async () => (await fromMiddle()).map((offset) => Math.abs(offset - before) < 5);
+  await expect.poll(isKept).toEqual([true, true]);
+});

@@ -70,10 +70,12 @@ it("writes the viewport once the map rests, and at the latest when the note is c
   const state = open();
   await state.load();
   expect(state.hasSavedViewport()).toBe(false);
-  for (const x of [1, 2, 3]) await state.update({ viewport: { x, y: 0, zoom: 1 } });
+  const frame = { width: 900, height: 600 };
+  for (const x of [1, 2, 3]) await state.update({ viewport: { x, y: 0, zoom: 1 }, frame });
   expect(file.writes).toBe(0);
   await state.close();
-  expect(file).toMatchObject({ writes: 1, record: { mindmap: { viewport: { x: 3 } } } });
+  expect(file).toMatchObject({ writes: 1, record: { mindmap: { viewport: { x: 3 }, frame } } });
+  expect(await open().load()).toMatchObject({ viewport: { x: 3 }, frame });
   expect(await state.update({ showBlocks: true })).toBe(false);
   expect(file.writes).toBe(1);
 });

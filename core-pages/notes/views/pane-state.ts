@@ -1,6 +1,6 @@
 import { asPlainObject, cloneJson, isPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { LayoutFieldWrite } from "../../../ui/mindmap/contracts/history";
-import { type MindmapViewState, NOTE_VIEWS } from "../../../ui/mindmap/contracts/view-state";
+import { type FrameSize, type MindmapViewState, NOTE_VIEWS } from "../../../ui/mindmap/contracts/view-state";
 import type { MindmapStateStore } from "../../../ui/mindmap/host/open-map";
 import { DEFAULT_MINDMAP_VIEWPORT, normalizeMindmapViewport } from "../../../ui/mindmap/minimap/viewport";
 import { withLayoutFields } from "../../../ui/mindmap/view-state/layout-fields";
@@ -83,7 +83,7 @@ export class MindmapPaneState implements MindmapStateStore {
     this.state = { ...this.state, ...fields };
     this.changed = { ...this.changed, ...fields };
     if (fields.viewport) this.isViewportKnown = true;
-    const isMoved = names.length === 1 && fields.viewport !== undefined;
+    const isMoved = names.every((name) => PLACE_FIELDS.includes(name));
     if (!isMoved) for (const listener of [...this.listeners]) listener();
     if (this.isSessionOnly) return true;
     if (!isMoved) return this.write(names);
@@ -118,7 +118,7 @@ export class MindmapPaneState implements MindmapStateStore {
   private writeViewport(): void {
     clearTimeout(this.viewportTimer);
     this.viewportTimer = undefined;
-    void this.write(["viewport"]);
+    void this.write(PLACE_FIELDS);
   }
 
   private async write(names: readonly (keyof PaneMindmapState)[]): Promise<boolean> {
@@ -156,14 +156,18 @@ function fieldsBetween(before: PaneMindmapState, after: PaneMindmapState, names:
   });
 }
 
+/** Where the map is looked at. Neither means anything without the other. */
+const PLACE_FIELDS: readonly (keyof PaneMindmapState)[] = ["viewport", "frame"];
+
 const DRAWN_FIELDS: readonly (keyof PaneMindmapState & string)[] = ["layout", "overrides", "showBlocks", "viewport"];
 
 function normalizeState(stored: unknown): PaneMindmapState {
-  const { mode, layout, overrides, showBlocks, viewport, collapsed, stacked, focus } = asPlainObject(stored);
+  const { mode, layout, overrides, showBlocks, viewport, frame, collapsed, stacked, focus } = asPlainObject(stored);
   return {
     mode: NOTE_VIEWS.find((view) => view === mode) ?? "text",
     ...normalizeDrawing({ layout, overrides, showBlocks }),
     viewport: normalizeMindmapViewport(viewport),
+    frame: frameOf(frame),
     collapsed: textsOf(collapsed),
     stacked: textsOf(stacked),
     focus: typeof focus === "string" && focus ? focus : null,
@@ -186,6 +190,12 @@ function normalizePatch(patch: MindmapViewState, state: PaneMindmapState): Parti
 function normalizeDrawing(props: Readonly<Record<string, unknown>>) {
   const { layout, overrides, showBlocks } = normalizeMindmapProps(props);
   return { layout, overrides, showBlocks } as Pick<PaneMindmapState, "layout" | "overrides" | "showBlocks">;
+}
+
+function frameOf(value: unknown): FrameSize | null {
+  const { width, height } = asPlainObject(value);
+  const isLength = (length: unknown): length is number => Number.isFinite(length) && Number(length) > 0;
+  return isLength(width) && isLength(height) ? { width, height } : null;
 }
 
 function textsOf(value: unknown): readonly string[] {

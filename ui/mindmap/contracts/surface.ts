@@ -2,7 +2,7 @@ import type { HoverCallback } from "../../editor/kit/contracts/link-hover";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { MindmapController, MindmapPlacement } from "./controller";
 import type { MindmapHeadingNode, MindmapLayout, MindmapLayoutNode, MindmapPoint, MindmapRootNode } from "./layout";
-import type { MindmapViewport } from "./view-state";
+import type { FrameSize, MindmapViewport } from "./view-state";
 
 /** What one can write into: the title in the centre, or a heading. */
 export type MindmapTitledNode = MindmapRootNode | MindmapHeadingNode;
@@ -35,9 +35,9 @@ export interface MindmapSurfaceProps {
   readonly onResetPosition?: (node: MindmapLayoutNode) => unknown;
   readonly onAutoArrange?: (node: MindmapLayoutNode) => unknown;
   /** The person has moved or zoomed the map. */
-  readonly onViewportChange?: (viewport: MindmapViewport) => void;
+  readonly onViewportChange?: (viewport: MindmapViewport, frame: FrameSize | null) => void;
   /** The surface has fitted the map into its frame. */
-  readonly onFitViewport?: (viewport: MindmapViewport) => void;
+  readonly onFitViewport?: (viewport: MindmapViewport, frame: FrameSize) => void;
   /** Opens what a node stands for. */
   readonly onOpenHeading?: (node: MindmapLayoutNode) => unknown;
   readonly onHoverWikilink?: HoverCallback | null;
@@ -47,6 +47,8 @@ export interface MindmapSurfaceProps {
 
 export interface MindmapSurfaceTransforms {
   readonly innerViewport?: MindmapViewport | null;
+  /** The frame that the first viewport is meant for, where the host knows it. */
+  readonly innerFrame?: FrameSize | null;
   /** True when the host has no viewport for this map yet. */
   readonly fitOnFirstUse: boolean;
   /** The room around the map when it is fitted. */

@@ -10,6 +10,12 @@ export interface MindmapViewport extends MindmapPoint {
   readonly zoom: number;
 }
 
+/** How large the place is in which a map is looked at, in pixels. */
+export interface FrameSize {
+  readonly width: number;
+  readonly height: number;
+}
+
 /**
  * How the map of a note is drawn: all that isn't part of the note itself. The notes page keeps it with the note's view
  * state, a canvas in the props of its node. What is missing has its default.
@@ -22,6 +28,8 @@ export interface MindmapViewState {
   readonly overrides?: Readonly<Record<string, MindmapPoint>>;
   readonly showBlocks?: boolean;
   readonly viewport?: MindmapViewport;
+  /** The frame that the viewport is meant for. In another one, the same part of the map is in the middle. */
+  readonly frame?: FrameSize | null;
   readonly collapsed?: readonly string[];
   readonly stacked?: readonly string[];
   readonly focus?: string | null;

@@ -18,7 +18,7 @@ import type {
 import type { LayoutFieldWrite } from "../contracts/history";
 import type { MindmapLayoutNode } from "../contracts/layout";
 import type { MindmapSurfaceHandle, MindmapSurfaceProps } from "../contracts/surface";
-import type { MindmapViewport, MindmapViewState } from "../contracts/view-state";
+import type { FrameSize, MindmapViewport, MindmapViewState } from "../contracts/view-state";
 import { createMindmapController } from "../controller/create-controller";
 import { createMindmapHistory } from "../history/mindmap-history";
 import {
@@ -226,10 +226,12 @@ class ShownMap {
     const { controller, data, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, onAskAi, isReading } =
       this.parts;
     const { model, capabilities, viewport } = controller.getSnapshot();
-    const keepViewport = (moved: MindmapViewport) => {
+    const isCard = this.parts.outerZoom !== undefined;
+    const keepViewport = (moved: MindmapViewport, frame: FrameSize | null) => {
       const next = normalizeMindmapViewport(moved);
       controller.updateViewport(next);
-      void state.update({ viewport: next });
+      // A card is as large wherever it is looked at.
+      void state.update({ viewport: next, ...(!isCard && { frame }) });
     };
     return {
       model,
@@ -240,6 +242,8 @@ class ShownMap {
       title: getTitle(),
       transforms: {
         innerViewport: viewport ?? state.getState().viewport,
+        // From then on the surface knows its frame.
+        innerFrame: this.surface ? null : state.getState().frame,
         fitOnFirstUse: this.isFitted,
         // Only a card has one: there the map leaves the wheel to the board until somebody works in it.
         ...(this.parts.outerZoom && { outerZoom: this.parts.outerZoom() }),
@@ -258,7 +262,7 @@ class ShownMap {
       onResetPosition: (node) => controller.resetPosition("position", node.id),
       onAutoArrange: (node) => controller.resetPosition(node.kind === "root" ? "all" : "subtree", node.id),
       onViewportChange: keepViewport,
-      onFitViewport: (fitted) => !this.isPlaced && keepViewport(fitted),
+      onFitViewport: (fitted, frame) => !this.isPlaced && keepViewport(fitted, frame),
       onOpenHeading: (node) => this.openNode(node),
       onHoverWikilink,
       ...(onAskAi && { onAskAi }),

@@ -1,4 +1,4 @@
-import type { MindmapViewport } from "../contracts/view-state";
+import type { FrameSize, MindmapViewport } from "../contracts/view-state";
 
 export const MINDMAP_MIN_ZOOM = 0.08;
 export const MINDMAP_MAX_ZOOM = 2.5;
@@ -14,10 +14,7 @@ export interface MapBounds {
   readonly maxY: number;
 }
 
-export interface FrameSize {
-  readonly width: number;
-  readonly height: number;
-}
+export type { FrameSize };
 
 /** Room on all sides, or by axis. */
 export type Inset = number | { readonly x?: number; readonly y?: number };

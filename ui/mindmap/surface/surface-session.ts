@@ -55,7 +55,8 @@ export class SurfaceSession {
   private selectedPath: readonly string[] = [];
   private estimator: LabelEstimator | null = null;
   private readonly estimatedLabels = new Map<string, string>();
-  private lastFrame: FrameSize | null = null;
+  /** The frame that the viewport is meant for. */
+  private lastFrame: FrameSize | null;
   private isDisposed = false;
 
   constructor(
@@ -63,8 +64,11 @@ export class SurfaceSession {
     /** Runs what a key in a label asked for, once the label's edit is over. */
     private readonly onLabelAction: (session: SurfaceSession, place: LabelPlace, action: LabelAction) => void,
   ) {
-    const { innerViewport, fitOnFirstUse } = props.transforms;
-    this.viewport = new MapViewport(innerViewport, (viewport) => this.props.onViewportChange?.(viewport));
+    const { innerViewport, innerFrame = null, fitOnFirstUse } = props.transforms;
+    this.lastFrame = innerFrame;
+    this.viewport = new MapViewport(innerViewport, (viewport) => {
+      this.props.onViewportChange?.(viewport, this.lastFrame);
+    });
     this.firstFit = new FirstFit(!fitOnFirstUse);
   }
 
@@ -251,7 +255,7 @@ export class SurfaceSession {
     const viewport = this.firstFit.attempt(nodes, this.state.frame, this.viewport.get(), transforms.fitPadding);
     if (!viewport) return;
     this.viewport.show(viewport);
-    onFitViewport?.(viewport);
+    onFitViewport?.(viewport, this.state.frame);
   }
 
   /** Somebody presses a key or the map. */
