@@ -10,6 +10,26 @@ export function contentOf(bytes: Uint8Array): FileContent {
 }
 
 /**
+ * Where a file can take the place of an open one: the system's numbers for ext4, XFS, Btrfs, F2FS, ZFS, tmpfs and
+ * overlayfs. On a disk of a Windows server many a Linux fails at that, and removes the file that was to be replaced.
+ */
+export const DISKS_THAT_REPLACE_OPEN_FILES: ReadonlySet<number> = new Set([
+  0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0x1021994, 0x794c7630,
+]);
+
+/** Whether a file of this folder may stay open while another takes its place. */
+export function mayHoldReplaced(folder: string): boolean {
+  if (process.platform === "win32") return false;
+  try {
+    const { type } = fs.statfsSync(folder);
+    // macOS has another number for its own kind of disk in each version.
+    return process.platform === "linux" ? DISKS_THAT_REPLACE_OPEN_FILES.has(type) : type === fs.statfsSync("/").type;
+  } catch {
+    return false;
+  }
+}
+
+/**
  * A file held open while another takes its place. A program that opened it before may still write into it, where no
  * path leads any more.
  */

@@ -232,6 +232,21 @@ it("brings back what another program still writes into the file that was replace
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["first and outside", ["a.md"]]);
 });
 
+it.runIf(process.platform === "linux")("holds no file open while it is replaced on a Windows server", async () => {
+  put("vault/a.md", "first");
+  const statfs = vi.spyOn(fs, "statfsSync").mockReturnValue({ type: 0xfe534d42 } as fs.StatsFs);
+  const { renameSync } = fs;
+  vi.spyOn(fs, "renameSync").mockImplementationOnce((from, to) => {
+    const open = fs.readdirSync("/proc/self/fd").map((handle) => {
+      return fs.statSync(`/proc/self/fd/${handle}`, { throwIfNoEntry: false })?.ino;
+    });
+    expect(open).not.toContain(fs.statSync(to).ino);
+    renameSync(from, to);
+  });
+  await vault.write("a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
+  expect([await text("a.md"), statfs.mock.calls.length]).toEqual(["second", 1]);
+});
+
 it("replaces files on disks that tell another time at each look", async () => {
   put("vault/a.md", "first");
   const { fstatSync } = fs;

@@ -27,7 +27,7 @@ import type {
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
-import { contentOf, HeldFile } from "./held-file";
+import { contentOf, HeldFile, mayHoldReplaced } from "./held-file";
 import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
@@ -345,14 +345,14 @@ export class HostVaultFs implements IVaultFs {
       const stat = await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
         // The system would let it go, since another file takes its place.
         if (stats && isReadOnly(stats)) throw readOnlyFileError();
+        const mayHold = replaces !== undefined && mayHoldReplaced(folder.entry());
         const inFolder = {
           rename: (from: string, to: string) =>
             onceLetGo(() => {
               if (!replaces) return rename(folder.entry(from), folder.entry(to));
               const there = HeldFile.open(folder.entry(to), replaces);
-              // Windows lets nothing take the place of an open file.
-              if (process.platform === "win32") there.close();
-              else held.file = there;
+              if (mayHold) held.file = there;
+              else there.close();
               fs.renameSync(folder.entry(from), folder.entry(to));
             }),
           delete: (temp: string) => unlink(folder.entry(temp)),

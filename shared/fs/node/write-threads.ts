@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { Worker } from "node:worker_threads";
 import type { VaultCondition, VaultFsStat } from "../types";
+import { DISKS_THAT_REPLACE_OPEN_FILES } from "./held-file";
 
 /** What it takes to keep a disk busy: each of them waits for the disk most of the time. */
 const MAX_THREADS = 4;
@@ -103,6 +104,7 @@ class WriteThread {
   private readonly worker = new Worker(`(${serveWrites})(require)`, {
     eval: true,
     execArgv: [],
+    workerData: DISKS_THAT_REPLACE_OPEN_FILES,
     // Files that it hands over would be closed at its end, whatever has their numbers by then.
     trackUnmanagedFds: false,
   });
@@ -154,7 +156,7 @@ class WriteThread {
 function serveWrites(load: (module: string) => unknown): void {
   const fs = load("node:fs") as typeof import("node:fs");
   const { createHash } = load("node:crypto") as typeof import("node:crypto");
-  const { parentPort } = load("node:worker_threads") as typeof import("node:worker_threads");
+  const { parentPort, workerData } = load("node:worker_threads") as typeof import("node:worker_threads");
   const { O_RDONLY, O_DIRECTORY, O_NOFOLLOW } = fs.constants;
   const wayInto = (handle: number, name = "") => `/proc/self/fd/${handle}/${name}`;
   const isAt = (handle: number, path: string) => fs.readlinkSync(`/proc/self/fd/${handle}`) === path;
@@ -220,20 +222,30 @@ function serveWrites(load: (module: string) => unknown): void {
 
   /**
    * Waits for nothing between the last look and the change: in a pause, another program could write. The file stays
-   * open, since one that has it open already may still write into it.
+   * open where it may, since one that has it open already may still write into it.
    */
-  const replaceUnchanged = (temp: string, path: string, content: Replaced["content"]): Replaced => {
+  const replaceUnchanged = (
+    temp: string,
+    path: string,
+    content: Replaced["content"],
+    mayHold: boolean,
+  ): Replaced | undefined => {
     if (!lookAt(path)?.isFile()) throw new Error("Another program came first.");
     const handle = fs.openSync(path, O_RDONLY | O_NOFOLLOW);
+    let isHeld = false;
     try {
       const replaced = { handle, content, mtimeMs: fs.fstatSync(handle).mtimeMs };
       if (!holds(handle, content)) throw new Error("Another program came first.");
-      fs.renameSync(temp, path);
-      return replaced;
-    } catch (error) {
-      fs.closeSync(handle);
-      throw error;
+      if (mayHold) {
+        fs.renameSync(temp, path);
+        isHeld = true;
+        return replaced;
+      }
+    } finally {
+      if (!isHeld) fs.closeSync(handle);
     }
+    fs.renameSync(temp, path);
+    return undefined;
   };
 
   const remove = (temp: string) => {
@@ -291,8 +303,10 @@ function serveWrites(load: (module: string) => unknown): void {
     try {
       // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
       if (isNew) fs.linkSync(temp, target);
-      else if (replaces) replaced = replaceUnchanged(temp, target, replaces);
-      else fs.renameSync(temp, target);
+      else if (replaces) {
+        const mayHold = workerData.has(fs.statfsSync(wayInto(folder)).type);
+        replaced = replaceUnchanged(temp, target, replaces, mayHold);
+      } else fs.renameSync(temp, target);
     } catch (error) {
       remove(temp);
       throw error;
