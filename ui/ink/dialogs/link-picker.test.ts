@@ -11,6 +11,7 @@ const notes: readonly LinkCandidate[] = [
   { id: "secret", title: "Secret", kind: "note", private: true },
   { id: "bare:old/Letter.md", title: "Letter", kind: "note" },
   { id: "node", title: "Node.js", kind: "note" },
+  { id: "clip", title: "Node.example on the web", kind: "note" },
   { id: "photo.png", title: "photo.png", kind: "asset" },
 ];
 
@@ -57,7 +58,7 @@ describe("choosing what handwriting leads to", () => {
         .slice(0, 6)
         .every((row) => row?.startsWith("Mark")),
     ).toBe(true);
-    expect(rows().slice(6)).toEqual(["Letter", "Node.js", "Sketch", "Walk current link"]);
+    expect(rows().slice(6)).toEqual(["Letter", "Node.example on the web", "Node.js", "Sketch", "Walk current link"]);
     type("mark");
     expect(rows()).toHaveLength(8);
   });
@@ -76,12 +77,19 @@ describe("choosing what handwriting leads to", () => {
     expect(await note).toEqual({ target: { kind: "note", id: "walk" }, title: "Walk" });
   });
 
-  it("takes the note whose name looks like a site", async () => {
+  it.each([
+    ["a note that has just that name", "node.js", { target: { kind: "note", id: "node" }, title: "Node.js" }],
+    [
+      "no note that only begins with it",
+      "node.example",
+      { target: { kind: "url", url: "https://node.example/" }, title: "node.example" },
+    ],
+  ])("takes what looks like a site for %s", async (_, typed, expected) => {
     const picked = open();
     await listed();
-    type("node.js");
+    type(typed);
     press("Enter");
-    expect(await picked).toEqual({ target: { kind: "note", id: "node" }, title: "Node.js" });
+    expect(await picked).toEqual(expected);
   });
 
   it("asks for the place in handwriting that has bookmarks, and goes back from there", async () => {

@@ -169,7 +169,7 @@ class LinkPicker {
     });
     // "Node.js" may be the name of a note, for all that it looks like a site.
     const isWrittenOut = /^(?:https?:|www\.)/i.test(query);
-    const isNamed = ({ title }: Row) => title?.toLowerCase().startsWith(query.toLowerCase()) === true;
+    const isNamed = ({ title }: Row) => title?.toLowerCase() === query.toLowerCase();
     this.select(readWebAddress(query) && !isWrittenOut ? Math.max(0, this.rows.findIndex(isNamed)) : 0);
     this.say(this.rows.length > 0 ? "" : this.emptyText(query));
   }
