@@ -9,10 +9,11 @@ const version = (text: string): ReviewedVersion => ({
 });
 
 async function openDecided() {
+  const files = { statFile: async () => null, writeFileNew: async () => {} };
   const sync = {
     status: () => ({ kind: "online", conflicts: [{ path: "Plan.md", conflictId: "c", isShared: true }] }),
     workspaceStatus: () => ({ kind: "personal" }),
-    deps: { data: { onLockerChange: () => () => {}, getFile: () => null, getLockerStatus: () => ({}) } },
+    deps: { data: { ...files, onLockerChange: () => () => {}, getFile: () => null, getLockerStatus: () => ({}) } },
     review: () => ({
       inspectConflict: async () => ({ state: "active", local: version("a"), incoming: version("b"), accepted: null }),
       resolveConflict: async () => ({ kind: "no-longer-active" }),
@@ -29,6 +30,9 @@ it("says that others have decided by then", async () => {
   press("Keep mine");
   await expect.poll(() => document.body.textContent).toContain("This was decided elsewhere meanwhile");
   expect(document.querySelector("textarea")).toBeNull();
+  // The copy is made before anybody can know.
+  (await openDecided())("Keep both");
+  await expect.poll(() => document.body.textContent).toContain("The other version is “Plan (other version).md”");
 });
 
 it("leaves what somebody made of both versions on the screen when others have decided by then", async () => {

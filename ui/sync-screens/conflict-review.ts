@@ -189,7 +189,9 @@ class ConflictReviewModal {
       case "no-longer-active":
         this.edited.end();
         this.close();
-        showToast({ message: "This was decided elsewhere meanwhile." });
+        showToast({
+          message: `This was decided elsewhere meanwhile.${this.copy ? ` The other version is “${this.copy.name}”.` : ""}`,
+        });
         return false;
       case "stale-generation":
       case "review-required":
