@@ -203,6 +203,13 @@ it("creates files where the disk has no hard links, and still replaces none", as
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["one", ["a.md"]]);
 });
 
+it("reads many files at once also where the vault is a whole disk", async () => {
+  put("vault/a.md", "one");
+  const disk = path.parse(root).root;
+  const file = path.relative(disk, path.join(root, "a.md")).replaceAll(path.sep, "/");
+  expect(await new HostVaultFs(disk).readMany([file])).toMatchObject([{ bytes: bytes("one") }]);
+});
+
 it("brings no folder back for a file that was to be replaced in it", async () => {
   const saving = vault.write("Gone/a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
   await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });

@@ -132,8 +132,10 @@ export class HostVaultFs implements IVaultFs {
   }
 
   private placesOf(paths: readonly string[]): string[] {
+    // The path of a whole disk ends in one already.
+    const folder = this.root.endsWith(sep) ? this.root : this.root + sep;
     // Not joined: ".." must stay in a path, so that it is never the real one.
-    return paths.map((path) => this.root + sep + path.replaceAll("/", sep));
+    return paths.map((path) => folder + path.replaceAll("/", sep));
   }
 
   async writeNew(path: string, bytes: Uint8Array, { onWritten }: VaultNewFileOptions = {}): Promise<void> {
