@@ -84,6 +84,9 @@ it("says once that nothing can be kept, and writes again as soon as that works",
   const { file, errors, open } = setUp();
   const state = open();
   await state.load();
+  // Somebody who may only read the note looks at its map.
+  file.error = Object.assign(new Error("read-only"), { name: "WorkspacePolicyError" });
+  expect([await state.update({ mode: "mindmap" }), errors]).toEqual([false, []]);
   file.error = new Error("disk full");
   expect(await state.update({ showBlocks: true })).toBe(false);
   expect(await state.update({ showBlocks: false })).toBe(false);

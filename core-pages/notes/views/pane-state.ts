@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { asPlainObject, cloneJson, isPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { LayoutFieldWrite } from "../../../ui/mindmap/contracts/history";
 import { type FrameSize, type MindmapViewState, NOTE_VIEWS } from "../../../ui/mindmap/contracts/view-state";
@@ -136,6 +137,9 @@ export class MindmapPaneState implements MindmapStateStore {
       this.kept = { ...this.kept, ...Object.fromEntries(names.map((name) => [name, written[name]])) };
       return true;
     } catch (error) {
+      // Whoever may only read a note may look at its map as they like.
+      const isLook = isErrorNamed(error, "WorkspacePolicyError") && !names.some((name) => ARRANGED_FIELDS.has(name));
+      if (isLook) return false;
       if (!this.hasFailed) onWriteError?.(error);
       this.hasFailed = true;
       return false;
@@ -144,6 +148,9 @@ export class MindmapPaneState implements MindmapStateStore {
     }
   }
 }
+
+/** What people make of a map, besides moving, folding and turning to it. */
+const ARRANGED_FIELDS: ReadonlySet<string> = new Set(["layout", "overrides", "showBlocks"]);
 
 /** What changed between two states, member by member where several may have changed different ones. */
 function fieldsBetween(before: PaneMindmapState, after: PaneMindmapState, names: readonly (keyof PaneMindmapState)[]) {
