@@ -378,6 +378,17 @@ it("selects from one row to the next where both stand together, and not from ano
   view.destroy();
 });
 
+it("takes a single card back to the column that it was dragged from", async () => {
+  const { data } = await openTestVault({ "a.md": noteText("a", "Plan", "", "type: task\nstatus: todo\n") });
+  vault = data;
+  const view = mount({ type: "board", group: { key: "status" } }, [row("a", "todo")]);
+  await view.parts.selection!.moveRowsToGroup(["a"], "status", "in-progress", "todo");
+  expect(data.getFile("a")?.status).toBe("in-progress");
+  [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1)!.click();
+  await vi.waitFor(() => expect([data.getFile("a")?.status, view.rowOf("a")?.status]).toEqual(["todo", "todo"]));
+  view.destroy();
+});
+
 it("draws a table once for all notes that one drag puts into another group, and takes them back together", async () => {
   const ids = Array.from({ length: 12 }, (_, index) => `n${index}`);
   const statusOf = (index: number) => (index % 2 === 0 ? "todo" : "in-progress");

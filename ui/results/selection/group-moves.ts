@@ -1,7 +1,9 @@
 import { dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { shiftStored } from "../../calendar/views/zone-times";
+import { OTHERS_STAY } from "../../editor/pane/note-property-write";
 import { referenceValue } from "../../editor/properties/reference-candidates";
+import { showToast } from "../../kit/toast";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
@@ -75,13 +77,26 @@ export function acceptsRows(view: SearchView, groupBy: string, groupKey: string)
   return false;
 }
 
-/** Writes what `patchRows` shows. What one drag does to several notes can be taken back. */
+/** Writes what `patchRows` shows. What a drag does to one note or to several can be taken back. */
 export async function writeRows(view: SearchView, edits: readonly RowEdit[], groupBy: string): Promise<void> {
   if (edits.length > 1) await writeRowEdits(view, edits, [groupBy]);
-  else {
-    for (const { id, values } of edits) {
-      for (const { key, value, before } of values) await view.parts.editing.commitCellValue(id, key, value, { before });
-    }
+  else for (const edit of edits) await writeRow(view, edit);
+}
+
+/** Why a note could not be written is told as for any of its cells. */
+async function writeRow(view: SearchView, { id, values }: RowEdit): Promise<void> {
+  const { editing } = view.parts;
+  const title = view.rowOf(id)?.title;
+  for (const { key, value, before } of values) {
+    const undoes = { written: value, onKeep: () => void showToast({ message: OTHERS_STAY }) };
+    await editing.commitCellValue(id, key, value, {
+      before,
+      onReplace: (old) =>
+        void showToast({
+          message: title ? `Moved “${title}”` : "Moved 1 file",
+          action: { label: "Undo", onClick: () => void editing.commitCellValue(id, key, old, { undoes }) },
+        }),
+    });
   }
 }
 
