@@ -339,6 +339,15 @@ it("loses no refused question, no answer that comes during a save, and nothing o
   web.answer = () => ({ refuse: { status: 401, message: "Wrong key" } });
   await ask("When does it bloom?");
   await app.page.getByRole("button", { name: "Check the key" }).waitFor();
+  const setKey = async (key: string) => {
+    await app.page.getByRole("tab", { name: "Settings" }).click();
+    await app.page.getByLabel("Anthropic", { exact: true }).fill(key);
+    await app.page.getByRole("tab", { name: "AI — Garden" }).click();
+  };
+  await setKey("");
+  await app.page.getByRole("button", { name: "Try again" }).click();
+  await app.page.getByText("No API key configured").waitFor();
+  await setKey("any");
   await app.page.getByRole("button", { name: "Try again" }).waitFor();
   await app.restart();
   const { page } = app;

@@ -331,9 +331,9 @@ export class TurnRunner {
       onClick: () => {
         const { conversation } = this.page;
         if (this.running) return;
-        button.closest(".ai-line")?.remove();
         const planned = this.planTurn(lastQuestion(conversation.history));
         if (!planned) return;
+        button.closest(".ai-line")?.remove();
         this.dropPartialAnswer();
         void this.runPlanned(planned.plan, planned.apiKey);
       },
