@@ -63,6 +63,8 @@ export class TypeEditor {
     });
     this.shell.card.classList.add("type-editor", "auth-modal-card--growing");
     this.render();
+    // Once: a press there ends what is being typed, which draws the form anew before the button hears of its click.
+    this.renderFooter();
     this.shell.body.querySelector<HTMLElement>("input, select, button")?.focus();
   }
 
@@ -108,7 +110,6 @@ export class TypeEditor {
       this.creationSection(resolved),
       this.displaySection(),
     );
-    this.renderFooter();
     shell.body.scrollTop = scrollTop;
     if (field) shell.body.querySelector<HTMLElement>(`[data-type-field="${CSS.escape(field)}"]`)?.focus();
   }

@@ -89,3 +89,12 @@ it("joins what was changed of a type with what another device has changed of it 
     }),
   );
 });
+
+it("keeps the button in place whose press ends the typing in a field", async () => {
+  const { press } = await openTypes();
+  await beginNovel(press);
+  const save = document.querySelector('[data-type-action="save"]')!;
+  const field = document.querySelector('[data-type-field="folderMode"]')!;
+  field.dispatchEvent(new Event("change"));
+  expect([field.isConnected, save.isConnected]).toEqual([false, true]);
+});
