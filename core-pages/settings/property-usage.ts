@@ -52,7 +52,7 @@ export async function readPropertyUsage(data: Pick<VaultDataLayer, "listFiles">)
       canConfigure: configurable,
       count: counts.get(key) ?? 0,
     })),
-    unregistered: detectUnregisteredProperties(notes, definitions),
+    unregistered: await detectUnregisteredProperties(notes, definitions),
   };
 }
 

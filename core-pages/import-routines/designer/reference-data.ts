@@ -28,7 +28,7 @@ export async function loadReferenceData(data: VaultDataLayer): Promise<Reference
       .listTemplates()
       .catch(() => []),
   ]);
-  const unregistered = detectUnregisteredProperties(data.listFiles(), currentPropertyDefinitions());
+  const unregistered = await detectUnregisteredProperties(data.listFiles(), currentPropertyDefinitions());
   const undefinedProperties = new Map(
     unregistered.map(({ key, values, suggestedType }) => [key, inferPropertyDefinition(key, values, suggestedType)]),
   );

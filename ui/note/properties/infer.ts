@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { isBuiltinProperty } from "../types/builtins";
 import { isEmptyValue } from "./conditional-formatting";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
@@ -59,12 +60,16 @@ export interface UnregisteredProperty {
   readonly suggestedType: string;
 }
 
-/** The properties that index records hold and no definition describes, in the order of their keys. */
-export function detectUnregisteredProperties(
+/**
+ * The properties that index records hold and no definition describes, in the order of their keys. Looks in slices, as a
+ * vault can have any number of notes.
+ */
+export async function detectUnregisteredProperties(
   records: Iterable<PropertyRecord>,
   definitions: PropertyDefinitions,
-): UnregisteredProperty[] {
+): Promise<UnregisteredProperty[]> {
   const found = new Map<string, unknown[]>();
+  const slices = new Slices();
   for (const record of records) {
     for (const [key, value] of propertiesIn(record)) {
       if (isBuiltinProperty(key) || Object.hasOwn(definitions, key) || !isCustomPropertyKey(key)) continue;
@@ -72,10 +77,14 @@ export function detectUnregisteredProperties(
       if (values) values.push(value);
       else found.set(key, [value]);
     }
+    if (slices.due()) await slices.rest();
   }
-  return [...found]
-    .map(([key, values]) => ({ key, values, count: values.length, suggestedType: inferPropertyType(values) }))
-    .sort((a, b) => a.key.localeCompare(b.key));
+  const unregistered: UnregisteredProperty[] = [];
+  for (const [key, values] of found) {
+    unregistered.push({ key, values, count: values.length, suggestedType: inferPropertyType(values) });
+    if (slices.due()) await slices.rest();
+  }
+  return unregistered.sort((a, b) => a.key.localeCompare(b.key));
 }
 
 function filledValues(samples: readonly unknown[]): unknown[] {

@@ -1,4 +1,5 @@
-import { afterEach, describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { createNoteTypeRegistry } from "../types/registry";
 import type { PropertyDefinitions } from "./definition";
 import { PropertyDefinitionStore } from "./definition-store";
@@ -227,7 +228,19 @@ describe("guessing a definition", () => {
     expect(inferPropertyType(samples)).toBe(type);
   });
 
-  it("takes each choice once, and leaves known and built-in properties alone", () => {
+  it("lets the window answer while it looks through many notes", async () => {
+    let now = performance.now();
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 20));
+    let hasAnswered = false;
+    void nextTurn().then(() => {
+      hasAnswered = true;
+    });
+    await detectUnregisteredProperties([{ custom: { film: 1 } }, { custom: { film: 2 } }], {});
+    clock.mockRestore();
+    expect(hasAnswered).toBe(true);
+  });
+
+  it("takes each choice once, and leaves known and built-in properties alone", async () => {
     const many = Array.from({ length: 150 }, (_, i) => `v${i}`);
     const list = inferPropertyDefinition("Colour", [["Red", "red"], ...many], "list");
     expect(list.options).toHaveLength(100);
@@ -235,9 +248,9 @@ describe("guessing a definition", () => {
     const header = { id: "1", title: "A", status: "done", isbn: 5, read: true, calendarId: "x" };
     expect(inferPropertyDefinitions(header, definitions)).toEqual({ read: { type: "checkbox", label: "read" } });
     const nested = { custom: { film: { year: 1 }, year: 1, isbn: 1 }, innerKeys: ["year"] };
-    expect(detectUnregisteredProperties([nested], definitions).map(({ key }) => key)).toEqual(["film"]);
-    expect(detectUnregisteredProperties([{ custom: header }, { custom: { read: "x" } }, {}], definitions)).toEqual([
-      { key: "read", values: [true, "x"], count: 2, suggestedType: "text" },
-    ]);
+    expect((await detectUnregisteredProperties([nested], definitions)).map(({ key }) => key)).toEqual(["film"]);
+    expect(
+      await detectUnregisteredProperties([{ custom: header }, { custom: { read: "x" } }, {}], definitions),
+    ).toEqual([{ key: "read", values: [true, "x"], count: 2, suggestedType: "text" }]);
   });
 });
