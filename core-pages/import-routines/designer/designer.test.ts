@@ -13,6 +13,7 @@ import { createMappingStep } from "./mapping-step";
 import { createPropertySelect } from "./property-select";
 import type { ReferenceData } from "./reference-data";
 import { saveRoutine } from "./save-routine";
+import { createSourceStep } from "./source-step";
 import { DesignerState } from "./state";
 
 const { data } = await openTestVault();
@@ -51,6 +52,18 @@ it("finds notes by the property that is called like the first column, and compar
   const offered = [{ id: "order", label: "Order", type: "number" }];
   state.takeReferences({ offered } as unknown as ReferenceData);
   expect(state.draft.identity).toEqual({ sourceField: "Order", property: "order", type: "number" });
+});
+
+it("leaves the button in place whose press ends the typing of columns", async () => {
+  const draw = vi.fn();
+  const state = new DesignerState(data, null, [], null, draw);
+  const input = createSourceStep(state).querySelector<HTMLInputElement>('[data-field="Or enter its columns"]')!;
+  const pressed = vi.spyOn(document.body, "matches").mockReturnValue(true);
+  input.value = "Date, Payee";
+  input.dispatchEvent(new Event("change"));
+  expect([state.draft.headers, draw.mock.calls]).toEqual([["Date", "Payee"], []]);
+  pressed.mockRestore();
+  await vi.waitFor(() => expect(draw).toHaveBeenCalled());
 });
 
 it("names the property that no import can fill", async () => {

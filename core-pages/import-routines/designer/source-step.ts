@@ -4,6 +4,7 @@ import { MAX_HEADER_ROW } from "../../../ui/import/routines/limits";
 import { IMPORT_SOURCE_BYTE_LIMITS } from "../../../ui/import/tables/read-source";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createSelect } from "../../../ui/kit/controls";
+import { whenReleased } from "../../../ui/kit/pressed";
 import type { DraftSource } from "../draft/draft";
 import { createDraftField, createRadioGroup, createTextInput } from "./fields";
 import type { DesignerState } from "./state";
@@ -121,8 +122,9 @@ function createSample(state: DesignerState): HTMLElement {
 function createHeaderField(state: DesignerState, headers: readonly string[]): HTMLElement {
   const input = createTextInput(headers.join(", "), () => {}, {
     placeholder: "Date, Payee, Amount",
-    onChange: () => {
+    onChange: async () => {
       state.applyHeaders(input.value.split(","));
+      await whenReleased(document.body);
       state.draw();
     },
   });
@@ -175,7 +177,11 @@ function createReadingOptions(state: DesignerState): HTMLElement {
     class: "kit-input",
     min: "1",
     max: String(MAX_HEADER_ROW),
-    onChange: () => change({ headerRow: Math.max(1, Math.round(Number(headerRow.value)) || 1) }),
+    onChange: async () => {
+      source.headerRow = Math.max(1, Math.round(Number(headerRow.value)) || 1);
+      await whenReleased(document.body);
+      change({});
+    },
   });
   headerRow.value = String(source.headerRow);
   const fields = [createDraftField(state, "Header row", headerRow)];
