@@ -76,4 +76,10 @@ it("keeps the name that somebody was typing as they went back to another Saved V
   await vi.waitFor(() => expect(title()?.value).toBe("Films"));
   const names = async () => (await data.listSavedViews()).map(({ name }) => name).sort();
   await vi.waitFor(async () => expect(await names()).toEqual(["Films", "Journeys"]));
+  // Also what can't be saved by then is told.
+  title()!.focus();
+  title()!.value = "Movies";
+  vi.spyOn(data, "updateSavedView").mockRejectedValue(new Error("The disk is full."));
+  onNavigate.mock.calls[0]![0]({ savedViewId: trips.id });
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“Films” was not saved"));
 });

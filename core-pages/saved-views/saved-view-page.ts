@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { cloneJson, jsonEqual } from "../../shared/json/values";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
 import type { SavedViewRecord } from "../../ui/records/search/saved-views";
 import { type SearchConfig, serializeSearchConfig } from "../../ui/records/search/search-config";
 import type { PageParams } from "../../ui/records/workspace/layout";
@@ -221,7 +222,7 @@ export class SavedViewPage {
       return;
     }
     const outcome = await writer.save({ name });
-    if (this.isDestroyed || writer !== this.writer) return;
+    if (this.hasLeft(writer, outcome)) return;
     if (outcome.status === "saved") {
       if (document.activeElement !== this.title) this.showName(outcome.record.name);
       return;
@@ -242,7 +243,7 @@ export class SavedViewPage {
     if (!writer) return;
     const config = { ...cloneJson(changed), activeView: writer.held.config.activeView };
     const outcome = await writer.save({ config, ...(opensFirst !== null && { defaultPresentationId: opensFirst }) });
-    if (this.isDestroyed || writer !== this.writer || outcome.status === "saved") return;
+    if (this.hasLeft(writer, outcome) || outcome.status === "saved") return;
     if (outcome.status === "stale") this.showConflict(config, opensFirst, outcome.current);
     else {
       this.showFailure(outcome, "Could not update Saved View", "The changes were not saved.", () => {
@@ -251,6 +252,16 @@ export class SavedViewPage {
         void this.saveConfig(config, opensFirst);
       });
     }
+  }
+
+  /** Whether a change ended too late for this page. Whoever has gone elsewhere hears all the same that it wasn't saved. */
+  private hasLeft(writer: SavedViewWriter, { status }: SaveOutcome): boolean {
+    const { id, name } = writer.held;
+    const isElsewhere = this.isDestroyed || this.id !== id;
+    if (isElsewhere && (status === "failed" || status === "stale")) {
+      showToast({ message: `What you changed of the Saved View “${name}” was not saved.` });
+    }
+    return isElsewhere || writer !== this.writer;
   }
 
   private showConflict(draft: SearchConfig, opensFirst: string | null, current: SavedViewRecord): void {
