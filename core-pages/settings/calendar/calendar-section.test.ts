@@ -44,6 +44,24 @@ it("changes only what was pressed, and leaves what another device has chosen mea
   section.destroy();
 });
 
+it("keeps the days that somebody has typed while another change is saved", async () => {
+  let stored = settings;
+  const updateSettings = vi.fn(async (changed: typeof settings) => {
+    stored = changed;
+  });
+  const section = mount({ getSettings: async () => stored, updateSettings });
+  await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
+  const days = () => find("calendar-days-ahead") as HTMLInputElement;
+  days().value = "365";
+  days().dispatchEvent(new Event("input"));
+  find("calendar-pause")!.click();
+  await vi.waitFor(() => expect((find("calendar-pause") as HTMLInputElement).checked).toBe(true));
+  expect(days().value).toBe("365");
+  find("calendar-save-window")!.click();
+  await vi.waitFor(() => expect(stored).toMatchObject({ paused: true, daysAhead: 365 }));
+  section.destroy();
+});
+
 it("says so when what was changed just before leaving could not be saved", async () => {
   const updateSettings = vi.fn(() => Promise.reject(Object.assign(new Error("Gone"), { code: "unreachable" })));
   const section = mount({ updateSettings });

@@ -202,8 +202,14 @@ class CalendarSection {
     const texts = { begun: "Saving Calendar settings…", done: "Calendar settings saved." };
     await this.run({ kind: "save" }, texts, async () => {
       await this.send(pending);
-      this.typed.clear();
+      this.forgetApplied(pending);
     });
+  }
+
+  /** Days that were typed and not applied yet wait on while a calendar is chosen. */
+  private forgetApplied(changes: readonly SettingsChange[]): void {
+    const saved = this.snapshot && withChanges(this.snapshot.settings, changes);
+    for (const [field, text] of this.typed) if (Number(text) === saved?.[field]) this.typed.delete(field);
   }
 
   private async send(changes: readonly SettingsChange[]): Promise<void> {
