@@ -35,6 +35,8 @@ export interface MindmapControllerOptions {
   readonly onStatus?: (notice: MindmapNotice) => void;
   /** Runs something once the window has drawn the present change. Without it, the map follows others at once. */
   readonly afterPaint?: (work: () => void) => void;
+  /** Runs the last of what it was given once the person pauses. Without it, each key in a text draws the map anew. */
+  readonly afterTyping?: (work: () => void) => void;
 }
 
 export interface MindmapLayoutPort {

@@ -232,17 +232,22 @@ it.each([
   },
 );
 
-it("draws the map after the window has shown what was typed, but follows signs and other keys at once", async () => {
-  const waiting: (() => void)[] = [];
-  const { map, text, labels, idOf } = await openTestMap("# A\none\n", { afterPaint: (work) => waiting.push(work) });
+it("draws the map anew once the person pauses, but at once for signs and other keys", async () => {
+  let draw = () => {};
+  const afterTyping = (work: () => void) => {
+    draw = work;
+  };
+  const { map, text, labels, idOf } = await openTestMap("# A\none\n", { afterTyping });
   await map.setShowAllText(true);
   map.beginBlockEdit(idOf("one"));
-  let drawn = 0;
-  map.subscribe(() => (drawn += 1));
-  for (const typed of ["one t", "one tw", "one two"]) map.setBlockText(typed);
-  expect([text(), map.getSnapshot().blockEdit!.text, drawn]).toEqual(["# A\none two\n", "one two", 0]);
-  for (const work of waiting.splice(0)) work();
-  expect([drawn, labels()]).toEqual([1, ["Plan", "A", "one two"]]);
+  const { model } = map.getSnapshot();
+  const heard: unknown[] = [];
+  const stop = map.subscribe((snapshot) => heard.push(snapshot.blockEdit?.text, snapshot.model === model));
+  for (const typed of ["one t", "one two"]) map.setBlockText(typed);
+  expect([text(), ...heard]).toEqual(["# A\none two\n", "one t", true, "one two", true]);
+  stop();
+  draw();
+  expect(labels()).toEqual(["Plan", "A", "one two"]);
   map.setBlockText("- one two");
   expect([map.getSnapshot().blockEdit!.text, labels()]).toEqual(["one two", ["Plan", "A", "- one two"]]);
   map.setBlockText("one two three");

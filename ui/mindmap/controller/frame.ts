@@ -29,7 +29,7 @@ export class ControllerFrame implements MindmapControllerFrame {
   private latest: MindmapControllerSnapshot | null = null;
   /** Nobody has looked since the note changed. */
   private isOutdated = false;
-  /** The map follows a change as soon as the window has drawn it. */
+  /** The map follows a change as soon as the window has drawn it, or the person pauses. */
   private isDue = false;
   private isWriting = false;
   /** The open edit of a text, as the latest snapshot has it. */
@@ -86,15 +86,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     const snapshot = this.snapshots.build(this.map, this.note);
     this.latest = snapshot;
     this.shownEdit = this.current.blockEdit;
-    for (const listener of [...this.listeners]) {
-      // A listener that changes something makes a newer snapshot, which all have heard by then.
-      if (this.latest !== snapshot) break;
-      try {
-        listener(snapshot);
-      } catch (error) {
-        console.error("A listener of a mind map failed:", error);
-      }
-    }
+    this.tell(snapshot);
     return this.latest;
   }
 
@@ -216,16 +208,31 @@ export class ControllerFrame implements MindmapControllerFrame {
 
   /** Something has changed that the map shows. */
   private follow(): void {
-    const { afterPaint } = this.options;
+    const { afterPaint, afterTyping } = this.options;
     // While nobody looks at the map, typing in the note costs nothing here.
     if (this.listeners.size === 0 && !this.current.blockEdit) this.isOutdated = true;
-    else if (!afterPaint || (this.isWriting && !this.takeTypedWords())) this.publish();
-    else if (!this.isDue) {
-      this.isDue = true;
-      // Whoever types sees the letter first, and then what it does to the map.
-      afterPaint(() => {
-        if (this.isDue) this.publish();
-      });
+    else if (this.isWriting && afterTyping && this.takeTypedWords()) this.publishLater(afterTyping);
+    else if (this.isWriting || !afterPaint) this.publish();
+    // Whoever types sees the letter first, and then what it does to the map.
+    else if (!this.isDue) this.publishLater(afterPaint);
+  }
+
+  private publishLater(wait: (work: () => void) => void): void {
+    this.isDue = true;
+    wait(() => {
+      if (this.isDue) this.publish();
+    });
+  }
+
+  private tell(snapshot: MindmapControllerSnapshot): void {
+    for (const listener of [...this.listeners]) {
+      // A listener that changes something makes a newer snapshot, which all have heard by then.
+      if (this.latest !== snapshot) break;
+      try {
+        listener(snapshot);
+      } catch (error) {
+        console.error("A listener of a mind map failed:", error);
+      }
     }
   }
 
@@ -238,9 +245,12 @@ export class ControllerFrame implements MindmapControllerFrame {
     const { blockEdit: edit } = this.current;
     const isSameEdit =
       edit?.id === shown?.id && edit?.session === shown?.session && edit?.prefix === shown?.prefix && latest !== null;
+    // The text and its history each tell of a key.
+    if (edit === shown) return this.isDue;
     if (!isSameEdit || !edit || !shown || !BEGINS_WORDS.test(shown.text) || !BEGINS_WORDS.test(edit.text)) return false;
     this.latest = Object.freeze({ ...latest, blockEdit: blockEditView(edit) });
     this.shownEdit = edit;
+    this.tell(this.latest);
     return true;
   }
 

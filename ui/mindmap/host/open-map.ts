@@ -32,6 +32,9 @@ import { estimateSizes } from "../surface/estimate-sizes";
 import { type MindmapOpenTarget, resolveMindmapOpenAction } from "../view-state/open-action";
 import { fitMindmapContainer, type MapContainer } from "./fit-container";
 
+/** Shorter than it takes to look up from what one types. */
+const TYPING_PAUSE_MS = 200;
+
 /** Where a host keeps how the map is drawn. */
 export interface MindmapStateStore {
   getState(): MindmapViewState;
@@ -115,6 +118,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     ensureBlockAnchor: (...request) => data.ensureBlockAnchor(...request),
     isReading: ports.isReading,
   });
+  let pause: ReturnType<typeof setTimeout> | undefined;
   const controller = createMindmapController({
     projection,
     anchorPort: anchors,
@@ -131,6 +135,10 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     onStatus: ({ message }) => showToast({ message }),
     // What is typed also changes a node's size, which is measured a frame later: both are laid out at once then.
     afterPaint: (work) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(work))),
+    afterTyping(work) {
+      clearTimeout(pause);
+      pause = setTimeout(work, TYPING_PAUSE_MS);
+    },
   });
 
   const shown = new ShownMap({ ...ports, controller, bodyHistory, anchors });
