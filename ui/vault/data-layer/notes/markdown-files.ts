@@ -48,7 +48,9 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
         for (const change of keyedChangesOf(event)) if (change.id === present) listener(change);
       }),
     async ensureId(key) {
-      const present = data.index.currentKeyOf(key);
+      // A copy can come to where its note got its id and then left: the path alone would lead to that note.
+      const isCopy = data.listHiddenCopies().some(({ path }) => path === pathOfFileKey(key));
+      const present = isCopy ? key : data.index.currentKeyOf(key);
       const path = pathOfFileKey(present);
       if (path === null) return present;
       data.workspace.policy.assertCanMutate(path, "update");

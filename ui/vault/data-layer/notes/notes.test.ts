@@ -317,6 +317,19 @@ it("tells of a copy that another program made of a note, and makes it a note of 
   await data.moveFile("plan", "old");
 });
 
+it("makes a copy a note of its own also where its note lay before", async () => {
+  const { data, fs, text } = await open({ "Plan.md": "words\n" });
+  const plan = await data.ensureId("bare:Plan.md");
+  await data.moveFile(plan, "old");
+  await fs.write("Plan.md", new TextEncoder().encode((await text("old/Plan.md"))!));
+  await data.applySyncedPathChanges([{ kind: "upsert", path: "Plan.md" }]);
+  expect(data.listHiddenCopies()).toMatchObject([{ path: "Plan.md" }]);
+  const copy = await data.ensureId("bare:Plan.md");
+  expect(copy).not.toBe(plan);
+  expect(await text("Plan.md")).toContain(`id: ${copy}`);
+  expect(data.listHiddenCopies()).toEqual([]);
+});
+
 it("keeps the kind of each value that comes as text, and tells what stood there", async () => {
   const { data, text } = await openTestVault({
     "A.md": "---\nSize: 4\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\nDay: 2026-05-17T09:30\n---\n",
