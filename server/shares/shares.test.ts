@@ -153,7 +153,7 @@ describe("what somebody may do", () => {
 
   it("is bounded for guests, whose flood would keep all devices busy", () => {
     const { core, anna, bert } = people();
-    const [mine, his] = [anna.connect(), bert.connect()];
+    const [mine, his, hisOther] = [anna.connect(), bert.connect(), bert.connect()];
     const write = (device: TestShareDevice, count: number) =>
       Array.from({ length: count }, (_, file) => outcomeOf(device.put(`${file}`, null, "a", { clientSeq: file })));
     expect(new Set(write(his, 2000))).toEqual(new Set(["revision-ack"]));
@@ -166,6 +166,8 @@ describe("what somebody may do", () => {
     const notice = { shareSpaceId, keyGeneration, rootScopeId: ROOT, encryptedPresence: "AAAA" };
     for (let count = 0; count < 100; count++) his.send({ type: "share-file-presence", ...notice });
     expect(mine.frames.slice(before)).toEqual(Array(20).fill({ type: "share-file-presence", ...notice }));
+    // He isn't somebody else on his other computer.
+    expect(hisOther.frames).not.toContainEqual(expect.objectContaining({ type: "share-file-presence" }));
   });
 });
 

@@ -105,7 +105,11 @@ export class ShareLines implements ShareHub {
   }
 
   publish(from: ShareLine, news: ShareServerFrame): void {
-    for (const line of this.lines.on(from.stream)) if (line !== from) line.tell(news);
+    // Who writes on two computers isn't somebody else.
+    const isForOthers = news.type === "share-file-presence";
+    for (const line of this.lines.on(from.stream)) {
+      if (line !== from && !(isForOthers && line.caller.userId === from.caller.userId)) line.tell(news);
+    }
   }
 
   private accessOf({ share, member }: JoinedShare, stream: number): ShareAccess {
