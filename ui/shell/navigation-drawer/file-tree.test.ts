@@ -151,6 +151,20 @@ it.each([
   expect(document.activeElement).toBe(goesOn ? next : rowOf("Seeds"));
 });
 
+it("shows a folder that was made here, though a shared vault doesn't list empty ones", async () => {
+  const folders = new Set(["c"]);
+  vault.port.refreshFolderChildren = async (path = "") => {
+    return { node: { name: path, path, children: [], files: [] }, exists: folders.has(path), changedPaths: [] };
+  };
+  await tree.showMade("c");
+  expect(shown()).toEqual(["a", "b", "c", "Plan"]);
+  await tree.showAhead({ folders: new Map([["c", "d"]]) }, async () => void folders.add("d"));
+  expect(shown()).toEqual(["a", "b", "d", "Plan"]);
+  folders.clear();
+  await tree.refresh();
+  expect(shown()).toEqual(["a", "b", "Plan"]);
+});
+
 it("keeps the focus on a folder whose new name gives it another place", async () => {
   tree.focusRow("folder:a");
   await tree.showAhead({ folders: new Map([["a", "c"]]) }, async () => {

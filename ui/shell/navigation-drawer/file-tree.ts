@@ -235,6 +235,11 @@ export class FileTree {
     await this.source?.refresh();
   }
 
+  /** Reads the vault again once a folder was made there. */
+  async showMade(folder: string): Promise<void> {
+    await this.source?.showMade(folder);
+  }
+
   /** Shows a change of the tree while it is being made. */
   async showAhead<T>(change: Parameters<TreeSource["showAhead"]>[0], work: () => Promise<T>): Promise<T> {
     const folders = [...(change.folders ?? [])].map(([from, to]) => [folderKey(from), folderKey(to)] as const);

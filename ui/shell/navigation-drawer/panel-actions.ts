@@ -176,7 +176,7 @@ export class PanelActions {
         if (tree.tree?.folder(path)) throw new Error("A folder already exists with that name");
         await this.ports.vault()?.createFolder(path);
         expandPath(tree.view, path);
-        await tree.refresh();
+        await tree.showMade(path);
         // Whoever has gone on meanwhile may be typing elsewhere.
         if (document.activeElement === focused) tree.focusRow(folderKey(path));
       } catch (error) {

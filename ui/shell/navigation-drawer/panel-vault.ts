@@ -20,6 +20,7 @@ export type PanelVault = Pick<
   | "reviseNote"
   | "delete_"
   | "createFolder"
+  | "refreshFolderChildren"
   | "renameFolder"
   | "deleteFolder"
   | "deleteVaultFile"

@@ -5,7 +5,7 @@ import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
 import { treeProperty } from "./tree-property";
-import { type AheadOfDisk, VaultTree, type VaultTreeSources } from "./vault-tree";
+import { type AheadOfDisk, moveFolderPath, VaultTree, type VaultTreeSources } from "./vault-tree";
 
 const CHANGE_DELAY_MS = 150;
 /** So many files that no tree has shown yet would hold up the window, if they were all taken in at once. */
@@ -57,6 +57,8 @@ export class TreeSource {
   private current: VaultTree | null = null;
   private folders: readonly string[] = [];
   private assets: readonly AssetMeta[] = [];
+  /** Folders made here that the vault doesn't list: a shared one leaves out those that are empty. */
+  private made: readonly string[] = [];
   private ahead: readonly AheadOfDisk[] = [];
   /** Of `ahead`, what has been written or has failed: the next reading knows better. */
   private settled: readonly AheadOfDisk[] = [];
@@ -118,6 +120,12 @@ export class TreeSource {
     if (generation === this.generation) this.show();
   }
 
+  /** Shows a folder that was just made, also while it is empty. */
+  async showMade(folder: string): Promise<void> {
+    this.made = [...this.made, folder];
+    await this.refresh();
+  }
+
   /** Shows a change at once and makes it then. It settles when the tree shows what the vault has become. */
   async showAhead<T>(change: AheadOfDisk, work: () => Promise<T>): Promise<T> {
     this.ahead = [...this.ahead, change];
@@ -126,7 +134,9 @@ export class TreeSource {
       this.show();
     }
     try {
-      return await work();
+      const result = await work();
+      this.made = this.made.map((folder) => moveFolderPath(folder, change));
+      return result;
     } finally {
       this.settled = [...this.settled, change];
       // Listing all folders takes longest in a large vault, and only a folder's own move changes them.
@@ -195,11 +205,20 @@ export class TreeSource {
 
   private async readFolders(): Promise<readonly string[] | null> {
     try {
-      return foldersOf(await this.vault.listFolderTree());
+      const folders = foldersOf(await this.vault.listFolderTree());
+      return this.made.length === 0 ? folders : [...folders, ...(await this.keepMade(new Set(folders)))];
     } catch (error) {
       console.error("[file-panel] Failed to load folder tree:", error);
       return null;
     }
+  }
+
+  private async keepMade(listed: ReadonlySet<string>): Promise<readonly string[]> {
+    const unlisted = this.made.filter((folder) => !listed.has(folder));
+    const isThere = (folder: string) => this.vault.refreshFolderChildren(folder).then(({ exists }) => exists);
+    const found = await Promise.all(unlisted.map((folder) => isThere(folder).catch(() => false)));
+    this.made = this.made.filter((folder) => !unlisted.includes(folder) || found[unlisted.indexOf(folder)]);
+    return unlisted.filter((_, index) => found[index]);
   }
 
   private async readAssets(): Promise<readonly AssetMeta[] | null> {

@@ -142,7 +142,7 @@ export class VaultTree {
   }
 }
 
-function moveFolderPath(path: string, { folders }: AheadOfDisk): string {
+export function moveFolderPath(path: string, { folders }: AheadOfDisk): string {
   if (!folders) return path;
   for (const [from, to] of folders) if (isInFolder(path, from)) return to + path.slice(from.length);
   return path;
