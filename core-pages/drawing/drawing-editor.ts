@@ -12,6 +12,7 @@ import { claimFocus } from "../../ui/kit/focus";
 import type { MenuEntry } from "../../ui/kit/menu";
 import { leaveNewNoteClosed } from "../../ui/kit/new-note-focus";
 import { showToast } from "../../ui/kit/toast";
+import { normalizeLinkAddress } from "../../ui/note/links/link-addresses";
 import { openBoardVersions } from "../../ui/note-actions/earlier-versions";
 import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
@@ -181,7 +182,7 @@ export class DrawingEditor {
           if (this.mayFocus()) requestAnimationFrame(() => this.focus());
         },
         onChange: () => this.session.changed(),
-        openLink: (link) => void openExternalLink(link),
+        openLink: (link) => void openExternalLink(normalizeLinkAddress(link) ?? link),
         placeNote: () => this.placing.start(),
       });
       this.endings.push(

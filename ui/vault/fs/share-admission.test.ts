@@ -167,6 +167,8 @@ it.each<[string, string, unknown, object]>([
     { code: "unsafe-asset" },
   ],
   ["a card in a drawing", "a.excalidraw", drawing({ id: "e", link: "quimbel://drawing-card/e" }), { ok: true }],
+  ["a site without its scheme in a drawing", "a.excalidraw", drawing({ link: "example.org/a" }), { ok: true }],
+  ["a program's link in a drawing", "a.excalidraw", drawing({ link: "java\tscript:x" }), { code: "unsafe-url" }],
   ["a broken card in a drawing", "a.excalidraw", drawing({ link: "quimbel://drawing-card/%" }), { code: "malformed" }],
 ])("looks through a file beside a note: %s", (_, path, content, expected) => {
   const bytes = content instanceof Uint8Array ? content : encode(content);

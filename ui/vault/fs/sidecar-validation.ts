@@ -219,7 +219,8 @@ class SidecarSearch {
     if (CACHE_MEMBERS.has(lower) && value.trim() !== "" && !mayCache) return "unsafe-cache";
     if (this.kind === "drawing") {
       if (lower === "dataurl" && !PICTURE.test(value)) return "unsafe-asset";
-      if (lower === "link" && isCardLink(value)) return null;
+      // People write a site without its scheme, or just a word: that leads to the web or nowhere.
+      if (lower === "link" && (isCardLink(value) || !value.includes(":"))) return null;
     }
     return ADDRESS_MEMBERS.has(lower) && !safeSharedUrl(value) ? "unsafe-url" : null;
   }
