@@ -44,9 +44,9 @@ export function describeTakenOut(files: ReadonlyMap<string, string>) {
   const paths = [...files.keys()].sort(compareText);
   const places = [...new Set(files.values())].map((folder) => `“${folder}”`).join(" and ");
   return paths.length === 1
-    ? { message: `“${fileNameOf(paths[0]!)}” goes to nobody else. It lies in ${places} now.` }
+    ? { message: `Your copy of “${fileNameOf(paths[0]!)}” goes to nobody else. It lies in ${places} now.` }
     : {
-        message: `${paths.length.toLocaleString()} files go to nobody else. They lie in ${places} now.`,
+        message: `Your copies of ${paths.length.toLocaleString()} files go to nobody else. They lie in ${places} now.`,
         detail: { label: "Which?", text: paths.join("\n") },
       };
 }
