@@ -45,3 +45,23 @@ it("moves no other heading when lines were written above since they were listed"
   expect(move()).toBe(true);
   expect(editor.getContent()).toContain("# One\n## Three\n## Two");
 });
+
+it.each([
+  ["out of a column", 1, 2, "after", "# A\n\n<S>\n<a>\n<b>\nright\n<E>\n\n# B\n\n# In\nleft\n"],
+  ["from above columns", 0, 2, "after", "<S>\n<a>\n# In\nleft\n<b>\nright\n<E>\n\n# B\n\n# A\n"],
+  ["to above columns", 2, 0, "child", "# A\n\n## B\n\n<S>\n<a>\n# In\nleft\n<b>\nright\n<E>\n"],
+] as const)("leaves columns whole when a heading goes %s", (_, from, to, placement, expected) => {
+  const markers = { S: "columns-start v=1 id=r min=240", a: "column id=a width=1", b: "column id=b width=1" };
+  const marked = (text: string) =>
+    Object.entries({ ...markers, E: "columns-end id=r" }).reduce(
+      (all, [sign, marker]) => all.replace(`<${sign}>`, `<!-- quimbel:${marker} -->`),
+      text,
+    );
+  const text = marked("# A\n\n<S>\n<a>\n# In\nleft\n<b>\nright\n<E>\n\n# B\n");
+  const editor = createEditor({ el: document.body, vault: null, content: text });
+  onTestFinished(() => editor.destroy());
+  const headings = parseHeadingOutline(text);
+  const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
+  createHeadingMoves(() => pane as EditorPane).onMoveHeadings?.([headings[from]!], headings[to]!, placement);
+  expect(editor.getContent()).toBe(marked(expected));
+});

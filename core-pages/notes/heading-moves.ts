@@ -2,6 +2,7 @@ import { setStructureLevel } from "../../ui/editor/kit/view-effects";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
 import { showToast } from "../../ui/kit/toast";
+import { withMovableSections } from "../../ui/mindmap/commands/column-limits";
 import { moveHeadingSections } from "../../ui/mindmap/commands/move-sections";
 import { parseMindmapSource } from "../../ui/mindmap/source/parse-source";
 import {
@@ -47,7 +48,7 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
     onMoveHeadings: (sources, target, placement) =>
       edit([...sources, target], (text) => {
         const lines = sources.map(({ lineStart }) => lineStart);
-        const moved = moveHeadingSections(parseMindmapSource(text, 0), {
+        const moved = moveHeadingSections(withMovableSections(parseMindmapSource(text, 0)), {
           sources: lines,
           target: target.lineStart,
           placement,

@@ -21,6 +21,23 @@ export function movableSection(
   return { ...fullSectionRange, to: marker.range.from, lineEnd: marker.lineStart };
 }
 
+/**
+ * A text whose headings end where lines can be taken out or put in without tearing columns, for whoever moves sections by
+ * those ends alone.
+ */
+export function withMovableSections(source: MindmapSourceModel): MindmapSourceModel {
+  if (source.columnRegions.length === 0) return source;
+  const headings = source.headings.map((heading) => {
+    const ownText = { ...heading.fullSectionRange, lineEnd: heading.lineEnd + 1 };
+    return {
+      ...heading,
+      lineEnd: movableSection(source, { ...heading, fullSectionRange: ownText }).lineEnd - 1,
+      sectionEnd: movableSection(source, heading).lineEnd - 1,
+    };
+  });
+  return { ...source, headings };
+}
+
 /** The column that a line stands in, named by its marker; null outside of columns. */
 export function columnAt({ columnRegions, columnMarkers }: MindmapSourceModel, line: number): string | null {
   const region = columnRegions.find(({ lineStart, lineEnd }) => line >= lineStart && line < lineEnd);
