@@ -4,6 +4,7 @@ import { agreeToCarry } from "../editor/kit/agree-to-carry";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
+import { noteAround } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
 import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { moveHomes } from "../editor/note-editor/stored-blocks/stored-block";
@@ -109,7 +110,8 @@ export async function performSelectionExtraction(
   try {
     return await performExtraction(ports, {
       ...request,
-      sourceText: () => view.state.doc.toString(),
+      // The footnotes of a column stand outside of it, at the end of the note.
+      sourceText: () => noteAround(view.state).text,
       removeFromSource(replacement, targetId, takeBack) {
         const now = place.read();
         const isUnchanged = now !== null && view.state.sliceDoc(now.from, now.to) === selectedText;

@@ -3,7 +3,7 @@
 import { expect, it, vi } from "vitest";
 import { yUndoManagerKeymap } from "y-codemirror.next";
 import { Doc } from "yjs";
-import { editorSourceNoteId, editorVault } from "../editor/kit/state-values";
+import { editorNotePart, editorSourceNoteId, editorVault } from "../editor/kit/state-values";
 import { openMarkedEditor } from "../editor/kit/test-editor";
 import { editSharedText } from "../editor/note-editor/shared-text";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
@@ -92,5 +92,18 @@ it.each([
     await vi.waitFor(() => expect(document.body.textContent).toContain("The text also stays in “Plan”"));
     expect((await data.get(targetId))?.content).toContain("One two, three");
   } else await vi.waitFor(async () => expect((await data.get(targetId))?.content.trim() ?? null).toBe(left));
+  await data.shutdown();
+});
+
+it("takes along the footnotes that a column has at the end of its note", async () => {
+  const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary"), "Plan.md": noteText("p", "Plan") });
+  const part = { text: () => "One[^1]\n\n[^1]: two", from: () => 0 };
+  const view = openMarkedEditor("One[^1]", editorSourceNoteId.of("d"), editorVault.of(data), editorNotePart.of(part));
+  const destination = { ...plan, heading: null, placement: "top", replaceWithLink: true } as const;
+  await performSelectionExtraction(
+    { data, templates: createTemplates(data), newNoteOptions: () => ({}) },
+    { view, sourceNoteId: "d", range: { from: 0, to: 7 }, selectedText: "One[^1]", destination },
+  );
+  expect((await data.get("p"))?.content.trim()).toBe(part.text());
   await data.shutdown();
 });
