@@ -6,12 +6,13 @@ import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { noteAround } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
+import { describeColumnsStructure, markerTornOff } from "../editor/note-editor/blocks/columns-structure";
 import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { moveHomes } from "../editor/note-editor/stored-blocks/stored-block";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
-import { scanFencesAndHeadings } from "../note/text/headings";
+import { computeHeadingExtents, scanFencesAndHeadings } from "../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../records/editor/block-anchors";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { isWithheld } from "../vault/index/withheld";
@@ -284,23 +285,20 @@ export function insertExtractedText(
   return lines.join("\n");
 }
 
-/** The headings of a text that stand outside of code. */
+/** The headings of a text that stand outside of code and comments. Their sections end where columns begin or end. */
 export function parseExtractionHeadings(text: string): ExtractionHeading[] {
-  const lines = text.split(/\r?\n/);
-  const found: { level: number; text: string; lineStart: number }[] = [];
-  const { fenced } = scanFencesAndHeadings(lines);
-  for (const [lineStart, line] of lines.entries()) {
-    const match = fenced[lineStart] ? null : /^(#{1,6})\s+(.*)$/.exec(line);
-    if (match) found.push({ level: match[1]!.length, text: match[2]!.trim(), lineStart });
-  }
-  const lastLine = lines.length - 1;
-  return found.map((heading, index) => {
-    const next = found[index + 1];
-    const end = found.slice(index + 1).find(({ level }) => level <= heading.level);
+  const { lines, headings } = scanFencesAndHeadings(text);
+  const { bodyEnd, sectionEnd } = computeHeadingExtents(headings, lines.length);
+  const columns = describeColumnsStructure(text);
+  return headings.map(({ level, text: title, lineStart }, index) => {
+    const end = sectionEnd[index]! + 1;
+    const marker = markerTornOff(columns, lineStart, end);
     return {
-      ...heading,
-      lineEnd: next ? next.lineStart - 1 : lastLine,
-      sectionEnd: end ? end.lineStart - 1 : lastLine,
+      level,
+      text: title,
+      lineStart,
+      lineEnd: bodyEnd[index]!,
+      sectionEnd: (marker?.lineStart ?? end) - 1,
     };
   });
 }

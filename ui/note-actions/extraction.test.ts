@@ -37,6 +37,19 @@ describe("where a text goes", () => {
   ] as const)("puts it at the place that was chosen", (heading, placement, expected) => {
     expect(insertExtractedText(text, "new", heading, placement)).toContain(expected);
   });
+
+  const columns =
+    "<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n# In\nleft\n" +
+    "<!-- quimbel:column id=b width=1 -->\nright\n<!-- quimbel:columns-end id=r -->";
+
+  it.each([
+    ["before columns", 0, `# A\n${columns}\n# B`, "# A\nnew\n<!--"],
+    ["in its column", 1, `# A\n${columns}\n# B`, "left\nnew\n<!-- quimbel:column id=b"],
+    ["below a comment with headings", 0, "# A\na\n\n<!--\n# Old\n-->\n# B", "# Old\n-->\nnew\n# B"],
+  ])("leaves it in sight: %s", (_, index, whole, expected) => {
+    const heading = parseExtractionHeadings(whole)[index]!;
+    expect(insertExtractedText(whole, "new", heading, "bottom")).toContain(expected);
+  });
 });
 
 describe("moving text to another note", () => {

@@ -1,3 +1,4 @@
+import { markerTornOff } from "../../editor/note-editor/blocks/columns-structure";
 import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../contracts/source";
 
 /**
@@ -5,20 +6,11 @@ import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../c
  * reaches into some, or begins within them, it ends before their next marker, which holds them together.
  */
 export function movableSection(
-  { columnRegions, columnMarkers }: MindmapSourceModel,
+  source: MindmapSourceModel,
   { lineStart, fullSectionRange }: MindmapHeadingRecord,
 ): SourceRange {
-  const { lineEnd } = fullSectionRange;
-  const torn = columnRegions.find(
-    (region) =>
-      region.lineStart < lineEnd &&
-      region.lineEnd > lineStart &&
-      (region.lineStart < lineStart || region.lineEnd > lineEnd),
-  );
-  const marker =
-    torn && columnMarkers.find(({ regionId, lineStart: line }) => regionId === torn.regionId && line > lineStart);
-  if (!marker || marker.lineStart >= lineEnd) return fullSectionRange;
-  return { ...fullSectionRange, to: marker.range.from, lineEnd: marker.lineStart };
+  const marker = markerTornOff(source, lineStart, fullSectionRange.lineEnd);
+  return marker ? { ...fullSectionRange, to: marker.range.from, lineEnd: marker.lineStart } : fullSectionRange;
 }
 
 /**

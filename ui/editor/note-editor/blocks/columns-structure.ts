@@ -59,3 +59,23 @@ export function describeColumnsStructure(
     diagnostics: [...diagnostics],
   };
 }
+
+/**
+ * The first marker among some lines that would be parted from its columns if the lines were moved, or others were put
+ * below them. Columns that lie wholly among the lines stay together.
+ */
+export function markerTornOff(
+  { columnRegions, columnMarkers }: Pick<ColumnsStructure, "columnRegions" | "columnMarkers">,
+  lineStart: number,
+  lineEnd: number,
+): ColumnMarkerLine | undefined {
+  const torn = columnRegions.find(
+    (region) =>
+      region.lineStart < lineEnd &&
+      region.lineEnd > lineStart &&
+      (region.lineStart < lineStart || region.lineEnd > lineEnd),
+  );
+  const marker =
+    torn && columnMarkers.find(({ regionId, lineStart: line }) => regionId === torn.regionId && line > lineStart);
+  return marker && marker.lineStart < lineEnd ? marker : undefined;
+}
