@@ -38,7 +38,9 @@ export function createJournalDays(
   container.append(navigation.element, others);
   showOthers();
   const stopFollowing = data.onVaultChange((event) => {
-    if (event.fullReset || fileChangesOf(event).some(({ meta }) => meta?.type === "journal")) showOthers();
+    if (!event.fullReset && !fileChangesOf(event).some(({ meta }) => meta?.type === "journal")) return;
+    navigation.setEntries(listJournalEntries(data));
+    showOthers();
   });
   return {
     select(key) {
