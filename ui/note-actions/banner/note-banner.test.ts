@@ -68,3 +68,15 @@ it("writes a new height once it is kept, and nothing that stayed as it was", asy
   press("Enter");
   await expect.poll(() => written).toEqual({ bannerHeight: 800 });
 });
+
+it("takes no blank from whoever writes in the text before the banner has its place", () => {
+  const { written } = open({ banner: "a.png" });
+  const text = document.body.appendChild(document.createElement("textarea"));
+  button("Reposition").click();
+  const isTyped = [" ", "Home", "Enter"].map((key) =>
+    text.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true })),
+  );
+  text.remove();
+  expect(isTyped).toEqual([true, true, true]);
+  expect(written).toEqual({});
+});

@@ -1,3 +1,4 @@
+import { isInField } from "../../kit/in-field";
 import { BANNER_HEIGHT_MAX, BANNER_HEIGHT_MIN } from "../../vault/settings/limits";
 
 /** Which part of a banner's image is seen (0 is its top, 100 its bottom), and how high the banner is in pixels. */
@@ -109,7 +110,8 @@ export function repositionBanner(ports: RepositionPorts): (keep: boolean) => voi
         Escape: () => end(false),
       };
       const act = keys[event.key];
-      if (!act || event.ctrlKey || event.metaKey || event.altKey) return;
+      // Whoever goes on writing meanwhile keeps their blanks and lines.
+      if (!act || event.ctrlKey || event.metaKey || event.altKey || isInField(event.target)) return;
       event.preventDefault();
       event.stopPropagation();
       act();
