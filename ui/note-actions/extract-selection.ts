@@ -117,9 +117,12 @@ export async function performSelectionExtraction(
         const now = place.read();
         const isUnchanged = now !== null && view.state.sliceDoc(now.from, now.to) === selectedText;
         if (!isUnchanged || view.state.readOnly || !view.dom.isConnected) return false;
+        // A link takes the place of the words alone, or the next line would stand right behind it.
+        const words = replacement === "" ? selectedText : selectedText.trim();
+        const from = now.from + selectedText.indexOf(words);
         view.dispatch({
-          changes: { ...now, insert: replacement },
-          selection: { anchor: now.from + replacement.length },
+          changes: { from, to: from + words.length, insert: replacement },
+          selection: { anchor: from + replacement.length },
           userEvent: "move.extract",
         });
         if (takeBack) whenLastStepUndone(view, takeBack);
@@ -154,7 +157,8 @@ export async function performExtraction(
   if (hasBlocks && sourceNoteId) copyNoteBlocksForText(await data.getNoteBlocks(sourceNoteId), null, selectedText);
 
   const { targetId, insertInto } = await openDestination();
-  const whole = withDefinitions(selectedText, sourceText(), "");
+  // A note can't begin with a blank line.
+  const whole = withDefinitions(selectedText.replace(/^(?:[^\S\n]*\n)+/, ""), sourceText(), "");
   const { text: carried, blockIds: movedIds } = sourceNoteId
     ? await data.carryText(whole, { from: sourceNoteId, to: targetId, ...SOURCE, ...agreement })
     : { text: whole, blockIds: [] };

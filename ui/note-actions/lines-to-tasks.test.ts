@@ -107,3 +107,19 @@ it("takes along the footnotes that a column has at the end of its note", async (
   expect((await data.get("p"))?.content.trim()).toBe(part.text());
   await data.shutdown();
 });
+
+it.each([
+  ["a whole line with its end", "One\nTwo", 0, 4, "[[Plan]]\nTwo"],
+  ["the line below the caret", "One\nTwo\nThree", 3, 7, "One\n[[Plan]]\nThree"],
+  ["a word with its blanks", "One two three", 3, 8, "One [[Plan]] three"],
+])("leaves the link apart from the words around it: %s", async (_, text, from, to, expected) => {
+  const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text), "Plan.md": noteText("p", "Plan") });
+  const view = openMarkedEditor(text, editorSourceNoteId.of("d"), editorVault.of(data));
+  const destination = { ...plan, heading: null, placement: "top", replaceWithLink: true } as const;
+  await performSelectionExtraction(
+    { data, templates: createTemplates(data), newNoteOptions: () => ({}) },
+    { view, sourceNoteId: "d", range: { from, to }, selectedText: text.slice(from, to), destination },
+  );
+  expect(view.state.doc.toString()).toBe(expected);
+  await data.shutdown();
+});
