@@ -53,7 +53,7 @@ it("finds the block in the note when the editor shows a part of it", async () =>
 
 it("makes the selected words a link, wherever they stand by then", async () => {
   const vault = fakeVault();
-  const view = openMarkedEditor("see |**the** [plan]|, please", vault.inEditor);
+  const view = openMarkedEditor("see |**the** [plan]\n|please", vault.inEditor);
   view.focus = () => {};
   let options: BlockPickerOptions | undefined;
   linkSelectionToBlock(view, {
@@ -65,7 +65,7 @@ it("makes the selected words a link, wherever they stand by then", async () => {
   view.dispatch({ changes: { from: 0, insert: "Do " }, selection: { anchor: 0 } });
   const [heading] = blockItemsOfNote({ id: "a", ...notes["a"]! });
   options!.onPick(heading!);
-  await vi.waitFor(() => expect(readMarked(view)).toBe("Do see [[home/Plan#B|the plan]]|, please"));
+  await vi.waitFor(() => expect(readMarked(view)).toBe("Do see [[home/Plan#B|the plan]]|\nplease"));
 });
 
 it("lists blocks below their headings", () => {

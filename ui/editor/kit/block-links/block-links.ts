@@ -3,6 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../contracts/view-modes";
+import { withoutBlanks } from "../formatting/format-segments";
 import { writeClipboard } from "../formatting/selection-actions";
 import { editorSourceNoteId, editorVault, noteAround } from "../state-values";
 import { trackRange } from "../tracked-range";
@@ -117,8 +118,8 @@ export function linkSelectionToBlock(
     readonly heading?: string;
   } = {},
 ): BlockPickerHandle | null {
-  const selection = view?.state.selection.main;
-  if (!view || !selection || selection.empty) return null;
+  const selection = view && withoutBlanks(view.state, view.state.selection.main);
+  if (!view || !selection) return null;
   const alias = cleanLinkAlias(view.state.sliceDoc(selection.from, selection.to));
   if (alias === "") return null;
   const { picker = BlockPicker, heading = "Link to block" } = options;

@@ -5,7 +5,12 @@ import { expect, it, onTestFinished } from "vitest";
 import { applyHighlightColor, removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { installEditorServices, type SelectionExtraction } from "../services";
 import { openMarkedEditor, readMarked } from "../test-editor";
-import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
+import {
+  clearSelectionFormatting,
+  formattingKeys,
+  toggleInlineMarker,
+  wrapSelectionAsWikilink,
+} from "./inline-formatting";
 import { listMarkerLineChange, makeListItems } from "./list-marker";
 import { extractSelection, selectionLinesToTasks } from "./selection-actions";
 import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt, wordsOnTripleClick } from "./text-ranges";
@@ -261,4 +266,13 @@ it("takes out the selected words where they stand once their destination is chos
   onTestFinished(installEditorServices({ extraction: async () => extraction }));
   await extractSelection(view, 6, 10, "milk", "existing");
   expect(range).toEqual({ from: 11, to: 15 });
+});
+
+it.each([
+  ["a |word| b", "a [[|word|]] b"],
+  ["|One line\n|another", "[[|One line|]]\nanother"],
+])("makes a link of the selected words alone: %j", (marked, expected) => {
+  const view = openMarkedEditor(marked);
+  wrapSelectionAsWikilink(view);
+  expect(readMarked(view)).toBe(expected);
 });

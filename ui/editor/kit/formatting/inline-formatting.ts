@@ -249,8 +249,10 @@ function withHighlightMarkup({ line, from, to }: FormatSegment): TextRange {
 /** Makes a link of the selected words. */
 export function wrapSelectionAsWikilink(view: EditorView): void {
   const { state } = view;
-  const { from, to, empty } = state.selection.main;
-  if (empty || state.readOnly) return;
+  // Whoever selects a line by the keys selects its end, too.
+  const words = withoutBlanks(state, state.selection.main);
+  if (!words || state.readOnly) return;
+  const { from, to } = words;
   if (state.sliceDoc(Math.max(from - 2, 0), from) === "[[" && state.sliceDoc(to, to + 2) === "]]") return;
   view.dispatch({
     changes: [
