@@ -55,7 +55,8 @@ export const insertTagCommand: Command = (view) => {
   const { doc, selection } = view.state;
   const { from, to, head, empty } = selection.main;
   const selected = view.state.sliceDoc(from, to);
-  if (!empty && !selected.includes("\n")) {
+  // Whoever selects a line by the keys selects its end, too.
+  if (!empty && !selected.trim().includes("\n")) {
     const name = selected.trim().replace(/^#/, "");
     if (name !== "") {
       const leading = selected.slice(0, selected.length - selected.trimStart().length);
@@ -72,9 +73,13 @@ export const insertTagCommand: Command = (view) => {
 /** Begins a link at the caret, or puts the selected words into one and out of it again. */
 export const insertWikilinkCommand: Command = (view) => {
   const { state } = view;
-  const { from, to, head, empty } = state.selection.main;
-  const selected = state.sliceDoc(from, to);
-  if (empty || selected.includes("\n")) {
+  const { main } = state.selection;
+  const { head } = main;
+  const range = state.sliceDoc(main.from, main.to);
+  const selected = range.trim();
+  const from = main.from + range.indexOf(selected);
+  const to = from + selected.length;
+  if (selected === "" || selected.includes("\n")) {
     replaceText(view, head, head, "[[", undefined, "input.wikilink");
     return true;
   }

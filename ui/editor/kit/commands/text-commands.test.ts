@@ -166,10 +166,12 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["tasks", "|- [ ] a\n- [x] b|\n", "|- [x] a\n- [x] b|\n"],
   ["tag", "|  project |", "  #project |"],
   ["tag", "|#project|", "#project |"],
+  ["tag", "|word\n|next", "#word\n|next"],
   ["tag", "word|", "word #|"],
   ["tag", "|", "#|"],
   ["wikilink", "a |word| b", "a [[|word|]] b"],
   ["wikilink", "a [[|word|]] b", "a |word| b"],
+  ["wikilink", "|One line\n|next", "[[|One line|]]\nnext"],
   ["wikilink", "a |", "a [[|"],
 ];
 
