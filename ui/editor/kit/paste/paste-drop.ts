@@ -90,9 +90,12 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
  */
 function linkSelection(view: EditorView, address: string): boolean {
   const { state } = view;
-  const { main } = state.selection;
-  const line = state.doc.lineAt(main.from);
-  if (main.empty || main.to > line.to || WEB_ADDRESS.test(state.sliceDoc(main.from, main.to).trim())) return false;
+  const { from: start, to: end } = state.selection.main;
+  const line = state.doc.lineAt(start);
+  // Whoever selects a line by the keys selects its end, too.
+  const main = { from: start, to: end === line.to + 1 ? line.to : end };
+  if (main.from === main.to || main.to > line.to || WEB_ADDRESS.test(state.sliceDoc(main.from, main.to).trim()))
+    return false;
   if (getStructureIndex(state).fenced[line.number - 1] || isCode(state, main.from)) return false;
   const isTouched = ({ from, to }: TextRange) => from < main.to && to > main.from;
   const embeds = Array.from(line.text.matchAll(EMBED), ({ 0: { length }, index }) => ({
