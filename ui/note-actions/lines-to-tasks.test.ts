@@ -50,6 +50,16 @@ it.each([
   expect(parseTaskLines(`- ${line}`).map((task) => task.text)).toEqual([text]);
 });
 
+it("gives a task the addresses and footnotes that its line has elsewhere in the note", async () => {
+  const text = "- Read [it][1]\n\n[1]: https://a.org\n";
+  const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text) });
+  const view = openMarkedEditor(text, editorSourceNoteId.of("d"), editorVault.of(data));
+  await convertLinesToTasks(data, { view, range: { from: 0, to: text.indexOf("\n") } });
+  const [task] = data.listFilesOfType("task");
+  expect((await data.get(task!.id))?.content).toBe("Read [it][1]\n\n[1]: https://a.org");
+  await data.shutdown();
+});
+
 it("takes the tasks along when undo brings their lines back, but none that was changed or linked since", async () => {
   const text = "Call Ann\nWrite Bob\nSee Cleo";
   const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text), "Plan.md": noteText("p", "Plan") });

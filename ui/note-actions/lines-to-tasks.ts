@@ -5,12 +5,13 @@ import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insert
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { withoutAnchors } from "../editor/kit/preview/inline-text";
-import { editorSourceNoteId } from "../editor/kit/state-values";
+import { editorSourceNoteId, noteAround } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
 import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { isPrivateNote } from "../editor/translate/note-privacy";
 import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
+import { withDefinitions } from "../note/links/carried-definitions";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../records/routines/completion-inputs";
@@ -45,10 +46,11 @@ const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
 const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
 const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
 /**
- * Links, what stands between `<` and `>`, what is struck out, and signs within words: without them, "2*3" is another
- * number. And names that the title loses to the tags, where these don't tell what was said: "#2044", or who asks whom.
+ * Links, footnotes, what stands between `<` and `>`, what is struck out, and signs within words: without them, "2*3" is
+ * another number. And names that the title loses to the tags, where these don't tell what was said: "#2044", or who asks
+ * whom.
  */
-const MORE_THAN_TITLE = /\[\[|\]\(|<|~~|[\p{L}\p{N}][*~=]+[\p{L}\p{N}]|(?<!\S)(?:#\d|@.*\s@)/u;
+const MORE_THAN_TITLE = /\[\[|\]\(|\]\[|\[\^|<|~~|[\p{L}\p{N}][*~=]+[\p{L}\p{N}]|(?<!\S)(?:#\d|@.*\s@)/u;
 const WITH_MARKUP = /[*_`~=<\\]|\[\[|\]\(/;
 
 /** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */
@@ -116,7 +118,8 @@ export async function convertLinesToTasks(
   }
   const textFor = async (text: string) => {
     const carriage = { from: sourceNoteId ?? "", folder, isPart: true, ...agreement };
-    return text === "" || sourceNoteId === null ? text : (await data.textForNew(text, carriage)).text;
+    const whole = withDefinitions(text, noteAround(view.state).text, "");
+    return text === "" || sourceNoteId === null ? whole : (await data.textForNew(whole, carriage)).text;
   };
   // It would take the place of the selected lines.
   const handOverTyping = keepTyping();
