@@ -4,6 +4,7 @@ import { openModalFrame } from "../../kit/modal-shell";
 import { noteTitleKey } from "../../note/title-key";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import { foldText } from "../../search/fold-text";
+import { foldAhead } from "./fold-ahead";
 import { showQuickNoteDialog } from "./new-note-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import "./extract-dialog.css";
@@ -55,6 +56,7 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
   const { getAllItems, excludeItemId, getHeadings } = options;
   return new Promise((resolve) => {
     const all = getAllItems();
+    const fold = foldAhead(all);
     const titles = new Set<string>();
     const sharedTitles = new Set<string>();
     for (const { title } of all) (titles.has(title) ? sharedTitles : titles).add(title);
@@ -103,7 +105,7 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
       const title = search.value.trim();
       const query = foldText(title);
       candidates = all.filter(
-        (item) => item.id !== excludeItemId && showsItsText(item) && foldText(item.title).includes(query),
+        (item) => item.id !== excludeItemId && showsItsText(item) && fold(item.title).includes(query),
       );
       // Nobody would see any more where the text is about to go.
       if (selected && !candidates.includes(selected)) {

@@ -1,6 +1,12 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { foldText } from "../../search/fold-text";
 import { showTemplatePickerDialog } from "./template-picker";
+
+vi.mock("../../search/fold-text", async (load) => {
+  const { foldText } = await load<typeof import("../../search/fold-text")>();
+  return { foldText: vi.fn(foldText) };
+});
 
 const items = [
   { title: "Meeting", detail: "with an agenda", targetType: "note" },
@@ -44,4 +50,15 @@ it("draws a long list only as far as one goes", async () => {
   expect(document.querySelectorAll('.template-picker [aria-selected="true"]')).toHaveLength(1);
   press("Enter");
   expect(await answer).toBe(notes[150]);
+});
+
+it("reads each title of a long list once, however much is typed", async () => {
+  const notes = Array.from({ length: 1000 }, (_, index) => ({ title: `Übung ${index}` }));
+  vi.mocked(foldText).mockClear();
+  const answer = showTemplatePickerDialog(notes);
+  for (const text of ["u", "ub", "ubung 7"]) type(text);
+  expect(rows()[0]).toBe("Übung 7");
+  expect(vi.mocked(foldText).mock.calls.length).toBeLessThan(1010);
+  press("Escape");
+  await answer;
 });

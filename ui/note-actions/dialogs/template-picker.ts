@@ -1,6 +1,7 @@
 import { buildElement, shownText } from "../../kit/build-element";
 import { openModalFrame } from "../../kit/modal-shell";
 import { foldText } from "../../search/fold-text";
+import { foldAhead } from "./fold-ahead";
 import "./template-picker.css";
 
 export interface TemplatePickerItem {
@@ -62,6 +63,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
       spellcheck: "false",
       onInput: filter,
     });
+    const fold = foldAhead(items);
     let shown = items;
     let active = 0;
     shell.card.classList.add("template-picker");
@@ -75,7 +77,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
 
     function filter(): void {
       const query = foldText(input.value.trim());
-      const isFound = (text = "") => foldText(text).includes(query);
+      const isFound = (text = "") => fold(text).includes(query);
       shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
       active = 0;
       draw();
