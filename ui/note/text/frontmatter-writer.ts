@@ -49,7 +49,9 @@ export function writeValue(key: string, value: FrontmatterValue | undefined, ind
 export function writeOwnValue(value: FrontmatterValue | undefined, indent: number): ValueText {
   if (Array.isArray(value) && isMap(value[0])) return { inline: "", below: writeObjectList(value, indent + 2) };
   if (typeof value === "string" && value.includes("\n") && readsBackAsBlock(value)) {
-    return { inline: "|", below: value.split("\n").map((line) => pad(indent + 2) + line) };
+    // A text that ends with a line break keeps it only with the plus.
+    const inline = value.endsWith("\n") ? "|+" : "|";
+    return { inline, below: value.split("\n").map((line) => pad(indent + 2) + line) };
   }
   return { inline: writeScalar(value), below: [] };
 }

@@ -179,9 +179,7 @@ describe("writing and reading back", () => {
     }),
     fc.constantFrom("null", "TRUE", "0x1", "1e3", "Infinity", "---", "__proto__", "- a", ">", "|+", "[[Note]]"),
   );
-  const lines = fc
-    .array(fc.oneof(word, fc.constant("")), { minLength: 1, maxLength: 4 })
-    .map((all) => `${all.join("\n")}.`);
+  const lines = fc.array(fc.oneof(word, fc.constant("")), { minLength: 1, maxLength: 4 }).map((all) => all.join("\n"));
   const scalar = fc.oneof(word, lines, fc.double({ noNaN: true }), fc.boolean());
   const key = fc.oneof(fc.stringMatching(/^x[\w -]{0,6}\w$/), fc.constantFrom("constructor", "__proto__", "7", "---"));
   const mapOf = (value: fc.Arbitrary<FrontmatterValue>, min: number) =>
