@@ -65,8 +65,8 @@ it("writes the values of a key one after the other, also the last one when the p
 it("takes only somebody else's value for a conflict, not what was written here meanwhile", async () => {
   const { port, change, requests } = openNote({ status: "todo", due: "x" });
   const due = { revision: 1, value: "x" };
-  const expectedOf = async (): Promise<unknown> => {
-    const done = port.write("due", "mine", { expected: due });
+  const expectedOf = async (typed = "mine"): Promise<unknown> => {
+    const done = port.write("due", typed, { expected: due });
     const { request, finish } = requests.at(-1)!;
     finish();
     await done;
@@ -76,6 +76,9 @@ it("takes only somebody else's value for a conflict, not what was written here m
   expect(await expectedOf(), "Another property was written").toEqual({ revision: 2, value: "x" });
   change({ status: "done", due: "mine" });
   expect(await expectedOf(), "The value is the one from here").toEqual({ revision: 3, value: "mine" });
+  await expectedOf("2026");
+  change({ status: "done", due: 2026 });
+  expect(await expectedOf(), "The digits from here are a number there").toEqual({ revision: 4, value: 2026 });
   change({ status: "done", due: "theirs" });
   expect(await expectedOf(), "Somebody else wrote it").toEqual(due);
 });

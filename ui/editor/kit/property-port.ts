@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { type PropertyFieldSpec, withOwnChoices } from "../../note/properties/field-spec";
+import { isSameValue } from "../../note/properties/held-kind";
 import { type ClassifiedField, notePropertyField } from "../../note/properties/schema";
 import type { FrontmatterValue } from "../../note/text/records";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -227,7 +228,7 @@ class NotePropertyPort implements PropertyPort {
   private expectationNow(key: string, expected: NonNullable<PropertyWriteOptions["expected"]>) {
     const value = this.get(key);
     const isUnchanged =
-      jsonEqual(value, expected.value) || (this.written.has(key) && jsonEqual(value, this.written.get(key)));
+      jsonEqual(value, expected.value) || (this.written.has(key) && isSameValue(value, this.written.get(key)));
     return isUnchanged ? { revision: this.current.revision, value } : expected;
   }
 

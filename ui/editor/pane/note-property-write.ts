@@ -1,5 +1,4 @@
-import { jsonEqual } from "../../../shared/json/values";
-import { inHeldKind } from "../../note/properties/held-kind";
+import { inHeldKind, isSameValue } from "../../note/properties/held-kind";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
 import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -202,16 +201,6 @@ export function valueTakenBack(held: Value, written: Value, old: Value): Value {
 
 /** For whoever undoes changes and meets such values. */
 export const OTHERS_STAY = "What was changed again meanwhile stays as it is.";
-
-/**
- * No value and an empty one are the same, and so are an item and a list of it alone, and blanks around a text, which a
- * file may not keep.
- */
-function isSameValue(a: Value, b: Value): boolean {
-  if (Array.isArray(a) !== Array.isArray(b)) return jsonEqual(itemsOf(a), itemsOf(b));
-  const isNested = [a, b].some((value) => typeof value === "object" && value !== null);
-  return isNested ? jsonEqual(a, b) : String(a ?? "").trim() === String(b ?? "").trim();
-}
 
 function currentTags({ currentValue, snapshot }: NotePropertyWriteContext): readonly FrontmatterValue[] | null {
   if (Array.isArray(currentValue)) return currentValue;

@@ -1,6 +1,8 @@
 import { isDayKey } from "../../../shared/day-keys";
+import { jsonEqual } from "../../../shared/json/values";
 import type { FrontmatterValue } from "../text/records";
 import { readYesNo } from "../yes-no";
+import { itemsOf } from "./join-lists";
 
 /**
  * A value as the note has held it: boards, cells and language models know only its text. A number stays a number, a yes
@@ -16,4 +18,14 @@ export function inHeldKind(
   if (value === "" && typeof held === "string" && isDayKey(held.slice(0, 10))) return undefined;
   // "007" and "1e3" say more than their number.
   return typeof held === "number" && String(Number(value)) === value ? Number(value) : value;
+}
+
+/**
+ * No value and an empty one are the same, and so are an item and a list of it alone, and blanks around a text, which a
+ * file may not keep.
+ */
+export function isSameValue(a: FrontmatterValue | undefined, b: FrontmatterValue | undefined): boolean {
+  if (Array.isArray(a) !== Array.isArray(b)) return jsonEqual(itemsOf(a), itemsOf(b));
+  const isNested = [a, b].some((value) => typeof value === "object" && value !== null);
+  return isNested ? jsonEqual(a, b) : String(a ?? "").trim() === String(b ?? "").trim();
 }
