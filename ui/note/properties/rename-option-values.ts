@@ -27,7 +27,8 @@ export function withRenamedOptions(
     const next = items.map((item) => withRenamedOptions(item, renames) ?? item);
     return next.some((item, index) => item !== items[index]) ? next : undefined;
   }
-  const next = typeof value === "string" ? ownValue(renames, value) : undefined;
+  // An option is a text. Where other programs wrote it, the same may be a number: `stars: 5`.
+  const next = typeof value === "string" || typeof value === "number" ? ownValue(renames, String(value)) : undefined;
   return next === value ? undefined : next;
 }
 
