@@ -128,6 +128,7 @@ describe("changing property definitions", () => {
 
   it.each([
     ["status", {}, "“Status” is a built-in property."],
+    ["PRIVATE", {}, "“Private” is a built-in property."],
     ["$builtins", {}, "“$builtins” is kept by Quimbel."],
     ["a\nb", {}, "A property name can't contain a line break."],
     ["friend", { type: "reference", query: " " }, "Say which notes can be chosen."],

@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { ownKeyOf } from "../text/own-keys";
 import {
   APPLICATION_OWNED_KEYS,
   BUILTIN_CONFIGS_KEY,
@@ -18,7 +19,9 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
   if (key.length > MAX_KEY_LENGTH) return `A property name can have at most ${MAX_KEY_LENGTH} characters.`;
   if (/[\u0000-\u001f\u007f]/.test(key)) return "A property name can't contain a line break.";
   if (/^(?:#|- |---)/.test(key)) return "A property name can't begin with “#” or “-”.";
-  if (isBuiltinProperty(key)) return `“${BUILTIN_PROPERTY_FIELDS[key]?.label ?? key}” is a built-in property.`;
+  // "Private" hides a note as "private" does.
+  const own = ownKeyOf(key);
+  if (isBuiltinProperty(own)) return `“${BUILTIN_PROPERTY_FIELDS[own]?.label ?? key}” is a built-in property.`;
   if (isApplicationOwnedKey(key)) return `“${key}” is kept by Quimbel.`;
   if (definition !== undefined && !isPlainObject(definition)) {
     return `The settings of the property “${key}” are damaged.`;
