@@ -85,6 +85,11 @@ describe("reading values", () => {
       ["a:", "  - k: 1", "    t: |", "      x", "       y", "    l:", "      - z", "  - b: 2"],
       { a: [{ k: 1, t: "x\n y", l: ["z"] }, { b: 2 }] },
     ],
+    [
+      "a dash with nothing behind it",
+      ["tags:", "  -", "  - x", "  - # why", "b:", "- ", "- y"],
+      { tags: ["x"], b: ["y"] },
+    ],
     ["a map without a value before the next item", ["a:", "  - k:", "  - b: 2"], { a: [{ k: null }, { b: 2 }] }],
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
     ["a list that doesn't follow at once", ["a: # why", "", "  # mine", "  - x", "b: 1"], { a: ["x"], b: 1 }],

@@ -175,7 +175,9 @@ export class HeaderReader {
     const text = this.lines[below]?.text;
     if (text === undefined) return null;
     const indent = indentOf(text);
-    if (isItem(text, indent)) return indent >= outer ? this.readList(below, indent, place) : null;
+    // The items below a key may stand as far out as it does. Below a dash, that is the next item.
+    const least = isItem(this.lines[line]!.text, outer) ? outer + 1 : outer;
+    if (isItem(text, indent)) return indent >= least ? this.readList(below, indent, place) : null;
     return indent > outer && !isOwnLine(text) ? this.readValue(below, indent, outer) : null;
   }
 
@@ -303,7 +305,8 @@ export class HeaderReader {
       }
       if (column < indent || !isItem(text, column)) break;
       const item = this.readItem(line, column);
-      items.push({ written: item.written, lines: this.stretchOf(line, item.end) });
+      // A dash with nothing behind it is left by whoever began another item. It stays in the file, and is no value.
+      if (item.written.form !== "absent") items.push({ written: item.written, lines: this.stretchOf(line, item.end) });
       end = item.end;
       line = end;
     }
