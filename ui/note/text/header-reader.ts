@@ -67,6 +67,8 @@ interface ReadValue {
 
 /** Nobody writes so many maps into each other. Deeper ones read as one. */
 const MAX_DEPTH = 50;
+/** For each bracket that isn't closed, a list is read to its end. In one that has so many, the others are letters. */
+const MAX_UNCLOSED = 10;
 
 /** A name that other lines refer to stands before the value. It isn't part of it. */
 const ANCHOR = /&[^\s,[\]{}]+(?=\s|$)/y;
@@ -380,6 +382,7 @@ export class HeaderReader {
   private readItems({ from, to }: Stretch, separates: (character: string) => boolean): readonly WrittenItem[] {
     const { source } = this;
     const items: WrittenItem[] = [];
+    let unclosed = 0;
     const add = (written: Written) => items.push({ written, lines: written });
     for (let at = from; at < to; at += 1) {
       const character = source[at]!;
@@ -399,7 +402,10 @@ export class HeaderReader {
       let bracket = 0;
       while (end < to && !separates(source[end]!) && !this.isInnerComment(end, to)) {
         // After one that isn't closed, the others are letters, too.
-        if (bracket >= 0 && OPENING.includes(source[end]!)) bracket = this.closingBracket(end, to);
+        if (bracket >= 0 && unclosed < MAX_UNCLOSED && OPENING.includes(source[end]!)) {
+          bracket = this.closingBracket(end, to);
+          if (bracket < 0) unclosed += 1;
+        }
         end = Math.max(end, bracket) + 1;
       }
       const next = end;

@@ -196,6 +196,11 @@ it("reads a header of maps that stand in each other without end", () => {
   );
 });
 
+it("reads tags at once among which a hundred thousand brackets are open", () => {
+  const { data } = parseFrontmatter(`---\ntags: ${"[a, ".repeat(100_000)}\n---\n`);
+  expect(data["tags"]).toHaveLength(100_000);
+});
+
 it("looks at once through a text that only begins like a header", () => {
   const text = `{"title": "${'\\"'.repeat(200_000)}`;
   expect(parseFrontmatter(text).content === text).toBe(true);
