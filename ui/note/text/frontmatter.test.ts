@@ -90,6 +90,11 @@ describe("reading values", () => {
       ["tags:", "  -", "  - x", "  - # why", "b:", "- ", "- y"],
       { tags: ["x"], b: ["y"] },
     ],
+    [
+      "items in quotes that go on below",
+      ["a:", '  - "One: two,', '    three"', "  - 'tis: x"],
+      { a: ["One: two, three", "'tis: x"] },
+    ],
     ["a map without a value before the next item", ["a:", "  - k:", "  - b: 2"], { a: [{ k: null }, { b: 2 }] }],
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
     ["a list that doesn't follow at once", ["a: # why", "", "  # mine", "  - x", "b: 1"], { a: ["x"], b: 1 }],

@@ -40,7 +40,9 @@ export function splitMapLine(line: string, from = indentOf(line)): KeyLine | nul
   if (opener === "{" || opener === "[") return null;
   const quoted = splitQuotedKey(line, from);
   if (quoted) return quoted;
-  const start = opener === '"' || opener === "'" ? Math.max(from, findClosingQuote(line, from)) : from;
+  const start = opener === '"' || opener === "'" ? findClosingQuote(line, from) : from;
+  // A text whose quote closes further down, or that only begins with one.
+  if (start < 0) return null;
   const colon = findColon(line, start);
   return colon < 0 || colon >= endOfPlain(line, from) ? null : keyBefore(line, from, colon);
 }
