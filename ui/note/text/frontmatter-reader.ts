@@ -173,7 +173,9 @@ function counts(entry: Holder, outerIndent: number, holder: Holder | undefined):
 
 function asKeyNeeds(key: string, written: Written, source: string, reader: HeaderReader): Written {
   const { value, from, to } = written;
-  if (value === null || written.form === "lines") return written;
+  // A tag is a text, also one like 2024.
+  if (written.form === "lines") return key === "tags" ? reader.withTexts(written) : written;
+  if (value === null) return written;
   // A note may be called 2024, 007, true or [Draft], and its id may have more digits than a number can hold.
   if ((key === "title" || key === "id") && typeof value !== "string") return reader.plainText(from, to);
   if (key !== "tags" || written.form === "brackets") return written;

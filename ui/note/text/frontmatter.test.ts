@@ -95,6 +95,7 @@ describe("reading values", () => {
       ["a:", '  - "One: two,', '    three"', "  - 'tis: x"],
       { a: ["One: two, three", "'tis: x"] },
     ],
+    ["tags that look like numbers", ["tags:", "- 2024 # why", "- 007", "b:", "- 7"], { tags: ["2024", "007"], b: [7] }],
     ["a map without a value before the next item", ["a:", "  - k:", "  - b: 2"], { a: [{ k: null }, { b: 2 }] }],
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
     ["a list that doesn't follow at once", ["a: # why", "", "  # mine", "  - x", "b: 1"], { a: ["x"], b: 1 }],

@@ -157,6 +157,17 @@ export class HeaderReader {
     );
   }
 
+  /** A list whose numbers and truth values are the words that stand there. */
+  withTexts(list: WrittenList): WrittenList {
+    const items = list.items.map((item) => {
+      const { value, from, to } = item.written;
+      return typeof value === "number" || typeof value === "boolean"
+        ? { ...item, written: this.plainText(from, to) }
+        : item;
+    });
+    return this.listOf(list.form, list, items, list.place);
+  }
+
   private bracketList({ from, to }: Stretch): WrittenList {
     const inner = { from: from + 1, to: to - 1 };
     return this.listOf(

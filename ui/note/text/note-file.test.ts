@@ -109,6 +109,7 @@ Body
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
     ["a text without a last line break", "d: |-\n  one\n  two", { d: "one\nthree" }, "d: |-\n  one\n  three"],
     ["a text to which somebody just adds a line", "d: |\n  one", { d: "one\n" }, "d: |+\n  one\n  "],
+    ["a tag below one like a number", "tags:\n- 2024", { tags: ["2024", "b"] }, "tags:\n- 2024\n- b"],
     ["an item below a dash that stands alone", "l:\n  - \n  - a", { l: ["a", "b"] }, "l:\n  - \n  - a\n  - b"],
     ["text in an unknown form", "d:\n  ? one", { d: "x" }, "# d:\n#   ? one\nd: x"],
     ["a map that becomes a text", "id: n\nb:\n  id: 7\n  c: 2", { b: "x" }, "id: n\n# b:\n#   id: 7\n#   c: 2\nb: x"],
