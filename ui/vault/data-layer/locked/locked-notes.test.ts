@@ -348,6 +348,15 @@ it("saves what an editor types, unless the note holds something that the editor 
   expect((await data.readLockedNote("d")).content).toBe("Two");
 });
 
+it("leaves a tag its colour that stands in the text of another note, too", async () => {
+  const { data } = await open({ ...FILES, "Plan.md": "---\nid: p\ntitle: Plan\n---\nNot so #wistfully\n" });
+  const colours = { color: "red", bg: "pink" };
+  await data.changeTagRegistry((registry) => Boolean(Object.assign(registry, { wistfully: colours })));
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  expect(await data.getTagRegistry()).toEqual({ wistfully: colours });
+});
+
 it("refuses to lock a note of which two versions lie beside it until somebody chooses", async () => {
   const { data, text } = await open({ "Diary.md": DIARY });
   await data.setupLocker("pass");

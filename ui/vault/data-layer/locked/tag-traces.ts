@@ -32,11 +32,34 @@ export async function forgetTags(data: DataLayerInternals, noteId: string, tags:
     const count = isPlainObject(counts) ? Number(counts[tag] ?? 0) : 0;
     return others.has(tag) || count > (tags.inline.includes(tag) ? 1 : 0);
   };
-  const gone = [...tags.listed, ...tags.inline].filter((tag) => !isUsedElsewhere(tag));
+  const uncounted = [...tags.listed, ...tags.inline].filter((tag) => !isUsedElsewhere(tag));
+  // Often nobody has counted yet, and private notes never count.
+  const used = await findColouredInTexts(data, noteId, uncounted);
+  const gone = uncounted.filter((tag) => !used.has(tag));
   const forget = data.changeTagRegistry((registry) => {
     const known = gone.filter((tag) => Object.hasOwn(registry, tag));
     for (const tag of known) delete registry[tag];
     return known.length > 0;
   });
   await unlessUnreadable(forget, null);
+}
+
+/** Those of the tags that stand in the text of another note. One without a colour has none to lose. */
+async function findColouredInTexts(
+  data: DataLayerInternals,
+  noteId: string,
+  tags: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const registry = await unlessUnreadable(data.getTagRegistry(), {});
+  const sought = new Set(
+    tags.filter((tag) => Object.hasOwn(registry, tag) && Object.values(registry[tag]!).some(Boolean)),
+  );
+  const found = new Set<string>();
+  for (const { id } of data.listFiles()) {
+    if (sought.size === 0) break;
+    const body = id === noteId ? null : await data.readNoteBody(id, { backgroundIo: true });
+    if (!body || ![...sought].some((tag) => body.includes(tag))) continue;
+    for (const tag of collectInlineTagsAndMentions(body)) if (sought.delete(tag)) found.add(tag);
+  }
+  return found;
 }
