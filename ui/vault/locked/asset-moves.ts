@@ -1,7 +1,9 @@
+import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { PathMove } from "../../records/workspace/navigation-paths";
-import { followMoveInText } from "../references/follow-move-in-text";
+import { editsAfterMove } from "../references/follow-move-in-text";
+import { propertyEdits, withBodyEdits } from "../references/repair-edits";
 import { pathAfterMoves } from "../references/repair-plan";
 import { parseNoteText } from "./note-text";
 
@@ -56,12 +58,9 @@ function movedBack({ notePath, assets }: NoteAndFiles, { from, to }: PathMove): 
 }
 
 function followMove(markdown: string, move: PathMove, { notePath, assets }: NoteAndFiles): string {
+  const edits = editsAfterMove(markdown, move, { notePath, files: assets });
+  if (edits.length === 0) return markdown;
   const { frontmatter, content } = parseNoteText(markdown);
-  const body = followMoveInText(content, move, { notePath, files: assets });
-  const fields = Object.entries(frontmatter).map(
-    ([key, value]) => [key, typeof value === "string" && value.trim() === move.from ? move.to : value] as const,
-  );
-  const hasNewFields = fields.some(([key, value]) => value !== frontmatter[key]);
-  if (body === content && !hasNewFields) return markdown;
-  return patchNoteFile(markdown, Object.assign(Object.create(null), Object.fromEntries(fields)), body);
+  const fields = { ...frontmatter, ...propertyEdits(frontmatter, edits) };
+  return patchNoteFile(markdown, recordFrom(Object.entries(fields)), withBodyEdits(content, edits));
 }

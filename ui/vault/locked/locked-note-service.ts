@@ -1,5 +1,5 @@
 import { withoutMarkdownEnding } from "../../../shared/fs/paths";
-import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { extractLinkDestinations, parseEmbedTarget } from "../../note/links/link-destinations";
 import type { LinkBinding } from "../../note/links/records";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -22,6 +22,7 @@ import { NoteLockedError } from "../data-layer/notes/note-files";
 import { untilReplaced } from "../data-layer/writing/replacing";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
+import { namesFile } from "../references/resolve-target";
 import { ASSET_MOVES_KEY, followAssetMoves, readAssetMoves } from "./asset-moves";
 import { followLinkTitles } from "./link-titles";
 import { parseNoteText, revisionOf } from "./note-text";
@@ -305,7 +306,9 @@ export class LockedNoteService {
   /** The files of the vault that a text shows or links to. */
   private async resolveAssets(noteId: string, markdown: string): Promise<readonly string[]> {
     const found = new Set<string>();
-    for (const { destination } of extractLinkDestinations(parseNoteText(markdown).content)) {
+    const { frontmatter, content } = parseNoteText(markdown);
+    const inBody = extractLinkDestinations(content).map(({ destination }) => destination);
+    for (const destination of [...inBody, ...filesInProperties(frontmatter)]) {
       const path = await this.port.resolveAssetPath(destination, noteId);
       if (path !== null) found.add(path);
     }
@@ -331,6 +334,17 @@ export class LockedNoteService {
     if (!meta.locked) throw new Error(`Note is not locked: ${noteId}`);
     return meta;
   }
+}
+
+/** The pictures and links of properties, such as a banner. */
+function filesInProperties(frontmatter: NoteFrontmatter): string[] {
+  return Object.values(frontmatter)
+    .flat()
+    .flatMap((value) => {
+      if (typeof value !== "string") return [];
+      if (namesFile(value)) return parseEmbedTarget(value)?.target ?? [];
+      return extractLinkDestinations(value).map(({ destination }) => destination);
+    });
 }
 
 /** Bytes of an envelope that holds nothing. */

@@ -1,7 +1,7 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import { buildReferenceRecord, extractReferences } from "./extract";
-import type { ReferenceResolutionContext } from "./ports";
+import type { ReferenceRepairEdit, ReferenceResolutionContext } from "./ports";
 import { withBodyEdits } from "./repair-edits";
 import { planReferenceRepair } from "./repair-plan";
 
@@ -13,7 +13,17 @@ export interface TextAndFiles {
 }
 
 /** The body of a note with its links leading to the same files once one of them, or the note itself, has moved. */
-export function followMoveInText(body: string, move: PathMove, { notePath, files }: TextAndFiles): string {
+export function followMoveInText(body: string, move: PathMove, now: TextAndFiles): string {
+  // The empty header keeps a line at the top from being taken for one.
+  return withBodyEdits(body, editsAfterMove(`---\n---\n${body}`, move, now));
+}
+
+/** What a whole note needs for that, in its properties too. */
+export function editsAfterMove(
+  markdown: string,
+  move: PathMove,
+  { notePath, files }: TextAndFiles,
+): readonly ReferenceRepairEdit[] {
   const known = new Set(files);
   const context: ReferenceResolutionContext = {
     exists: (path) => known.has(path) || isMarkdownPath(path),
@@ -23,8 +33,6 @@ export function followMoveInText(body: string, move: PathMove, { notePath, files
     propertyDefinitions: {},
   };
   const source = { path: notePath, ownerPath: notePath, title: "", format: "markdown" } as const;
-  // The empty header keeps a line at the top from being taken for one.
-  const record = buildReferenceRecord(source, extractReferences("markdown", `---\n---\n${body}`), "", context);
-  const { edits } = planReferenceRepair(record, [move]);
-  return withBodyEdits(body, edits);
+  const record = buildReferenceRecord(source, extractReferences("markdown", markdown), "", context);
+  return planReferenceRepair(record, [move]).edits;
 }

@@ -1,5 +1,11 @@
 import { asPlainObject, cloneJson, hasOwn, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { replaceLinkTarget } from "../../note/links/link-text";
+import { rewritePropertyTexts } from "../../note/links/property-links";
+import type { WikilinkOccurrence } from "../../note/links/records";
+import { rewriteWikilinks } from "../../note/links/wikilinks";
+import { ownValue } from "../../note/properties/plain-data";
+import type { NoteFrontmatter } from "../../note/text/records";
 import { DRAWING_CARD_KEY } from "../../records/drawing/constants";
 import { storedRegionImages } from "../../records/editor/regions";
 import { type PathMove, rewriteParamPaths } from "../../records/workspace/navigation-paths";
@@ -35,6 +41,33 @@ export function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[
     (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
     body,
   );
+}
+
+/** The properties that still name the old paths, with the new ones. */
+export function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
+  const fields: NoteFrontmatter = {};
+  for (const edit of edits) {
+    const { kind, locator, before, after } = edit;
+    if (locator === "body" || !Object.hasOwn(frontmatter, locator)) continue;
+    const value = fields[locator] ?? ownValue(frontmatter, locator);
+    if (kind === "image-property") {
+      if (value === before) fields[locator] = after;
+      else if (Array.isArray(value) && value.includes(before))
+        fields[locator] = value.map((item) => (item === before ? after : item));
+    }
+    if (kind === "markdown-link" || kind === "markdown-image") {
+      const follow = (text: string) => withBodyEdits(text, [{ ...edit, locator: "body" }]);
+      Object.assign(fields, rewritePropertyTexts({ [locator]: value }, follow));
+    }
+    if (kind !== "wikilink") continue;
+    const rename = ({ raw, target }: WikilinkOccurrence) =>
+      writtenPath(target.trim(), raw) === before ? replaceLinkTarget(raw, after, { target: before }) : null;
+    Object.assign(
+      fields,
+      rewritePropertyTexts({ [locator]: value }, (text) => rewriteWikilinks(text, rename).newBody),
+    );
+  }
+  return fields;
 }
 
 /** Gives a drawing's element new data of ours, and a new version, so that every view notices. */

@@ -319,6 +319,18 @@ it("follows its pictures and links through renames and moves while it was locked
   expect(await data.resolveAssetPath(shown, { sourceNoteId: "d" })).toBe("img/b.png");
 });
 
+it("keeps its banner when folders are renamed, and a word that is called like one", async () => {
+  const header = 'banner: img/b.png\ncover: "![[img/b.png]]"\nplace: img';
+  const diary = `---\nid: d\ntitle: Diary\n${header}\n---\n![](img/a.png)\n`;
+  const { data } = await open({ ...FILES, "Diary.md": diary, "img/b.png": "y" });
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  expect(await data.audienceOf("img/b.png")).toBe("owner");
+  await data.renameFolder("img", "pictures");
+  const { rawText } = await data.readLockedNote("d");
+  expect(rawText).toBe(diary.replaceAll("img/", "pictures/"));
+});
+
 it("saves what an editor types, unless the note holds something that the editor hasn't seen", async () => {
   const { data, versions } = await open(FILES);
   await data.setupLocker("pass");

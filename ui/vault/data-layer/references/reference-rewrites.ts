@@ -3,20 +3,13 @@ import { fileNameOf, folderOf, normalizePathSegments } from "../../../../shared/
 import { hashOf } from "../../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../../note/links/link-destinations";
-import { replaceLinkTarget } from "../../../note/links/link-text";
-import { rewritePropertyTexts } from "../../../note/links/property-links";
-import type { WikilinkOccurrence } from "../../../note/links/records";
-import { rewriteWikilinks } from "../../../note/links/wikilinks";
-import { ownValue } from "../../../note/properties/plain-data";
-import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
-import { applyStructuredReferenceEdits, withBodyEdits } from "../../references/repair-edits";
+import { applyStructuredReferenceEdits, propertyEdits, withBodyEdits } from "../../references/repair-edits";
 import { countsFromRoot, pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
-import { writtenPath } from "../../references/written-path";
 import type { DataLayerInternals } from "../internals";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
@@ -172,33 +165,6 @@ async function rewriteDocument(
     if (changed) recordPathChange(batch, path, "modified");
   };
   await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
-}
-
-/** The properties that still name the old paths, with the new ones. */
-function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
-  const fields: NoteFrontmatter = {};
-  for (const edit of edits) {
-    const { kind, locator, before, after } = edit;
-    if (locator === "body" || !Object.hasOwn(frontmatter, locator)) continue;
-    const value = fields[locator] ?? ownValue(frontmatter, locator);
-    if (kind === "image-property") {
-      if (value === before) fields[locator] = after;
-      else if (Array.isArray(value) && value.includes(before))
-        fields[locator] = value.map((item) => (item === before ? after : item));
-    }
-    if (kind === "markdown-link" || kind === "markdown-image") {
-      const follow = (text: string) => withBodyEdits(text, [{ ...edit, locator: "body" }]);
-      Object.assign(fields, rewritePropertyTexts({ [locator]: value }, follow));
-    }
-    if (kind !== "wikilink") continue;
-    const rename = ({ raw, target }: WikilinkOccurrence) =>
-      writtenPath(target.trim(), raw) === before ? replaceLinkTarget(raw, after, { target: before }) : null;
-    Object.assign(
-      fields,
-      rewritePropertyTexts({ [locator]: value }, (text) => rewriteWikilinks(text, rename).newBody),
-    );
-  }
-  return fields;
 }
 
 /** The text of a document in lines and spaces like those of another text of it. */
