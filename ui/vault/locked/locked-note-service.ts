@@ -1,6 +1,6 @@
 import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { extractLinkDestinations, parseEmbedTarget } from "../../note/links/link-destinations";
-import type { LinkBinding } from "../../note/links/records";
+import type { LinkBinding, LinkDestination } from "../../note/links/records";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -23,6 +23,7 @@ import { untilReplaced } from "../data-layer/writing/replacing";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { namesFile } from "../references/resolve-target";
+import { writtenPath } from "../references/written-path";
 import { ASSET_MOVES_KEY, followAssetMoves, readAssetMoves } from "./asset-moves";
 import { followLinkTitles } from "./link-titles";
 import { parseNoteText, revisionOf } from "./note-text";
@@ -307,7 +308,7 @@ export class LockedNoteService {
   private async resolveAssets(noteId: string, markdown: string): Promise<readonly string[]> {
     const found = new Set<string>();
     const { frontmatter, content } = parseNoteText(markdown);
-    const inBody = extractLinkDestinations(content).map(({ destination }) => destination);
+    const inBody = extractLinkDestinations(content).map(writtenIn);
     for (const destination of [...inBody, ...filesInProperties(frontmatter)]) {
       const path = await this.port.resolveAssetPath(destination, noteId);
       if (path !== null) found.add(path);
@@ -336,6 +337,10 @@ export class LockedNoteService {
   }
 }
 
+function writtenIn({ destination, bindingSpec }: LinkDestination): string {
+  return writtenPath(destination, bindingSpec);
+}
+
 /** The pictures and links of properties, such as a banner. */
 function filesInProperties(frontmatter: NoteFrontmatter): string[] {
   return Object.values(frontmatter)
@@ -343,7 +348,7 @@ function filesInProperties(frontmatter: NoteFrontmatter): string[] {
     .flatMap((value) => {
       if (typeof value !== "string") return [];
       if (namesFile(value)) return parseEmbedTarget(value)?.target ?? [];
-      return extractLinkDestinations(value).map(({ destination }) => destination);
+      return extractLinkDestinations(value).map(writtenIn);
     });
 }
 

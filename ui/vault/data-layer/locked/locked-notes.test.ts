@@ -331,6 +331,16 @@ it("keeps its banner when folders are renamed, and a word that is called like on
   expect(rawText).toBe(diary.replaceAll("img/", "pictures/"));
 });
 
+it("knows a picture whose name holds a number sign", async () => {
+  const diary = "---\nid: d\ntitle: Diary\n---\n![[img/Bill #2.png]]\n";
+  const { data } = await open({ "Diary.md": diary, "img/Bill #2.png": "x" });
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  expect(await data.previewFileDeletion([{ kind: "path", path: "img/Bill #2.png" }])).toMatchObject({ count: 1 });
+  await data.renameVaultFile("img/Bill #2.png", "Paid.png");
+  expect((await data.readLockedNote("d")).content).toBe("![[img/Paid.png]]\n");
+});
+
 it("saves what an editor types, unless the note holds something that the editor hasn't seen", async () => {
   const { data, versions } = await open(FILES);
   await data.setupLocker("pass");

@@ -21,6 +21,7 @@ import { type LockerFs, NoteLocker } from "../../locked/note-locker";
 import { derivePasswordKey } from "../../locked/password-key";
 import type { LockedNotesPort } from "../../locked/ports";
 import { pathAfterMoves } from "../../references/repair-plan";
+import { wholePaths } from "../../references/written-path";
 import type { DataLayerInternals } from "../internals";
 import { readLink } from "../links/wikilink-resolution";
 import { parseNoteFile } from "../notes/note-files";
@@ -146,8 +147,12 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
     isPersonalWorkspace: () => data.workspace.isPersonal,
     typeTemplateRefs: async () => new Set(collectTemplateTitles(await data.getNoteTypeDefs())),
     async resolveAssetPath(reference, sourceNoteId) {
-      const path = parseLocalLinkDestination(reference)?.path;
-      return path ? data.resolveAssetPath(path, { sourceNoteId }) : null;
+      // Signs that begin an anchor elsewhere may be part of a file's name.
+      for (const path of [...wholePaths(reference), parseLocalLinkDestination(reference)?.path]) {
+        const found = path ? await data.resolveAssetPath(path, { sourceNoteId }) : null;
+        if (found !== null) return found;
+      }
+      return null;
     },
     resolveLink: (link) => data.index.lookupFile(readLink(data, link).target),
     getLinkText: (noteId) => data.getLinkText(noteId),
