@@ -35,6 +35,7 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   // It has a history, a copy in the trash, and references that are known.
   await data.update("d", { mood: "wistful still" });
   await data.update("d", { mood: "wistful" });
+  for (const name of ["b.png", "a.png"]) await data.renameVaultFile((await data.listAssets())[0]!.path, name);
   const before = await vault.text("Diary.md");
   await data.getFileReferences([{ kind: "note", id: "p" }]);
   await data.updateViewState("d", () => ({ folded: ["Orchard"] }));

@@ -110,6 +110,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => forgetQuotes(data, noteId),
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
+    () => data._forgetReferencesOf(noteId),
   ];
   let isClean = true;
   for (const remove of removals) {

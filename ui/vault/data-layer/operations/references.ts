@@ -95,6 +95,8 @@ export interface ReferenceRepairOperations {
   retryFileReferenceRepair(): Promise<void>;
   /** The person has looked at the repair and wants to hear no more of it. A copy stays. */
   dismissFileReferenceRepair(recordId: string): Promise<void>;
+  /** Takes the links and properties of a note out of what is kept of repairs: it was locked, or deleted for good. */
+  _forgetReferencesOf(noteId: string): Promise<void>;
   /** The key of the queue in which the repair's record changes, and its path. */
   readonly _referenceOperationPath: string;
   /**

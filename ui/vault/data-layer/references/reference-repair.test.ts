@@ -107,6 +107,9 @@ it("finishes after a crash in the middle of a move, and after a source that coul
   expect(await data.getFileReferenceRepair()).toMatchObject({ stage, moves: MOVES });
   await expect(data.retryFileReferenceRepair()).rejects.toMatchObject({ code: "repair-incomplete", failureCount: 1 });
   expect(await text("A.md")).toContain("pics/c.png");
+  // Somebody locks one of the others meanwhile.
+  await data._forgetReferencesOf("a");
+  expect((await data.getFileReferenceRepair())?.plans.map(({ record }) => record.source.noteId)).not.toContain("a");
   fs.beforeStep = null;
   await data.retryFileReferenceRepair();
   expect(await text("C.md")).toContain("pics/c.png");

@@ -2,7 +2,11 @@ import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors"
 import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { parseReferenceRecoveryRecord, type ReferenceRecoveryRecord } from "../../references/recovery-record";
+import {
+  NAVIGATION_STEP,
+  parseReferenceRecoveryRecord,
+  type ReferenceRecoveryRecord,
+} from "../../references/recovery-record";
 import { remapWorkspaceNavigation } from "../../references/repair-edits";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../../references/repair-plan";
 import { runReferenceRepair } from "../../references/repair-run";
@@ -89,6 +93,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
         await references.persist();
       }),
     dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
+    _forgetReferencesOf: (noteId) => inTurn(() => records.forgetNote(noteId)),
     planRedirect: (from, to) => planRedirect(data, from, to),
     planMoveIn: (move, paths) => planMoveIn(data, move, paths),
     previewFileDeletion: (targets) => previewFileDeletion(data, targets),
@@ -180,6 +185,26 @@ class RepairRecords {
     await fs.write(`${this.path}.reviewed`, encode(record));
     await fs.delete(this.path);
     this.forget();
+  }
+
+  /** Keeps no link and no property of a note. What has followed needs no record any more. */
+  async forgetNote(noteId: string): Promise<void> {
+    const remove = async (path: string) => {
+      if (await this.data.fs.stat(path)) await this.data.fs.delete(path);
+    };
+    await remove(`${this.path}.reviewed`);
+    const record = await this.read();
+    if (record?.stage === "complete") {
+      for (const ending of ["", ...PLANS_ENDINGS]) await remove(this.path + ending);
+      this.forget();
+    } else if (record) {
+      const plans = record.plans.filter((plan) => plan.record.source.noteId !== noteId);
+      if (plans.length === record.plans.length) return;
+      const steps = new Set([NAVIGATION_STEP, ...plans.map((plan) => plan.record.source.path)]);
+      const isLeft = (step: string) => steps.has(step);
+      const [completed, failures] = [record.completed.filter(isLeft), record.failures.filter(isLeft)];
+      await this.save({ ...record, plans, completed, failures });
+    }
   }
 
   private forget(): void {
