@@ -60,6 +60,12 @@ it.each([
     ["b"],
     "## Also buy\n\n- b\n\nBy me.\n\n## B\nx\n",
   ],
+  [
+    "an item more, beside what was ticked and remarked",
+    "## Also buy\n* [x] a\n  the red one\n- gone\n    - b\n      ripe\n    - c",
+    ["a", "b", "new", "c"],
+    "## Also buy\n\n* [x] a\n  the red one\n- b\n  ripe\n- new\n- c\n",
+  ],
   ["no items any more", "A\n\n## Also buy\n\n- a\n", [], "A\n"],
   ["no items but a remark", "## Extras\nOn Friday!\n- a", [], "## Extras\n\nOn Friday!\n"],
   ["a list before a fence that never closes", "A\n```\n- b", ["c"], "A\n\n## Also buy\n\n- c\n\n```\n- b\n"],
