@@ -384,11 +384,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   toggleTaskStatus({ id }: ViewRow, isDone: boolean): void {
-    const { editing } = this.parts;
-    const status = isDone ? "done" : "todo";
-    editing.patchLocalRow(id, "status", status);
+    void this.parts.editing.replaceValue(id, "status", isDone ? "done" : "todo");
     this.updateRows();
-    void editing.commitCellValue(id, "status", status);
   }
 
   openRow(row: ViewRow, options: OpenRowOptions = {}): void {

@@ -37,9 +37,8 @@ function commonContext(view: SearchView): LayoutContext {
         booleanImageSize: asPlainObject(sizes[key]),
         ...(canToggle && {
           onToggleBooleanValue: (value) => {
-            editing.patchLocalRow(row.id, key, value);
+            void editing.replaceValue(row.id, key, value);
             view.updateRows();
-            void editing.commitCellValue(row.id, key, value);
           },
         }),
       });

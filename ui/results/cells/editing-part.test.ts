@@ -3,10 +3,12 @@ import { expect, it, vi } from "vitest";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { openTestVault } from "../../vault/data-layer/test-vault";
+import { rawCellValue } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { createCellEditor } from "./cell-editors";
 import { createEditingPart } from "./editing-part";
+import { removePillFromCell } from "./pills";
 import { unsavedCell } from "./unsaved-cells";
 
 it("writes further values of a file that got its id with the first, also when no page shows it any more", async () => {
@@ -125,6 +127,45 @@ it("leaves a value that another program has changed while it was edited, and ask
   expect(await text("Plan.md")).toContain("due: 2026-06-01");
   document.querySelector<HTMLElement>(".quimbel-toast-action")!.click();
   await expect.poll(() => text("Plan.md")).toContain("due: 2026-05-20");
+  await data.shutdown();
+});
+
+it("changes by a press only what the cell has shown, and asks where another program has written meanwhile", async () => {
+  const plan = (steps: string, tags: string) =>
+    `---\nid: plan\ntitle: Plan\ntags: [${tags}]\nSteps: |-\n  - [ ] ${steps}\n  - [ ] go\n---\n`;
+  const { data, fs, text } = await openTestVault({ "Plan.md": plan("pack", "a, b") });
+  const row = { ...data.getFile("plan"), tags: ["a", "b"] } as unknown as ViewRow;
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    groupBy: null,
+    can: { editValues: true },
+    data,
+    parts: {
+      table: { redrawCell: () => {} },
+      columns: { rawValue: rawCellValue, resolve: (key: string) => ({ key }) },
+    },
+    rowOf: () => row,
+    isRowReadOnly: () => false,
+    isCalendarManagedField: () => false,
+    updateRows: () => {},
+  } as unknown as SearchView;
+  const editing = createEditingPart(view);
+  Object.assign(view.parts, { editing });
+  const steps = { key: "custom:Steps" } as SearchColumnDef;
+  const cell = document.body.appendChild(document.createElement("div"));
+  editing.renderTaskText(cell, row, steps, String(rawCellValue(row, steps.key)));
+  await expect.poll(() => cell.querySelectorAll("input").length).toBe(2);
+  await fs.write("Plan.md", new TextEncoder().encode(plan("pack all", "a, b, theirs")));
+  cell.querySelector("input")!.click();
+  await expect.poll(() => document.body.textContent).toContain("You wrote “- [x] pack");
+  expect(await text("Plan.md")).toContain("- [ ] pack all");
+
+  document.body.innerHTML =
+    '<div class="quimbel-search-data-row" data-id="plan"><i data-col-key="tags"><b class="md-tag-pill">#a</b></i></div>';
+  await fs.write("Plan.md", new TextEncoder().encode(plan("pack all", "a, b, theirs")));
+  removePillFromCell(view, document.querySelector("b")!, new Event("click"));
+  await expect.poll(() => text("Plan.md")).toMatch(/tags:\W+b\W+theirs\W/);
   await data.shutdown();
 });
 

@@ -84,10 +84,8 @@ class Editing implements EditingPart {
     const failure = unsavedCell(id, propertyNameOf(key));
     const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
     if (fieldKindOf(field).isSwitch) {
-      const isOn = isChecked(start);
-      this.patchLocalRow(id, key, !isOn);
+      void this.replaceValue(id, key, !isChecked(start));
       this.drawCell(id, key);
-      void this.commitCellValue(id, key, !isOn);
       return;
     }
     const edit: ActiveEdit = { id, key, editor: null };
@@ -211,6 +209,23 @@ class Editing implements EditingPart {
     await this.write(id, key, value, { origin: this.view.originToken, ...options });
   }
 
+  shownValue(row: ViewRow, key: string): unknown {
+    const { value } = unsavedCell(row.id, propertyNameOf(key)) ?? { value: this.view.parts.columns.rawValue(row, key) };
+    return value;
+  }
+
+  async replaceValue(id: string, key: string, value: unknown): Promise<void> {
+    const { view } = this;
+    const row = view.rowOf(id);
+    const held = row && view.parts.columns.rawValue(row, key);
+    const failure = unsavedCell(id, propertyNameOf(key));
+    const { before } = failure ?? { before: held };
+    const known = [held, value, ...(failure ? [before, failure.value] : [])];
+    this.patchLocalRow(id, key, value);
+    const changed = await this.write(id, key, value, { origin: view.originToken, before, known });
+    if (changed) this.askWhoseCounts(id, key, value, changed.current);
+  }
+
   rerenderAfterEdit(key: string): void {
     const { view } = this;
     if (this.active || view.isDestroyed) return;
@@ -251,11 +266,8 @@ class Editing implements EditingPart {
   renderTaskText(element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string): void {
     const tickTask = (line: number, isDone: boolean) => {
       // Another task may have been ticked since this was drawn.
-      const latest = this.view.parts.columns.rawValue(this.view.rowOf(row.id) ?? row, column.key);
-      if (typeof latest !== "string") return;
-      const next = setTaskDone(latest, line, isDone);
-      this.patchLocalRow(row.id, column.key, next);
-      void this.commitCellValue(row.id, column.key, next);
+      const latest = this.shownValue(this.view.rowOf(row.id) ?? row, column.key);
+      if (typeof latest === "string") void this.replaceValue(row.id, column.key, setTaskDone(latest, line, isDone));
     };
     renderMarkdownCell(element, text, {
       vault: this.view.data,

@@ -40,17 +40,18 @@ export function removePillFromCell(view: SearchView, pill: HTMLElement, event: E
   if (!pill.closest(".quimbel-search-data-row [data-col-key]")) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  const { editing, columns, table } = view.parts;
+  const { editing, table } = view.parts;
   const place = cellOf(view, pill);
   const token = (pill.textContent ?? "").trim();
   if (!place || !editing.endEdit()) return;
   const { cell, row, key } = place;
-  const before = columns.rawValue(row, key);
+  const before = editing.shownValue(row, key);
   let next: unknown;
   if (key === "tags") {
     const tag = withoutHash(token);
-    next = row.tags.filter((other) => withoutHash(other) !== tag);
-    if ((next as unknown[]).length === row.tags.length) return;
+    const tags = Array.isArray(before) ? before : [];
+    next = tags.filter((other) => withoutHash(other) !== tag);
+    if ((next as unknown[]).length === tags.length) return;
   } else {
     const same = [...cell.querySelectorAll<HTMLElement>(PILLS)].filter(
       (other) => other.className === pill.className && (other.textContent ?? "").trim() === token,
@@ -61,9 +62,8 @@ export function removePillFromCell(view: SearchView, pill: HTMLElement, event: E
       : removeInlineToken(String(before ?? ""), token, index);
     if (next === before) return;
   }
-  editing.patchLocalRow(row.id, key, next);
+  void editing.replaceValue(row.id, key, next);
   table.redrawCell(row.id, key);
-  void editing.commitCellValue(row.id, key, next);
 }
 
 /** Takes the n-th of equal tags or mentions out of a text, with one blank beside it. */

@@ -127,6 +127,13 @@ export interface EditingPart extends ViewPart {
       readonly isOneOfMany?: boolean;
     },
   ): Promise<void>;
+  /** What a cell shows of a row: also a value that no disk has taken yet. */
+  shownValue(row: ViewRow, key: string): unknown;
+  /**
+   * Shows and writes a value that a press has changed, such as a tick. Where somebody else has given another one
+   * meanwhile, theirs stays, and the person is asked.
+   */
+  replaceValue(id: string, key: string, value: unknown): Promise<void>;
   rerenderAfterEdit(key: string): void;
   /** Called after a table cell was drawn: shows there what could not be written. */
   decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void;
