@@ -1,8 +1,9 @@
 import { messageOf } from "../../../../shared/error-message";
 import { type CalendarRow, moveCalendarRowToDate } from "../../../calendar/views/calendar-rows";
+import { OTHERS_STAY, valueTakenBack } from "../../../editor/pane/note-property-write";
+import { showToast } from "../../../kit/toast";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import type { CalendarOptions } from "../../../records/search/view-options";
-import { TOAST_FAILURE_MS } from "../../constants";
 import type { SearchView } from "../../contract/view";
 import { propertyNameOf } from "../../group-values";
 
@@ -42,9 +43,37 @@ export async function moveItem(
       const own = !endField && startField === "start" && typeof end === "string" ? moveTo(end.trim())?.end : "";
       return own ? { ...fields, end: own } : fields;
     };
-    await view.data.setValues(row.id, withOwnEnd, { source: SOURCE, origin: view.originToken });
+    let written: NoteFrontmatter = {};
+    const move = (held: NoteFrontmatter) => {
+      written = withOwnEnd(held);
+      return written;
+    };
+    const old = await view.data.setValues(row.id, move, { source: SOURCE, origin: view.originToken });
+    showToast({
+      message: `Moved “${row.title}”`,
+      action: { label: "Undo", onClick: () => void takeBack(view, row.id, old, written) },
+    });
   } catch (error) {
-    view.showToast(`Move failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+    showToast({ message: `Move failed: ${messageOf(error)}` });
+  }
+  view.refresh();
+}
+
+/** Puts an entry back where it was, unless somebody has given it another time since: its start and end go together. */
+async function takeBack(view: SearchView, id: string, old: NoteFrontmatter, written: NoteFrontmatter): Promise<void> {
+  let isKept = false;
+  const revise = (held: NoteFrontmatter) => {
+    const back = Object.keys(written).map(
+      (name) => [name, valueTakenBack(held[name], written[name], old[name])] as const,
+    );
+    isKept = back.some(([name, value]) => value !== old[name]);
+    return isKept ? {} : Object.fromEntries(back);
+  };
+  try {
+    await view.data.setValues(id, revise, { source: SOURCE, origin: view.originToken });
+    if (isKept) showToast({ message: OTHERS_STAY });
+  } catch (error) {
+    showToast({ message: `Undo failed: ${messageOf(error)}` });
   }
   view.refresh();
 }
