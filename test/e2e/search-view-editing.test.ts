@@ -112,6 +112,28 @@ it("writes cells into their files, also while another program writes there", asy
   await cell("Sow the peas", "status").waitFor();
 });
 
+it("goes on with a row that was being filled in when its table was left, also after a restart", async () => {
+  const { application, page } = await openTasks();
+  await page.getByRole("button", { name: "New row" }).click();
+  await page.keyboard.type("Water the beds");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("3");
+  await page.getByRole("treeitem", { name: "Plan the garden" }).click();
+  await page.locator(".cm-content", { hasText: "Text" }).waitFor();
+  await page.getByRole("treeitem", { name: "My tasks" }).click();
+  const title = () => application.page.getByLabel("Title of the new item");
+  await expect.poll(() => title().inputValue()).toBe("Water the beds");
+  await title().press("End");
+  await title().pressSequentially(" twice");
+  await application.restart();
+  await expect.poll(() => title().inputValue()).toBe("Water the beds twice");
+  await title().press("Enter");
+  const row = application.page.locator(".quimbel-search-data-row", { hasText: "Water the beds twice" });
+  await expect.poll(() => row.locator('[data-col-key="Hours"]').innerText()).toContain("3");
+  expect(await title().count()).toBe(0);
+});
+
 it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {
   const { application, page, cell, file } = await openTasks({
     "Both.md": plan("x, y", "Text")

@@ -3,13 +3,16 @@ import { keepTyping } from "../../kit/keep-typing";
 import { requestOpenNewTab } from "../../kit/note-open-button";
 import { showToast } from "../../kit/toast";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { followOpenDocument } from "../../note-session/open-documents";
+import { isEmptyValue } from "../../search/formulas/values";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { TableColumn } from "../contract/columns";
 import type { NewRowPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
 import { askForNewNote, confirmTypeMismatch, createFromEntryLine } from "./create-row";
-import { type FieldValues, newRowContext } from "./defaults";
+import { type FieldValues, type NewRowContext, newRowContext } from "./defaults";
 import { EntryLine } from "./entry-line";
+import { KeptRow } from "./kept-row";
 import { openSearchSettings } from "./search-settings";
 
 /** New notes made from a view: in a line under the table, or in the application's own dialog. */
@@ -30,11 +33,16 @@ class NewRows implements NewRowPart {
   private isCreating = false;
   /** The notice of the last new note: whoever enters many sees one at a time. */
   private takeBack = () => {};
+  private readonly kept: KeptRow;
+  private stopFollowing = () => {};
 
-  constructor(private readonly view: SearchView) {}
+  constructor(private readonly view: SearchView) {
+    this.kept = new KeptRow(view);
+    if (this.kept.read()) void this.bringBack();
+  }
 
   get isOpen(): boolean {
-    return this.pending !== null;
+    return this.pending !== null && this.view.active.type === "table";
   }
 
   canCreate(): boolean {
@@ -86,17 +94,16 @@ class NewRows implements NewRowPart {
 
   async openEntryLine(first?: KeyboardEvent): Promise<void> {
     const { view } = this;
+    if (view.active.type !== "table") return this.openDialog();
     if (this.pending) this.line?.title.focus();
     if (this.pending || !this.canCreate() || this.isOpening) return;
-    if (view.active.type !== "table") return this.openDialog();
     this.isOpening = true;
     const handOverTyping = keepTyping({ ...(first && { first }) });
     try {
       await getNoteTypeRegistry().ensureLoaded();
       const context = newRowContext(view);
       if (!(await confirmTypeMismatch(view, context)) || view.isDestroyed) return;
-      this.pending = { type: context.type, values: context.values, editedKeys: new Set() };
-      view.render();
+      this.open(context);
       const title = (this.line as EntryLine | null)?.title;
       title?.scrollIntoView({ block: "nearest" });
       title?.focus();
@@ -107,11 +114,42 @@ class NewRows implements NewRowPart {
     }
   }
 
+  /** Whoever left the view while they filled in a row goes on with that. */
+  private async bringBack(): Promise<void> {
+    await getNoteTypeRegistry().ensureLoaded();
+    const typed = this.kept.read();
+    if (!typed || this.pending || !this.canCreate()) return;
+    // It stands in one view at a time.
+    this.kept.write(null);
+    this.open(newRowContext(this.view), typed);
+  }
+
+  private open({ type, values }: NewRowContext, typed: FieldValues = {}): void {
+    this.pending = { type, values: { ...values, ...typed }, editedKeys: new Set(Object.keys(typed)) };
+    this.stopFollowing = followOpenDocument(
+      async () => this.keep(),
+      () => true,
+    );
+    this.view.render();
+  }
+
+  /** No note has yet what is being filled in. */
+  private keep(): void {
+    this.line?.flush();
+    if (!this.pending) return;
+    const { values, editedKeys } = this.pending;
+    const typed = [...editedKeys].flatMap((name) =>
+      isEmptyValue(values[name]) ? [] : [[name, values[name]] as const],
+    );
+    this.kept.write(typed.length > 0 ? Object.fromEntries(typed) : null);
+  }
+
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void {
     const { pending } = this;
     if (!pending) return;
     const hasControlCell = table.tHead?.rows[0]?.cells[0]?.matches(".quimbel-search-row-chrome-cell") ?? false;
     if (!this.line?.fits(columns, hasControlCell)) {
+      this.line?.flush();
       this.line?.dispose();
       this.line = new EntryLine(columns, hasControlCell, {
         vault: this.view.data,
@@ -149,9 +187,9 @@ class NewRows implements NewRowPart {
       const outcome = await createFromEntryLine(view, { title, values, editedKeys });
       if (outcome.status === "invalid") view.showToast(outcome.message, TOAST_FAILURE_MS);
       if (outcome.status === "created") this.tellOf(outcome.id);
-      if (outcome.status === "created" && !view.isDestroyed) this.close();
+      if (outcome.status === "created") this.close();
     } catch (error) {
-      view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+      showToast({ message: `Create failed: ${messageOf(error)}` });
     } finally {
       this.isCreating = false;
       handOverTyping(!this.isOpen);
@@ -167,14 +205,21 @@ class NewRows implements NewRowPart {
   }
 
   dispose(): void {
-    this.line?.dispose();
-    this.pending = null;
+    if (this.pending) this.keep();
+    this.letGo();
   }
 
-  private close(): void {
+  private letGo(): void {
+    this.stopFollowing();
     this.pending = null;
     this.line?.dispose();
     this.line = null;
+  }
+
+  private close(): void {
+    this.letGo();
+    this.kept.write(null);
+    if (this.view.isDestroyed) return;
     this.view.render();
     const buttonOf = (name: string) => this.view.root.querySelector<HTMLElement>(`[data-search-control="${name}"]`);
     // The next one is filled in there, too.

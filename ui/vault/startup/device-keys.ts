@@ -35,6 +35,8 @@ export const REFUSED_NOTES_KEY_PREFIX = "quimbel:refused-notes:";
 export const LAST_WORDS_KEY_PREFIX = "quimbel:last-words:";
 /** The type of the last note that was made of another one, with the vault's key at the end. */
 export const LINKED_TYPE_KEY_PREFIX = "quimbel:linked-note:last-type:";
+/** What was being filled in under the tables of a vault when they were left, with its key at the end. */
+export const NEW_ROWS_KEY_PREFIX = "quimbel:new-rows:";
 /** Kept for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
   "quimbel:workspace:",
@@ -47,6 +49,7 @@ export const VAULT_KEY_PREFIXES = [
   REFUSED_NOTES_KEY_PREFIX,
   LAST_WORDS_KEY_PREFIX,
   LINKED_TYPE_KEY_PREFIX,
+  NEW_ROWS_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",
