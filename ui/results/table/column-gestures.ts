@@ -37,8 +37,7 @@ export function startColumnResize(
   };
   const ended = (event: PointerEvent) => {
     if (event.pointerId !== press.pointerId) return;
-    listeners.abort();
-    document.documentElement.classList.remove("quimbel-resizing-column");
+    stop();
     if (width === startWidth) return;
     view.editActiveView(
       (definition) => ({
@@ -50,10 +49,15 @@ export function startColumnResize(
   };
   const listeners = new AbortController();
   const { signal } = listeners;
-  handle.addEventListener("pointermove", moved, { signal });
-  handle.addEventListener("pointerup", ended, { signal });
-  handle.addEventListener("pointercancel", ended, { signal });
-  view.signal.addEventListener("abort", () => listeners.abort(), { signal });
+  const stop = () => {
+    listeners.abort();
+    document.documentElement.classList.remove("quimbel-resizing-column");
+  };
+  // On the document: a table that is drawn anew meanwhile takes the handle away.
+  document.addEventListener("pointermove", moved, { signal });
+  document.addEventListener("pointerup", ended, { signal });
+  document.addEventListener("pointercancel", ended, { signal });
+  view.signal.addEventListener("abort", stop, { signal });
 }
 
 /** Lets a column be dragged by its name to another place: by mouse at once, by finger after a long press. */
