@@ -212,7 +212,8 @@ code
 * [[Link]] and [more](a/b.md#c)
 - "Why": see https://a.test/b?c
 - "Why": *because*?
-- Milk <!--^=k3jx81ab-->`;
+- Milk <!--^=k3jx81ab-->
+- Beer :]`;
   expect(parseTaskLines(text)).toEqual([
     { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
     { index: 1, prefix: "  2) ", title: "a: b/c #", tags: [], done: false },
@@ -221,5 +222,6 @@ code
     { index: 12, prefix: "- ", title: '"Why": see https://a.test/b?c', tags: [], done: false },
     { index: 13, prefix: "- ", title: '"Why": because?', tags: [], done: false },
     { index: 14, prefix: "- ", title: "Milk", tags: [], done: false, anchor: " <!--^=k3jx81ab-->" },
+    { index: 15, prefix: "- ", title: "Beer :", tags: [], done: false, text: "Beer :]" },
   ]);
 });

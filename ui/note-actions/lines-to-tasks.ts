@@ -12,6 +12,7 @@ import { isPrivateNote } from "../editor/translate/note-privacy";
 import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
+import { isLinkableTitle } from "../note/links/link-text";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../records/routines/completion-inputs";
@@ -78,11 +79,13 @@ export function parseTaskLines(text: string): TaskLine[] {
         return before + run.slice(name.length);
       },
     );
-    const title = words.replace(/\s+/g, " ").replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
+    const said = words.replace(/\s+/g, " ").replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
+    // A bracket without its other one would end the link that takes the line's place.
+    const title = isLinkableTitle(said) ? said : said.replace(/[[\]]/g, "").trim();
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
     const anchor = written.startsWith(line) ? written.slice(line.length) : "";
-    const text = MORE_THAN_TITLE.test(rest) ? { text: rest.trim() } : {};
+    const text = title !== said || MORE_THAN_TITLE.test(rest) ? { text: rest.trim() } : {};
     tasks.push({
       index,
       prefix,
