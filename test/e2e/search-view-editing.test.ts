@@ -112,8 +112,8 @@ it("writes cells into their files, also while another program writes there", asy
   await cell("Sow the peas", "status").waitFor();
 });
 
-it("goes on with a row that was being filled in when its table was left, also after a restart", async () => {
-  const { application, page } = await openTasks();
+it("loses nothing that is being typed into a table when that is left, or the window closes", async () => {
+  const { application, page, cell, file } = await openTasks();
   await page.getByRole("button", { name: "New row" }).click();
   await page.keyboard.type("Water the beds");
   await page.keyboard.press("Tab");
@@ -126,7 +126,11 @@ it("goes on with a row that was being filled in when its table was left, also af
   await expect.poll(() => title().inputValue()).toBe("Water the beds");
   await title().press("End");
   await title().pressSequentially(" twice");
+  // This file has no id yet.
+  await cell("Foreign", "Trailer").click();
+  await page.keyboard.type("Words");
   await application.restart();
+  await file("Foreign.md").toContain("Trailer: Words");
   await expect.poll(() => title().inputValue()).toBe("Water the beds twice");
   await title().press("Enter");
   const row = application.page.locator(".quimbel-search-data-row", { hasText: "Water the beds twice" });

@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import { WriteQueues } from "../../../shared/write-queues";
 import { describeChangedElsewhere, PropertyChangedElsewhereError } from "../../editor/pane/note-property-write";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
+import { followValueEditor } from "../../editor/properties/focused-control";
 import { createPropertyEditorHost } from "../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { claimFocus } from "../../kit/focus";
@@ -13,6 +14,7 @@ import { inHeldKind } from "../../note/properties/held-kind";
 import type { FrontmatterValue } from "../../note/text/records";
 import { setTaskDone } from "../../note/text/task-boxes";
 import { isChecked } from "../../note/yes-no";
+import { storeBeforeClosing } from "../../note-session/open-documents";
 import { patchRowFromMeta } from "../../search/live/row-changes";
 import { editRun } from "../../vault/history/edit-run";
 import { isNoteId } from "../../vault/index/path-rules";
@@ -107,7 +109,8 @@ class Editing implements EditingPart {
     let writing: Promise<PropertyChangedElsewhereError | undefined> = Promise.resolve(undefined);
     const save = (value: unknown, from: unknown) => {
       known.push(value);
-      writing = this.write(id, key, value, { origin, before: from, known });
+      // A file without an id gets one first, and is in no queue meanwhile.
+      writing = storeBeforeClosing(this.write(id, key, value, { origin, before: from, known }));
     };
     const openButton = cell.querySelector<HTMLElement>(".quimbel-search-open-float");
     cell.dataset["originalHeight"] = String(cell.offsetHeight);
@@ -135,10 +138,13 @@ class Editing implements EditingPart {
     };
     document.addEventListener("keydown", watchTab, { capture: true, signal: listening.signal });
     document.addEventListener("pointerdown", watchTab, { capture: true, signal: listening.signal });
+    // Before the window closes, that end has come.
+    const leaveWindow = waitsForEnd ? followValueEditor(() => void this.endEdit()) : () => {};
     const end = () => {
       if (this.active !== edit) return;
       this.active = null;
       listening.abort();
+      leaveWindow();
       const hadFocus = cell.contains(document.activeElement) || document.activeElement === document.body;
       cell.classList.remove("quimbel-search-cell-editing");
       openButton?.classList.remove("quimbel-search-open-float--editor-adjacent");
