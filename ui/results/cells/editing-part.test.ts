@@ -143,10 +143,12 @@ it("changes by a press only what the cell has shown, and asks where another prog
     data,
     parts: {
       table: { redrawCell: () => {} },
-      columns: { rawValue: rawCellValue, resolve: (key: string) => ({ key }) },
+      columns: { rawValue: rawCellValue, renderCell: () => {}, resolve: (key: string) => ({ key }) },
     },
     rowOf: () => row,
     isRowReadOnly: () => false,
+    showToast: () => {},
+    refresh: () => {},
     isCalendarManagedField: () => false,
     updateRows: () => {},
   } as unknown as SearchView;
@@ -160,6 +162,19 @@ it("changes by a press only what the cell has shown, and asks where another prog
   cell.querySelector("input")!.click();
   await expect.poll(() => document.body.textContent).toContain("You wrote “- [x] pack");
   expect(await text("Plan.md")).toContain("- [ ] pack all");
+
+  // So does trying again what no disk has taken.
+  vi.spyOn(data, "setValues").mockRejectedValueOnce(new Error("The disk is full"));
+  await editing.replaceValue("plan", steps.key, "mine");
+  await fs.write("Plan.md", new TextEncoder().encode(plan("theirs", "a, b")));
+  Object.assign(row, { custom: { Steps: "- [ ] theirs\n- [ ] go" } });
+  editing.decorateCell(cell, row, steps);
+  cell.querySelector<HTMLElement>(".quimbel-search-unsaved")!.click();
+  [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')]
+    .find((item) => item.textContent === "Try again")!
+    .click();
+  await expect.poll(() => document.body.textContent).toContain("You wrote “mine”");
+  expect(await text("Plan.md")).toContain("- [ ] theirs");
 
   document.body.innerHTML =
     '<div class="quimbel-search-data-row" data-id="plan"><i data-col-key="tags"><b class="md-tag-pill">#a</b></i></div>';

@@ -84,7 +84,8 @@ class Editing implements EditingPart {
     const { key } = column;
     const name = cellPropertyName(column);
     const failure = unsavedCell(id, propertyNameOf(key));
-    const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
+    const held = view.parts.columns.rawValue(row, key);
+    const start = failure ? failure.value : held;
     if (fieldKindOf(field).isSwitch) {
       void this.replaceValue(id, key, !isChecked(start));
       this.drawCell(id, key);
@@ -97,7 +98,7 @@ class Editing implements EditingPart {
       return;
     }
 
-    const before = failure ? failure.before : start;
+    const before = failure?.before ?? held;
     /** What the note has, or is about to have. */
     let written: unknown = start;
     let latest: unknown = start;
@@ -225,8 +226,9 @@ class Editing implements EditingPart {
     const row = view.rowOf(id);
     const held = row && view.parts.columns.rawValue(row, key);
     const failure = unsavedCell(id, propertyNameOf(key));
-    const { before } = failure ?? { before: held };
-    const known = [held, value, ...(failure ? [before, failure.value] : [])];
+    // Behind what could not be written, the row may hold what somebody else has written since.
+    const before = failure?.before ?? held;
+    const known = [before, value, ...(failure ? [failure.value] : [])] as CellWrite["known"];
     this.patchLocalRow(id, key, value);
     const changed = await this.write(id, key, value, { origin: view.originToken, before, known });
     if (changed) this.askWhoseCounts(id, key, value, changed.current);
@@ -253,8 +255,7 @@ class Editing implements EditingPart {
       if (!view.isDestroyed) this.drawCell(row.id, column.key);
     };
     markUnsaved(cell, messageOf(failure.error), {
-      retry: () =>
-        void this.write(row.id, column.key, failure.value, { origin: view.originToken, before: failure.before }),
+      retry: () => void this.replaceValue(row.id, column.key, failure.value),
       discard: () => {
         failure.drop();
         view.refresh();
