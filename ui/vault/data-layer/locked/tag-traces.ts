@@ -1,5 +1,7 @@
 import { isPlainObject } from "../../../../shared/json/values";
+import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { collectInlineTagsAndMentions, withoutHash } from "../../../note/text/inline-tags";
+import type { NoteMeta } from "../../index/records";
 import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { INLINE_TAGS_PATH } from "../vault-files";
@@ -34,7 +36,8 @@ export async function forgetTags(data: DataLayerInternals, noteId: string, tags:
   };
   const uncounted = [...tags.listed, ...tags.inline].filter((tag) => !isUsedElsewhere(tag));
   // Often nobody has counted yet, and private notes never count.
-  const used = await findColouredInTexts(data, noteId, uncounted);
+  const unread = data.listFiles().filter((file) => file.id !== noteId && (!counts || file.private));
+  const used = await findColouredInTexts(data, unread, uncounted);
   const gone = uncounted.filter((tag) => !used.has(tag));
   const forget = data.changeTagRegistry((registry) => {
     const known = gone.filter((tag) => Object.hasOwn(registry, tag));
@@ -44,10 +47,13 @@ export async function forgetTags(data: DataLayerInternals, noteId: string, tags:
   await unlessUnreadable(forget, null);
 }
 
-/** Those of the tags that stand in the text of another note. One without a colour has none to lose. */
+/** A disk that is asked for several notes at once is sooner done with all of them. */
+const READ_AT_ONCE = 8;
+
+/** Those of the tags that stand in the text of one of the files. One without a colour has none to lose. */
 async function findColouredInTexts(
   data: DataLayerInternals,
-  noteId: string,
+  files: readonly NoteMeta[],
   tags: readonly string[],
 ): Promise<ReadonlySet<string>> {
   const registry = await unlessUnreadable(data.getTagRegistry(), {});
@@ -55,11 +61,10 @@ async function findColouredInTexts(
     tags.filter((tag) => Object.hasOwn(registry, tag) && Object.values(registry[tag]!).some(Boolean)),
   );
   const found = new Set<string>();
-  for (const { id } of data.listFiles()) {
-    if (sought.size === 0) break;
-    const body = id === noteId ? null : await data.readNoteBody(id, { backgroundIo: true });
-    if (!body || ![...sought].some((tag) => body.includes(tag))) continue;
+  await runWithConcurrency(files, READ_AT_ONCE, async ({ id }) => {
+    const body = sought.size === 0 ? null : await data.readNoteBody(id, { backgroundIo: true });
+    if (!body || ![...sought].some((tag) => body.includes(tag))) return;
     for (const tag of collectInlineTagsAndMentions(body)) if (sought.delete(tag)) found.add(tag);
-  }
+  });
   return found;
 }
