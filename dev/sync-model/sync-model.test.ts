@@ -1957,6 +1957,52 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "connect", 470413574],
     ],
   ],
+  [
+    "a note that its owner made private and moved out stays so, with all that was written in it since",
+    { devices: 2 },
+    [
+      [0, "create", 1197710090],
+      [0, "rest", 1428436937],
+      [1, "edit", 556759344],
+      [1, "move", 604185422],
+      [0, "edit", 1008685508],
+      [1, "kill", 1333763205],
+      [1, "connect", 1498604026],
+      [0, "hide", 1019251244],
+      [0, "jot", 1750230907],
+      [0, "pause", 323042297],
+      [0, "type", 1679138310],
+      [0, "move", 710890165],
+    ],
+  ],
+  [
+    "a text stays whose name somebody exchanged with one that another device deletes",
+    { devices: 2 },
+    [
+      [1, "create", 814056595],
+      [1, "create", 1551845811],
+      [0, "create", 1384401704],
+      [0, "rest", 773315728],
+      [0, "kill", 1679177852],
+      [1, "delete", 285554274],
+      [0, "swap", 773210310],
+    ],
+  ],
+  [
+    "a note stays deleted that was begun and deleted while another device was away",
+    { devices: 3, indexed: [0] },
+    [
+      [1, "rest", 273621708],
+      [0, "kill", 1865333749],
+      [1, "create", 1256407296],
+      [2, "type", 1841464611],
+      [2, "create", 730948750],
+      [0, "type", 2090958465],
+      [1, "jot", 668157937],
+      [1, "delete", 492507097],
+      [2, "remove", 1497290012],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -237,7 +237,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const names = new Set([path, knownAs(engine, item).path]);
     const { file } = opened.revision.meta;
     if (opened.revision.bytes === null) await rememberLeft(engine, file);
-    const wasHere = manifest.get(file)?.path != null;
+    const before = manifest.get(file);
     const wasMoved = isMovedToShare(engine, opened.revision) || isMovedOn(engine, opened.revision);
     const result = await applyRevision(engine, {
       ...opened.revision,
@@ -265,7 +265,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     incoming.remove(item);
     resting.delete(revId);
     if (opened.revision.bytes !== null) engine.takenAway.delete(file);
-    else if (wasHere && !manifest.get(file)) engine.takenAway.add(file);
+    else rememberDeletion(engine, opened.revision, before);
     for (const name of names) await engine.setAside.release(name);
     // A private note, which its owner may publish before the share has seen it.
     const applied = manifest.get(opened.revision.meta.file);
@@ -282,6 +282,16 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+function rememberDeletion(
+  { manifest, olderCopy, remote, takenAway }: EngineInternals,
+  { path, meta: { file, moved, movedTo } }: IncomingRevision,
+  before: ManifestEntry | undefined,
+): void {
+  if (before?.path != null && !manifest.get(file)) takenAway.add(file);
+  // Its folder's share, which ends, may still bring a file here that this device never had.
+  if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file);
 }
 
 /**

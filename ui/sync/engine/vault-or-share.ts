@@ -213,9 +213,10 @@ async function agreedInShare(
   // A note that was moved on since then has its first revision at its old place.
   const isNext = history.after !== undefined && isAfter(history, contentHash);
   if (agreedAt < 0 && isNext) return { ...agreed, bytes, theirs: "later" };
-  // What is as its folder had it some time ago has nothing new.
+  // What is still as its folder had it has nothing new. Without an id, it may be another file than the one deleted here.
   const isChanging = remote.isChangingInShare(null) || remote.isChangingInShare(path);
-  const isUnchanged = meta.after !== undefined && isAfter(meta, theirs) && !isChanging;
+  const isTheSame = noteId !== null || !isGone;
+  const isUnchanged = isTheSame && !isChanging && history.after !== undefined && isAfter(history, theirs);
   if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
