@@ -412,6 +412,8 @@ export class People {
       this.endDiary(device);
       // It goes from the vault to the shared folder.
       this.part(texts[path]!);
+      // Without an id, it may be another file there than the one that somebody changes meanwhile.
+      if (!idIn(texts[path]!)) this.words.copy(wordsIn(texts[path]!));
       this.words.release(wordsIn(texts[path]!));
       const id = idIn(texts[path]!) ?? path;
       this.published.add(id);
@@ -431,6 +433,7 @@ export class People {
       this.diaries.set(device, path);
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
+      this.change(device, texts[path] ?? "");
       this.keep(device, path, texts[path] ?? "", word);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.write(device, word);
