@@ -30,6 +30,8 @@ export interface ShareAdmissionContext {
    * of it leaves, as what the owner changes beside it is asked about once more.
    */
   readonly isIncoming?: boolean;
+  /** Notes that the file here shows already. Their owner may have moved them out of the folder since. */
+  readonly shownHere?: ReadonlySet<string>;
   /** Whether a path belongs to the person alone, also inside a shared folder. */
   isPersonal?(path: string): boolean;
   noteAtPath(path: string): ShareNote | null;
@@ -237,6 +239,7 @@ function checkCollaborativeLinks(context: ShareAdmissionContext, owner: ShareNot
 
 /** Whether a canvas or the like may show a note. */
 function mayShow(context: ShareAdmissionContext, noteId: string): boolean {
+  if (context.isIncoming && context.shownHere?.has(noteId)) return true;
   const note = context.isIncoming ? context.noteById(noteId) : null;
   return note ? rootOf(context, note.path) !== null : isShared(context, noteId);
 }

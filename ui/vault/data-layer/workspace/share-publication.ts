@@ -10,6 +10,7 @@ import {
   ShareAdmissionError,
   type ShareNote,
 } from "../../fs/share-admission";
+import { validateSidecarBytes } from "../../fs/sidecar-validation";
 import { NotePrivacyProbe } from "../../index/note-privacy";
 import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -66,11 +67,21 @@ export async function acceptsFromMember(
   roots: readonly string[],
 ): Promise<boolean> {
   assertOwnersVault(data);
-  const context = { ...shareAdmissionContext(data, roots), isIncoming: true };
+  const shownHere = new Set(await notesShownAt(data, path));
+  const context = { ...shareAdmissionContext(data, roots), isIncoming: true, shownHere };
   return admitShareContent(context, path, bytes).then(
     () => true,
     () => false,
   );
+}
+
+/** The notes on the canvas, drawing or outline that lies at a path. */
+async function notesShownAt(data: DataLayerInternals, path: string): Promise<readonly string[]> {
+  if (classifyVaultPath(path).category !== "note-sidecar") return [];
+  const bytes = await data.fs.read(path).catch(() => null);
+  if (!bytes) return [];
+  const everything = { accessibleNoteIds: { has: () => true }, isApprovedAssetPath: () => true };
+  return validateSidecarBytes({ path, bytes, ...everything }).targetNoteIds;
 }
 
 export async function prepareSharedWorkspacePublication(

@@ -84,6 +84,21 @@ it("leaves pictures with their owner that only private and locked notes show", a
   expect(await isSent("scan.png")).toBe(true);
 });
 
+it("takes in what others change on a canvas from which its owner has moved a note away, and no other note of theirs", async () => {
+  const canvas = (...ids: string[]) =>
+    JSON.stringify({ version: 1, nodes: ids.map((id) => ({ id, target: { kind: "meta", id } })), edges: [] });
+  const { data } = await openTestVault({
+    "Team/Board.md": noteText("board", "Board", "").replace("---\n", "---\ntype: canvas\n"),
+    "Team/Board.canvas.json": canvas("chores"),
+    "House/Chores.md": noteText("chores", "Chores", "Bins"),
+    "Diary.md": noteText("diary", "Diary", "Dear"),
+  });
+  const takesIn = (...ids: string[]) =>
+    data.acceptsFromMember("Team/Board.canvas.json", new TextEncoder().encode(canvas(...ids)), ["Team"]);
+  expect([await takesIn("chores", "board"), await takesIn("chores", "diary")]).toEqual([true, false]);
+  await data.shutdown();
+});
+
 it("tells members where links lead, and nothing of notes that aren't theirs", async () => {
   const bound = (target: string, noteId: string) =>
     createTargetLinkBinding("road", { target }, { originVaultId: "v", noteId });
