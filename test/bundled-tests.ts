@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { type Plugin as BundlerPlugin, build, transform } from "esbuild";
+import { type Plugin as BundlerPlugin, build, type Metafile, transform } from "esbuild";
 import type { Plugin } from "vite";
 import type { Reporter } from "vitest/node";
 
@@ -10,9 +10,12 @@ const root = path.dirname(import.meta.dirname);
 /** Within the repository, so that packages are found from there. Each run has its own, named after its process. */
 const bundles = path.join(root, ".cache/unit-tests");
 const folder = path.join(bundles, String(process.pid));
+const shared = path.join(folder, "shared");
 
 /** What a stand-in replaces must be a module of its own, and a snapshot is written where its test stands. */
 const NEEDS_ITS_SOURCE = /\bvi\.(?:mock|doMock|hoisted|resetModules|importActual)\b|toMatchInlineSnapshot/;
+
+const WANTS_DOCUMENT = /^\/\/ @vitest-environment happy-dom$/m;
 
 /** A module is told the place of its source, as everywhere else. */
 const sourcePlaces: BundlerPlugin = {
@@ -59,13 +62,19 @@ function removeLeftovers(): void {
   }
 }
 
-/** Builds test files together, so that each module is read once, and gives where Node finds each of them. */
-async function bundle(files: readonly string[]): Promise<ReadonlyMap<string, string>> {
+interface Bundles {
+  /** Where Node finds each test file. */
+  readonly files: ReadonlyMap<string, string>;
+  readonly parts: Metafile["outputs"];
+}
+
+/** Builds test files together, so that each module is read once. */
+async function bundle(files: readonly string[]): Promise<Bundles> {
   const sources = await Promise.all(files.map((file) => readFile(file, "utf8")));
   const own = files.filter((_, index) => !NEEDS_ITS_SOURCE.test(sources[index]!));
-  await build({
+  const { metafile } = await build({
     entryPoints: own,
-    outdir: folder,
+    outdir: shared,
     outbase: root,
     outExtension: { ".js": ".mjs" },
     absWorkingDir: root,
@@ -78,9 +87,28 @@ async function bundle(files: readonly string[]): Promise<ReadonlyMap<string, str
     sourcemap: "linked",
     sourcesContent: false,
     logLevel: "error",
+    metafile: true,
     plugins: [sourcePlaces, packageFiles],
   });
-  return new Map(own.map((file) => [file, path.join(folder, path.relative(root, file)).replace(/\.tsx?$/, ".mjs")]));
+  const place = (file: string) => path.join(shared, path.relative(root, file)).replace(/\.tsx?$/, ".mjs");
+  return { files: new Map(own.map((file) => [file, place(file)])), parts: metafile.outputs };
+}
+
+/**
+ * Gives a bundled file modules that no other file has, by another address. What the interface remembers of its window,
+ * such as open dialogs and chosen types, would otherwise come from the tests of another file.
+ */
+function withOwnModules(file: string, parts: Metafile["outputs"]): string {
+  const own = mkdtempSync(path.join(folder, "own-"));
+  const needed = new Set([path.relative(root, file).replaceAll(path.sep, "/")]);
+  for (const name of needed) {
+    const part = path.join(root, name);
+    const place = path.join(own, path.relative(shared, part));
+    mkdirSync(path.dirname(place), { recursive: true });
+    for (const ending of ["", ".map"]) linkSync(part + ending, place + ending);
+    for (const { path: next, external } of parts[name]!.imports) if (!external) needed.add(next);
+  }
+  return path.join(own, path.relative(shared, file));
 }
 
 /**
@@ -88,12 +116,12 @@ async function bundle(files: readonly string[]): Promise<ReadonlyMap<string, str
  * So the files of a run are bundled before it begins.
  */
 export function bundledTests(projectName: string): Plugin {
-  let bundled: ReadonlyMap<string, string> = new Map();
+  let bundled: Bundles = { files: new Map(), parts: {} };
   const bundler: Reporter = {
     async onTestRunStart(specifications) {
       const files = specifications.filter(({ project }) => project.name === projectName);
       // A file that can't be built says why when it is loaded by itself.
-      bundled = await bundle(files.map(({ moduleId }) => moduleId)).catch(() => new Map());
+      bundled = await bundle(files.map(({ moduleId }) => moduleId)).catch(() => bundled);
     },
   };
   return {
@@ -108,8 +136,10 @@ export function bundledTests(projectName: string): Plugin {
       process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
     },
     load(id) {
-      const file = bundled.get(id);
-      return file ? `import ${JSON.stringify(file)};` : null;
+      const file = bundled.files.get(id);
+      if (!file) return null;
+      const wantsDocument = WANTS_DOCUMENT.test(readFileSync(id, "utf8"));
+      return `import ${JSON.stringify(wantsDocument ? withOwnModules(file, bundled.parts) : file)};`;
     },
   };
 }

@@ -13,8 +13,52 @@ fc.configureGlobal({ seed: Number(process.env["QUIMBEL_TEST_SEED"] ?? 1) });
 
 // What an earlier file has left in the document and on the device isn't there for this one.
 if (typeof document !== "undefined") {
-  document.body?.replaceChildren();
+  for (const element of [document.documentElement, document.body]) {
+    for (const name of element.getAttributeNames()) element.removeAttribute(name);
+  }
+  document.body.replaceChildren();
+  document.getSelection()?.removeAllRanges();
+  document.adoptedStyleSheets = [];
   for (const storage of [globalThis.localStorage, globalThis.sessionStorage]) storage?.clear();
+  endTimersWithFile();
+  endListenersWithFile();
+}
+
+/** An open vault or dialog looks after itself again and again. In a file that turns the clock, that would never end. */
+function endTimersWithFile(): void {
+  const { setTimeout, setInterval } = globalThis;
+  const timers = new Set<NodeJS.Timeout>();
+  const noted = <Start extends typeof setTimeout | typeof setInterval>(start: Start): Start => {
+    const startNoted = (...args: Parameters<Start>) => {
+      const timer = Reflect.apply(start, globalThis, args);
+      timers.add(timer);
+      return timer;
+    };
+    return Object.assign(startNoted, start) as Start;
+  };
+  Object.assign(globalThis, { setTimeout: noted(setTimeout), setInterval: noted(setInterval) });
+  afterAll(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+    Object.assign(globalThis, { setTimeout, setInterval });
+    for (const timer of timers) clearTimeout(timer);
+  });
+}
+
+/** An editor that nobody has closed would go on hearing of keys and selections. */
+function endListenersWithFile(): void {
+  for (const target of [globalThis, document]) {
+    const { addEventListener } = target;
+    const added: Parameters<typeof addEventListener>[] = [];
+    target.addEventListener = (...listener: Parameters<typeof addEventListener>) => {
+      added.push(listener);
+      Reflect.apply(addEventListener, target, listener);
+    };
+    afterAll(() => {
+      target.addEventListener = addEventListener;
+      for (const [type, listener, options] of added) target.removeEventListener(type, listener, options);
+    });
+  }
 }
 
 // Where files share their modules, a file with stand-ins must neither get what another has loaded nor leave them behind.
