@@ -79,6 +79,10 @@ describe("parseMindmapSource", () => {
     ]);
   });
 
+  it("reads a text at once in which thousands of comments are open", () => {
+    expect(parseMindmapSource(`${"<!--\n".repeat(90_000)}# A\n${"- ".repeat(1_800_000)}`, 1).headings).toHaveLength(1);
+  });
+
   it("refuses texts that are too long to draw", () => {
     const source = parseMindmapSource("\n".repeat(MAX_SOURCE_LINES), 1);
     expect(source).toMatchObject({ status: "too-large", headings: [], diagnostics: [{ reasons: ["line-count"] }] });

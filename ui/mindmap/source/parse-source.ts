@@ -125,6 +125,7 @@ function scanLines(content: string): ScannedLines {
   let nextCaret = content.indexOf("^");
   /** Where the last comment of several lines ends. */
   let commentEnd = -1;
+  const lastCommentEnd = content.lastIndexOf("-->");
   let start = 0;
   for (let line = 0; ; line += 1) {
     const lineFeed = content.indexOf("\n", start);
@@ -141,7 +142,9 @@ function scanLines(content: string): ScannedLines {
       const range = { from: start, to: contentEnd, lineStart: line, lineEnd: line + 1 };
       const { heading, fenced, opens, closes, openFence } = classifyMarkdownLine(text, fence);
       fence = openFence;
-      if (mayHoldAnchor && !fenced && !fence && beginsComment(text)) commentEnd = content.indexOf("-->", end);
+      if (mayHoldAnchor && end <= lastCommentEnd && !fenced && !fence && beginsComment(text)) {
+        commentEnd = content.indexOf("-->", end);
+      }
       if (mayHoldAnchor) {
         const tokens = fenced ? [] : anchorsInLine(text);
         if (tokens.length > 0) anchoredLines.push({ tokens, headingIndex: heading ? headings.length : null });

@@ -108,17 +108,18 @@ export function scanFencesAndHeadings(source: string | readonly string[]): Markd
   const headings: HeadingAtLine[] = [];
   let open: { lineStart: number; fence: Fence } | null = null;
   let fence: Fence | null = null;
-  let commentEnd = -1;
+  let isInComment = false;
   const lastEnd = lines.findLastIndex((line) => line.includes("-->"));
   lines.forEach((line, lineStart) => {
-    if (lineStart <= commentEnd) return;
+    if (isInComment) {
+      isInComment = !line.includes("-->");
+      return;
+    }
     const found = classifyMarkdownLine(line, fence);
     fence = found.openFence;
     if (found.fenced) fenced[lineStart] = 1;
     if (found.heading) headings.push({ ...found.heading, lineStart });
-    if (lineStart < lastEnd && !found.fenced && !fence && beginsComment(line)) {
-      commentEnd = lines.findIndex((below, at) => at > lineStart && below.includes("-->"));
-    }
+    isInComment = lineStart < lastEnd && !found.fenced && !fence && beginsComment(line);
     if (found.opens) open = { lineStart, fence: found.openFence! };
     if (found.closes && open) {
       fences.push({ lineStart: open.lineStart, lineEnd: lineStart + 1, closed: true, fence: open.fence });

@@ -5,6 +5,7 @@ import { splitSourceLines } from "../../../note/text/source-lines";
 import { describeColumnsStructure } from "./columns-structure";
 import type { DetectBlocksOptions, EditorBlockUnit } from "./contracts";
 import { detectEditorBlocks } from "./editor-blocks";
+import { htmlEnd } from "./line-kinds";
 
 const markdown = parser.configure(GFM);
 
@@ -78,4 +79,9 @@ it("knows which lines of column regions nobody may change", () => {
   const text = `before\n${buildColumnsRegionText()}\nafter`;
   const structure = describeColumnsStructure(text);
   expect(structure.columnMarkers.map(({ kind }) => kind)).toEqual(["start", "column", "column", "end"]);
+});
+
+it("reads a text at once in which thousands of comments are open", () => {
+  const lines = splitSourceLines("<!--\n\n".repeat(300_000));
+  expect(lines.findIndex((line, at) => line.text !== "" && htmlEnd(lines, at) !== at + 1)).toBe(-1);
 });

@@ -112,14 +112,23 @@ export function htmlEnd(lines: readonly SourceLine[], first: number): number | n
     return last + 1;
   }
   if (!opened && !/^ {0,3}<[!?]/.test(text)) return null;
-  if (opened?.kind === "comment") {
-    const last = lines.findIndex((line, at) => at > first && line.text.includes("-->"));
-    if (last > 0) return last + 1;
-  }
   let next = first + 1;
+  if (opened?.kind === "comment" && first < lastCommentEnd(lines)) {
+    while (!lines[next]!.text.includes("-->")) next += 1;
+    return next + 1;
+  }
   while (next < lines.length && !isBlankLine(lines[next]!.text)) {
     next += 1;
     if (/^ {0,3}<\/[a-z][a-z\d-]*\s*>/i.test(lines[next - 1]!.text)) break;
   }
   return next;
+}
+
+const lastCommentEnds = new WeakMap<readonly SourceLine[], number>();
+
+/** Looked for once in a text: it may hold any number of comments that nobody has closed. */
+function lastCommentEnd(lines: readonly SourceLine[]): number {
+  const last = lastCommentEnds.get(lines) ?? lines.findLastIndex(({ text }) => text.includes("-->"));
+  lastCommentEnds.set(lines, last);
+  return last;
 }
