@@ -3,7 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../contracts/view-modes";
-import { withoutBlanks } from "../formatting/format-segments";
+import { selectedWords } from "../formatting/format-segments";
 import { writeClipboard } from "../formatting/selection-actions";
 import { editorSourceNoteId, editorVault, noteAround } from "../state-values";
 import { trackRange } from "../tracked-range";
@@ -118,7 +118,7 @@ export function linkSelectionToBlock(
     readonly heading?: string;
   } = {},
 ): BlockPickerHandle | null {
-  const selection = view && withoutBlanks(view.state, view.state.selection.main);
+  const selection = view && selectedWords(view.state, view.state.selection.main);
   if (!view || !selection) return null;
   const alias = cleanLinkAlias(view.state.sliceDoc(selection.from, selection.to));
   if (alias === "") return null;

@@ -1,4 +1,5 @@
 import type { Command, EditorView } from "@codemirror/view";
+import { selectedWords } from "../formatting/format-segments";
 
 /** Replaces the selection with a text. The caret goes where it is told, or stays behind the text. */
 export function insertAtSelection(
@@ -56,11 +57,12 @@ export const insertTagCommand: Command = (view) => {
   const { from, to, head, empty } = selection.main;
   const selected = view.state.sliceDoc(from, to);
   // Whoever selects a line by the keys selects its end, too.
-  if (!empty && !selected.trim().includes("\n")) {
-    const name = selected.trim().replace(/^#/, "");
+  const words = empty ? null : selectedWords(view.state, selection.main);
+  if (words && !selected.trim().includes("\n")) {
+    const name = view.state.sliceDoc(words.from, words.to).replace(/^#/, "");
     if (name !== "") {
-      const leading = selected.slice(0, selected.length - selected.trimStart().length);
-      const trailing = selected.slice(selected.trimEnd().length) || " ";
+      const leading = selected.slice(0, words.from - from);
+      const trailing = selected.slice(words.to - from) || " ";
       insertAtSelection(view, `${leading}#${name}${trailing}`, undefined, undefined, "input.tag");
       return true;
     }
@@ -75,10 +77,8 @@ export const insertWikilinkCommand: Command = (view) => {
   const { state } = view;
   const { main } = state.selection;
   const { head } = main;
-  const range = state.sliceDoc(main.from, main.to);
-  const selected = range.trim();
-  const from = main.from + range.indexOf(selected);
-  const to = from + selected.length;
+  const { from, to } = selectedWords(state, main) ?? { from: head, to: head };
+  const selected = state.sliceDoc(from, to);
   if (selected === "" || selected.includes("\n")) {
     replaceText(view, head, head, "[[", undefined, "input.wikilink");
     return true;

@@ -172,6 +172,8 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["wikilink", "a |word| b", "a [[|word|]] b"],
   ["wikilink", "a [[|word|]] b", "a |word| b"],
   ["wikilink", "|One line\n|next", "[[|One line|]]\nnext"],
+  ["wikilink", "|- One item\n|next", "- [[|One item|]]\nnext"],
+  ["tag", "|- item\n|next", "- #item\n|next"],
   ["wikilink", "a |", "a [[|"],
 ];
 

@@ -1,4 +1,5 @@
 import type { EditorState, Line } from "@codemirror/state";
+import { clamp } from "../../../../shared/clamp";
 import { readLineStart } from "../../../note/text/line-start";
 import { isVerbatimLine } from "../commands/quoted-text";
 import type { TextRange } from "../contracts/view-modes";
@@ -37,6 +38,17 @@ export function withoutBlanks(state: EditorState, { from, to }: TextRange): Text
   const end = from + text.length - (LINE_TAIL.exec(text)?.[0].length ?? 0);
   const start = from + /^\s*/.exec(text)![0].length;
   return start < end ? { from: start, to: end } : null;
+}
+
+/** A range without the signs of its first line: an item or a heading with them in a link is none any more. */
+export function withoutLineSigns(state: EditorState, { from, to }: TextRange): TextRange {
+  const line = state.doc.lineAt(from);
+  return { from: clamp(line.from + readLineStart(line.text).textFrom, from, to), to };
+}
+
+/** The words of a range, without blanks around them or signs before them. */
+export function selectedWords(state: EditorState, range: TextRange): TextRange | null {
+  return withoutBlanks(state, withoutLineSigns(state, range));
 }
 
 function holdsCellBorder({ from: lineStart, text }: Line, from: number, to: number): boolean {

@@ -271,6 +271,7 @@ it("takes out the selected words where they stand once their destination is chos
 it.each([
   ["a |word| b", "a [[|word|]] b"],
   ["|One line\n|another", "[[|One line|]]\nanother"],
+  ["|## One heading|", "## [[|One heading|]]"],
 ])("makes a link of the selected words alone: %j", (marked, expected) => {
   const view = openMarkedEditor(marked);
   wrapSelectionAsWikilink(view);

@@ -4,7 +4,7 @@ import { hasInlineMarkup } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
 import { bindEditorKeys } from "../editor-keys";
 import { findHighlightAtSelection, readHighlightColorMarker } from "../markdown/highlight-markup";
-import { type FormatSegment, formatSegments, withoutBlanks } from "./format-segments";
+import { type FormatSegment, formatSegments, selectedWords, withoutBlanks } from "./format-segments";
 import {
   findMarkup,
   findVerbatim,
@@ -250,7 +250,7 @@ function withHighlightMarkup({ line, from, to }: FormatSegment): TextRange {
 export function wrapSelectionAsWikilink(view: EditorView): void {
   const { state } = view;
   // Whoever selects a line by the keys selects its end, too.
-  const words = withoutBlanks(state, state.selection.main);
+  const words = selectedWords(state, state.selection.main);
   if (!words || state.readOnly) return;
   const { from, to } = words;
   if (state.sliceDoc(Math.max(from - 2, 0), from) === "[[" && state.sliceDoc(to, to + 2) === "]]") return;

@@ -40,6 +40,7 @@ it.each([
   ["a |![b](c.png)|", "https://a.org", "a https://a.org|"],
   ["a |b\nc|", "https://a.org", "a https://a.org|"],
   ["|One line\n|next", "https://a.org", "[One line](https://a.org)|\nnext"],
+  ["|- [ ] One item\n|next", "https://a.org", "- [ ] [One item](https://a.org)|\nnext"],
   ["a |word|", "see https://a.org", "a see https://a.org|"],
   ["a |https://b.org| b", "https://a.org", "a https://a.org| b"],
   ["```\ncurl |x|\n```", "https://a.org", "```\ncurl https://a.org|\n```"],

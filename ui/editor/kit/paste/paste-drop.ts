@@ -9,6 +9,7 @@ import { hasVaultDragPayload, readVaultDragItems, type VaultDragItem } from "../
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { linkInnerForFile, linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
+import { withoutLineSigns } from "../formatting/format-segments";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { insertLate } from "../late-change";
 import { allLinksInLine, isCode } from "../links-in-line";
@@ -90,7 +91,7 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
  */
 function linkSelection(view: EditorView, address: string): boolean {
   const { state } = view;
-  const { from: start, to: end } = state.selection.main;
+  const { from: start, to: end } = withoutLineSigns(state, state.selection.main);
   const line = state.doc.lineAt(start);
   // Whoever selects a line by the keys selects its end, too.
   const main = { from: start, to: end === line.to + 1 ? line.to : end };
