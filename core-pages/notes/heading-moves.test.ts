@@ -65,3 +65,16 @@ it.each([
   createHeadingMoves(() => pane as EditorPane).onMoveHeadings?.([headings[from]!], headings[to]!, placement);
   expect(editor.getContent()).toBe(marked(expected));
 });
+
+it("leaves a heading with columns where it is when it is dragged into other columns", () => {
+  const columns = (id: string, text: string) =>
+    `<!-- quimbel:columns-start v=1 id=${id} min=240 -->\n<!-- quimbel:column id=${id}1 width=1 -->\n${text}\n` +
+    `<!-- quimbel:column id=${id}2 width=1 -->\nright\n<!-- quimbel:columns-end id=${id} -->\n`;
+  const text = `${columns("a", "# In")}\n# B\n\n${columns("b", "left")}`;
+  const editor = createEditor({ el: document.body, vault: null, content: text });
+  onTestFinished(() => editor.destroy());
+  const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
+  const [inside, below] = parseHeadingOutline(text);
+  createHeadingMoves(() => pane as EditorPane).onMoveHeadings?.([below!], inside!, "after");
+  expect(editor.getContent()).toBe(text);
+});

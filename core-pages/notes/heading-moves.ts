@@ -1,4 +1,5 @@
 import { setStructureLevel } from "../../ui/editor/kit/view-effects";
+import { describeColumnsStructure } from "../../ui/editor/note-editor/blocks/columns-structure";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
 import { showToast } from "../../ui/kit/toast";
@@ -53,13 +54,19 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
           target: target.lineStart,
           placement,
         });
-        if (!("reason" in moved)) return moved.content;
+        if (!("reason" in moved)) {
+          if (countTornColumns(moved.content) <= countTornColumns(text)) return moved.content;
+          showToast({ message: "Columns can't stand in other columns." });
+          return null;
+        }
         if (moved.reason === "over-depth") showToast({ message: "Headings go six levels deep." });
         return null;
       }),
     onShiftHeading: (heading, step) => edit([heading], (text) => shiftHeadingLevels(text, heading, step)),
   };
 }
+
+const countTornColumns = (text: string) => describeColumnsStructure(text).diagnostics.length;
 
 /** Whether headings that were listed are still in their lines. A drag takes its time, and others write meanwhile. */
 function hasHeadings(text: string, headings: readonly HeadingOutlineNode[]): boolean {
