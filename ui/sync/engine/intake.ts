@@ -193,7 +193,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     else await engine.setAside.refuse(received, "path", "moved-to-share");
     return incoming.remove(item);
   }
-  if (!(await isTakenIn(engine, opened.revision))) {
+  if (!(await isTakenIn(engine, received, opened.revision))) {
     if (resting.add(revId).failures < MAX_TRIES) return;
     passOver(engine, item, "not-beside-its-notes");
     return incoming.remove(item);
@@ -370,8 +370,12 @@ async function foreseeLineage({ manifest, lineageOf }: EngineInternals, revision
   });
 }
 
-async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
-  return bytes === null || !remote.followsNotes(path) || remote.takesIn(path, bytes);
+async function isTakenIn(
+  { remote }: EngineInternals,
+  received: FileRevision,
+  { path, bytes }: IncomingRevision,
+): Promise<boolean> {
+  return bytes === null || !remote.followsNotes(path) || remote.takesIn(path, bytes, received);
 }
 
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */

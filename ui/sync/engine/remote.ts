@@ -121,7 +121,7 @@ export interface SyncRemote extends OutboxWire {
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */
-  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  takesIn(path: string, bytes: Uint8Array, received: FileRevision): Promise<boolean>;
 
   /**
    * Seals a file's content as far as that can be done before anybody knows which revision it comes after. Fails with a

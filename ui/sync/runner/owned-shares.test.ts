@@ -625,13 +625,22 @@ it("brings nothing back that was deleted while a device of the owner was off and
 
 it("brings a shared folder to a device of its owner that doesn't have it yet", async () => {
   const core = createTestCore();
-  const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const laptop = await openVault(core, {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Projects/Board.canvas.json": canvasOf("plan", "chores"),
+    "Projects/Chores.md": noteText("chores", "Chores", "bins"),
+  });
   await laptop.share({ sourcePath: "Projects", name: "Projects" });
   await expect.poll(() => laptop.engines().map(({ isSettled }) => isSettled)).toEqual([true]);
-  const documents = Object.entries(laptop.fs.texts()).filter(([path]) => path.startsWith(".quimbel/share"));
-  const phone = await openOn(core, await laptop.olga.another(), Object.fromEntries(documents));
+  // The canvas still shows a note that is no longer in the folder.
+  await laptop.data.moveFile("chores", "House");
+  await expect.poll(() => laptop.engines()[0]!.holds("Projects/Chores.md", false)).toBe(true);
+  const own = Object.entries(laptop.fs.texts()).filter(([path]) => /^(\.quimbel.share|House)/.test(path));
+  const phone = await openOn(core, await laptop.olga.another(), Object.fromEntries(own));
   phone.refresh();
   await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "").toContain("one");
+  await expect.poll(() => phone.fs.texts()["Projects/Board.canvas.json"]).toBe(canvasOf("plan", "chores"));
 });
 
 it("takes nothing for deleted that came after the backup from which the vault was restored", async () => {

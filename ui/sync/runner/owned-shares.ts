@@ -341,7 +341,8 @@ export class OwnedShares implements RunningShares {
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: (path, bytes) => orWithhold(prepare(path, bytes)),
-      takesIn: (path, bytes) => this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf)),
+      takesIn: (path, bytes, isByOwner) =>
+        this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
         return new TextEncoder().encode(JSON.stringify(document));

@@ -83,7 +83,7 @@ export interface ShareEndpointOptions
   /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
-  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /** A file isn't for the others. It lies in another folder from now on. */
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
@@ -592,7 +592,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         // The owner's other devices may hear only later that it is private.
         if (isWithdrawn) throw new WithheldError("withdrawn");
       },
-      takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
+      takesIn: (path: string, ...revision: [Uint8Array, boolean]) => options.takesIn(vault.outside(path), ...revision),
       guestFiles: this.guestFiles,
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,

@@ -79,7 +79,7 @@ export interface ShareRemoteOptions {
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
-  takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /**
    * Why no member could have sent such a file: it is held to the same as what leaves. Its size is asked about before its
    * content is there.
@@ -202,8 +202,8 @@ export class ShareRemote implements SyncRemote {
     return sidecarKindOf(path) !== null;
   }
 
-  takesIn(path: string, bytes: Uint8Array): Promise<boolean> {
-    return this.options.takesIn(path, bytes);
+  takesIn(path: string, bytes: Uint8Array, received: FileRevision): Promise<boolean> {
+    return this.options.takesIn(path, bytes, this.isByOwner(received));
   }
 
   /** A revision as the engine takes it in. One that can't be opened gets there, too, and is set aside by name. */

@@ -31,7 +31,7 @@ export interface ShareAdmissionContext {
    */
   readonly isIncoming?: boolean;
   /** Notes that the file here shows already. Their owner may have moved them out of the folder since. */
-  readonly shownHere?: ReadonlySet<string>;
+  readonly shownHere?: { has(noteId: string): boolean };
   /** Whether a path belongs to the person alone, also inside a shared folder. */
   isPersonal?(path: string): boolean;
   noteAtPath(path: string): ShareNote | null;

@@ -33,9 +33,10 @@ export interface SharingOperations {
   ): Promise<Uint8Array | null>;
   /**
    * Whether a file of the folders `roots` may be taken in from one of their members. They may bring what the owner could have
-   * published, and still show notes there that the owner has taken back.
+   * published, and still show notes there that the owner has taken back. What another device of the owner sent may show any
+   * note.
    */
-  acceptsFromMember(path: string, bytes: Uint8Array, roots: readonly string[]): Promise<boolean>;
+  acceptsFromMember(path: string, bytes: Uint8Array, roots: readonly string[], isByOwner?: boolean): Promise<boolean>;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
   isPersonalInbox(path: string): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */

@@ -12,7 +12,7 @@ import {
 } from "../../fs/share-admission";
 import { validateSidecarBytes } from "../../fs/sidecar-validation";
 import { NotePrivacyProbe } from "../../index/note-privacy";
-import { fileKeyOf, notePath } from "../../index/path-rules";
+import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
@@ -59,15 +59,16 @@ export async function prepareOwnerSharePublication(
   return publish(data, path, bytes, roots);
 }
 
-/** Whether the owner takes in what a member has made of a file. */
+/** Whether the owner takes in what a member has made of a file, or another device of their own. */
 export async function acceptsFromMember(
   data: DataLayerInternals,
   path: string,
   bytes: Uint8Array,
   roots: readonly string[],
+  isByOwner = false,
 ): Promise<boolean> {
   assertOwnersVault(data);
-  const shownHere = new Set(await notesShownAt(data, path));
+  const shownHere = (isByOwner ? null : await notesShownAt(data, path)) ?? ANY_NOTE;
   const context = { ...shareAdmissionContext(data, roots), isIncoming: true, shownHere };
   return admitShareContent(context, path, bytes).then(
     () => true,
@@ -75,13 +76,16 @@ export async function acceptsFromMember(
   );
 }
 
-/** The notes on the canvas, drawing or outline that lies at a path. */
-async function notesShownAt(data: DataLayerInternals, path: string): Promise<readonly string[]> {
-  if (classifyVaultPath(path).category !== "note-sidecar") return [];
+/** But for files that go by their paths: others could guess these, and the owner shares none. */
+const ANY_NOTE = { has: (noteId: string) => pathOfFileKey(noteId) === null };
+
+/** The notes on the canvas, drawing or outline that lies at a path. Null if none does: nobody can tell what it showed. */
+async function notesShownAt(data: DataLayerInternals, path: string): Promise<ReadonlySet<string> | null> {
+  if (classifyVaultPath(path).category !== "note-sidecar") return new Set();
   const bytes = await data.fs.read(path).catch(() => null);
-  if (!bytes) return [];
+  if (!bytes) return null;
   const everything = { accessibleNoteIds: { has: () => true }, isApprovedAssetPath: () => true };
-  return validateSidecarBytes({ path, bytes, ...everything }).targetNoteIds;
+  return new Set(validateSidecarBytes({ path, bytes, ...everything }).targetNoteIds);
 }
 
 export async function prepareSharedWorkspacePublication(

@@ -96,6 +96,9 @@ it("takes in what others change on a canvas from which its owner has moved a not
   const takesIn = (...ids: string[]) =>
     data.acceptsFromMember("Team/Board.canvas.json", new TextEncoder().encode(canvas(...ids)), ["Team"]);
   expect([await takesIn("chores", "board"), await takesIn("chores", "diary")]).toEqual([true, false]);
+  // Another computer of theirs has yet to get the canvas.
+  await data.fs.delete("Team/Board.canvas.json");
+  expect([await takesIn("chores"), await takesIn("bare:Diary.md")]).toEqual([true, false]);
   await data.shutdown();
 });
 
