@@ -37,6 +37,7 @@ import { createUpdateService } from "./updates/create-update-service";
 import { registerUpdateIpc } from "./updates/update-ipc";
 import type { UpdateService } from "./updates/update-service";
 import { userDataFolder } from "./user-data-folder";
+import { startFilesProcess } from "./vault/files-process";
 import { VaultHost } from "./vault/vault-host";
 import { registerNativeVaultHandler, type VaultIpcController } from "./vault/vault-ipc";
 import { WindowFailure } from "./window-failure";
@@ -98,6 +99,7 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
     isExternallyOpenable: openingElsewhere,
     noteSummaries: path.join(here, "note-summary.mjs"),
     log: (event) => logger.warn(event),
+    startFilesProcess,
   });
   const nativeFetch = new NativeFetch(standIn === null ? {} : standInPorts(standIn));
   const reminders = createReminderNotificationScheduler({
@@ -315,7 +317,8 @@ async function quit(
   reminders.dispose();
   stopUpdateIpc();
   updates?.dispose();
-  await vaultHost.end();
+  // The vault may lie on a drive that is gone, and has no end until that is back.
+  await Promise.all([desktop.closeWindow(), vaultHost.end()]);
   await desktop.close();
   process.exit(code);
 }
@@ -328,6 +331,7 @@ function quitOnSignals(services: Services): void {
       // Whoever asks twice doesn't want to wait for the interface.
       const again = asked;
       asked = true;
+      if (quitting) services.vaultHost.endUnanswered();
       const saved = again || (await saveInterface(services.desktop));
       if (!saved) console.error("Quimbel could not save all changes before it ended.");
       await quit(services, saved ? 0 : 1);

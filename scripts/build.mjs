@@ -51,6 +51,7 @@ async function buildHost() {
   await esbuild({
     ...program,
     entryPoints: {
+      "files-child": "host/vault/files-child.ts",
       "local-llm-child": "host/local-model/local-llm-child.ts",
       "note-summary": "ui/vault/index/note-summary.ts",
     },

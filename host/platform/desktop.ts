@@ -70,6 +70,15 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     window?.handleWindowRequest(String(url), String(frameName));
   });
 
+  const closeWindow = async () => {
+    await early?.catch(() => {});
+    window?.letGo();
+    if (browser) {
+      await browser.send("Browser.close").catch(() => {});
+      await browser.exited;
+    }
+  };
+
   return {
     channels,
     scheme: { handle: (handler) => server.setHandler(handler) },
@@ -122,14 +131,10 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
       }
     },
     onActivate: (listener) => claim.onActivate(listener),
+    closeWindow,
     async close() {
       power.stop();
-      await early?.catch(() => {});
-      window?.letGo();
-      if (browser) {
-        await browser.send("Browser.close").catch(() => {});
-        await browser.exited;
-      }
+      await closeWindow();
       server.close();
       claim.release();
     },

@@ -212,6 +212,8 @@ export interface Desktop {
   createWindow(options: WindowOptions & PageOptions): Promise<AppWindow>;
   /** The user started the application while it was running. `false` has the other start go on once this one has ended. */
   onActivate(listener: () => boolean): () => void;
+  /** Closes the window without asking. */
+  closeWindow(): Promise<void>;
   /** Closes the window without asking, and ends everything else that runs for the application. */
   close(): Promise<void>;
 }

@@ -6,7 +6,7 @@ export function toChannelError(error: unknown): Error {
   return new Error(writeVaultErrorRecord(recordOf(error)));
 }
 
-function recordOf(error: unknown): VaultErrorRecord {
+export function recordOf(error: unknown): VaultErrorRecord {
   if (!(error instanceof Error)) return { name: "Error", message: String(error) };
   const { code } = error as { code?: unknown };
   // The system's own messages end with the absolute paths they are about, which stay in the host.
@@ -19,4 +19,10 @@ function recordOf(error: unknown): VaultErrorRecord {
       identity: { operation: error.operation, requestedPath: error.requestedPath, actualPath: error.actualPath },
     }),
   };
+}
+
+/** The error as it was where the record was made. */
+export function errorOf({ name, message, code, identity }: VaultErrorRecord): Error {
+  if (identity) return new PathIdentityError({ ...identity, message });
+  return Object.assign(new Error(message), { name, ...(code !== undefined && { code }) });
 }

@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import { PROGRAM_START_BYTES, startsLikeProgram } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { PathIdentityError } from "../../shared/fs/errors";
+import type { LastWords } from "../../shared/fs/last-words";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
 import { isInFolder, joinPath } from "../../shared/fs/paths";
@@ -14,6 +15,7 @@ import type {
   VaultListOptions,
   VaultMoveOptions,
   VaultWatchEvent,
+  VaultWriterGrant,
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
 import { writeAndLook, writeNewAndLook } from "../../shared/fs/write-and-look";
@@ -21,6 +23,7 @@ import { NotesAhead } from "./notes-ahead";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
+import { writeLastWords } from "./write-last-words";
 
 const MAX_STAT_PATHS = 100_000;
 /** Fewer files are read sooner than a thread starts. */
@@ -46,12 +49,17 @@ export interface VaultFilesPorts {
   readonly noteSummaries?: string;
 }
 
+/** What the host asks of an open vault's files, whichever process serves them. */
+export type ServedFiles = Omit<{ [Key in keyof VaultFiles]: VaultFiles[Key] }, "fs">;
+
 /**
  * The files of one open vault, for callers that aren't trusted: every argument is checked, and a name that meets an
  * existing entry only in another letter case or through a link never reaches it.
  */
 export class VaultFiles {
   readonly fs: HostVaultFs;
+  /** Whether the folder has stopped to answer, so that calls fail at once. */
+  readonly isSilent: boolean = false;
   private readonly watchers = new Set<() => void>();
   private readonly batchedReads = new Turns(BATCHED_READS_AT_ONCE);
   private ahead: NotesAhead | null = null;
@@ -205,6 +213,14 @@ export class VaultFiles {
     this.watchers.add(end);
     if (this.closed) end();
     return end;
+  }
+
+  acquireWriterGrant(): Promise<VaultWriterGrant | null> {
+    return this.fs.acquireWriterGrant();
+  }
+
+  writeLastWords(file: unknown, words: LastWords): Promise<void> {
+    return writeLastWords(this, file, words);
   }
 
   close(): void {

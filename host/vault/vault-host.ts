@@ -4,14 +4,16 @@ import path from "node:path";
 import type { OpenReply, RecentVault, VaultSelection } from "../../shared/bridge/vault";
 import type { VaultWriterGrant } from "../../shared/fs/types";
 import type { Shell } from "../platform/ports";
+import { openDistantFiles } from "./distant-files";
+import { isDistant } from "./distant-folder";
+import type { FilesProcess } from "./files-process";
+import { Operations } from "./operations";
 import { SelectionFile, type StoredVault } from "./selection-file";
-import { Turns } from "./turns";
-import { VaultFiles, type VaultFilesPorts } from "./vault-files";
+import { realFolder } from "./serve-files";
+import { type ServedFiles, VaultFiles, type VaultFilesPorts } from "./vault-files";
 
 /** The longest label of a vault, in UTF-16 units. */
 export const VAULT_NAME_MAX = 100;
-/** How many file operations run at once. Each holds up to three open files, and the system grants only so many. */
-const OPERATIONS_AT_ONCE = 64;
 /** How long the vault of the last time may take to answer: a disk has to spin up first. */
 const PATIENCE_MS = 15_000;
 
@@ -21,11 +23,13 @@ export interface VaultHostOptions extends VaultFilesPorts {
   readonly shell?: Pick<Shell, "showItemInFolder">;
   /** Records a fixed event name. */
   readonly log?: (event: string) => void;
+  /** Starts a process for the files of a folder that may stop to answer. Without it, they are served here. */
+  readonly startFilesProcess?: () => FilesProcess;
 }
 
 interface OpenVault {
   readonly selection: VaultSelection;
-  readonly files: VaultFiles;
+  readonly files: ServedFiles;
 }
 
 /** By identity, in the order in which the vaults were first opened. */
@@ -47,9 +51,11 @@ export class VaultHost {
   private switching = false;
   private writerReset: Promise<void> | null = null;
   private readonly writerGrants = new Map<string, VaultWriterGrant>();
-  private activeOperations = 0;
-  private drainWaiters: (() => void)[] = [];
-  private readonly turns = new Turns(OPERATIONS_AT_ONCE);
+  private operations = new Operations();
+  /** Those of the open vault, or of the last one. */
+  private files: ServedFiles | null = null;
+  /** Writes what the window could not save, when it leaves a vault that doesn't answer. */
+  writeLastWords: (withFiles: VaultHost["withIdentity"]) => Promise<void> = async () => {};
 
   constructor(private readonly options: VaultHostOptions = {}) {
     this.selectionFile = options.stateFile === undefined ? null : new SelectionFile(options.stateFile);
@@ -73,7 +79,7 @@ export class VaultHost {
     }
     this.activeRoot = stored.activeRoot;
     if (stored.activeRoot === "") return null;
-    if (!(await answers(stored.activeRoot))) {
+    if (!(await this.isServedElsewhere(stored.activeRoot)) && !(await answers(stored.activeRoot))) {
       this.options.log?.("vault_not_answering");
       return null;
     }
@@ -98,9 +104,13 @@ export class VaultHost {
     this.switching = true;
     try {
       await this.operationsToDrain();
-      const canonical = await realpath(path.resolve(root));
-      if (!(await stat(canonical)).isDirectory()) throw new TypeError("Vault root must be a directory.");
-      return await this.changeRecents(() => this.install(canonical, persist, touchRecent));
+      const files = await this.openFiles(path.resolve(root));
+      try {
+        return await this.changeRecents(() => this.install(files, persist, touchRecent));
+      } catch (error) {
+        files.close();
+        throw error;
+      }
     } finally {
       this.switching = false;
     }
@@ -182,21 +192,16 @@ export class VaultHost {
    * Runs an operation on the files of the open vault, for a caller that names it. A caller that held a writer grant
    * names that too, and is refused once the grant is gone.
    */
-  async withIdentity<T>(identity: unknown, operation: (files: VaultFiles) => Promise<T>): Promise<T> {
+  async withIdentity<T>(identity: unknown, operation: (files: ServedFiles) => Promise<T>): Promise<T> {
     if (this.switching || this.writerReset) throw new Error("The vault selection is changing.");
     const { files } = this.assertIdentity(identity);
-    this.activeOperations++;
-    try {
-      return await this.turns.run(() => operation(files));
-    } finally {
-      if (--this.activeOperations === 0) this.endDrain();
-    }
+    return this.operations.run(() => operation(files));
   }
 
   /** The new grant's id; `null` while another writer holds the vault. */
   async acquireWriterGrant(): Promise<string | null> {
     if (this.writerReset) throw new Error("The native writer is resetting");
-    const grant = await this.vault?.files.fs.acquireWriterGrant();
+    const grant = await this.vault?.files.acquireWriterGrant();
     if (!grant) return null;
     const id = randomUUID();
     this.writerGrants.set(id, grant);
@@ -240,7 +245,7 @@ export class VaultHost {
 
   /** Has `end` settle all the same if the folder doesn't answer any more. Until then it may still come back. */
   async endUnanswered(): Promise<void> {
-    if (!(await answers(this.activeRoot))) this.endDrain();
+    if (this.files instanceof VaultFiles && !(await answers(this.files.root))) this.operations.endWait();
   }
 
   private assertIdentity(identity: unknown): OpenVault {
@@ -253,15 +258,27 @@ export class VaultHost {
     return this.vault;
   }
 
+  /** Those of a folder that has stopped to answer end in its process, also when this one is gone by then. */
   private async operationsToDrain(): Promise<void> {
-    if (this.activeOperations > 0) await new Promise<void>((wake) => this.drainWaiters.push(wake));
+    if (!this.files?.isSilent) await this.operations.toEnd();
   }
 
-  private endDrain(): void {
-    for (const wake of this.drainWaiters.splice(0)) wake();
+  private async isServedElsewhere(root: string): Promise<boolean> {
+    return this.options.startFilesProcess !== undefined && (await isDistant(root));
   }
 
-  private async install(root: string, persist: boolean, touchRecent: boolean): Promise<VaultSelection> {
+  private async openFiles(given: string): Promise<ServedFiles> {
+    const { startFilesProcess } = this.options;
+    const root = (await this.isServedElsewhere(given)) ? given : await realFolder(given);
+    if (!startFilesProcess || !(await isDistant(root))) return new VaultFiles(root, this.options);
+    return openDistantFiles(root, startFilesProcess(), () => {
+      this.options.log?.("vault_not_answering");
+      if (this.files?.isSilent) this.operations.endWait();
+    });
+  }
+
+  private async install(files: ServedFiles, persist: boolean, touchRecent: boolean): Promise<VaultSelection> {
+    const { root } = files;
     const identity = identityForRoot(root);
     const known = this.recentVaults.get(identity);
     const lastOpened = known && !touchRecent ? known.lastOpened : Date.now();
@@ -270,7 +287,7 @@ export class VaultHost {
 
     const next = {
       selection: Object.freeze({ identity, displayName: displayName(vault) }),
-      files: new VaultFiles(root, this.options),
+      files,
     };
     const undo = persist ? await this.persistSelection(root, recentVaults) : null;
     try {
@@ -280,10 +297,21 @@ export class VaultHost {
       await undo?.();
       throw error;
     }
-    this.vault?.files.close();
+    this.leave();
     this.vault = next;
+    this.files = files;
+    this.operations = new Operations();
     this.recentVaults = recentVaults;
     return next.selection;
+  }
+
+  private leave(): void {
+    const files = this.vault?.files;
+    if (files?.isSilent) {
+      const written = this.writeLastWords((_, operation) => operation(files));
+      written.catch(() => this.options.log?.("last_words_not_written"));
+    }
+    files?.close();
   }
 
   private changeRecents<T>(change: () => Promise<T>): Promise<T> {
@@ -308,6 +336,8 @@ export class VaultHost {
     requireIdentity(identity);
     const vault = this.recentVaults.get(identity);
     if (!vault) throw new Error(NOT_RECENT);
+    // Whoever opens it learns whether it answers.
+    if (await this.isServedElsewhere(vault.root)) return vault.root;
     const root = await realpath(vault.root).catch(() => {
       throw new Error(problems.gone);
     });

@@ -10,7 +10,7 @@ import { toChannelError } from "./error-record";
 import { LastWordsKeeper } from "./last-words";
 import { SetupFolder } from "./setup-folder";
 import { type ShareFolderStore, shareFolderStore } from "./share-folder-store";
-import type { VaultFiles } from "./vault-files";
+import type { ServedFiles } from "./vault-files";
 import type { VaultHost } from "./vault-host";
 import { WatchSubscriptions } from "./watch-subscriptions";
 
@@ -87,9 +87,10 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
   const setup = new SetupFolder(options);
   const watches = new WatchSubscriptions(host, window);
   const hostOf = (identity: unknown) => setup.hostOf(identity) ?? host;
-  const on = <T>(identity: unknown, operation: (files: VaultFiles) => Promise<T>) =>
+  const on = <T>(identity: unknown, operation: (files: ServedFiles) => Promise<T>) =>
     hostOf(identity).withIdentity(identity, operation);
   const lastWords = new LastWordsKeeper(on);
+  host.writeLastWords = (withFiles) => lastWords.write(withFiles);
   const placeOf = (identity: unknown, file: unknown) =>
     on(identity, (files) => files.resolveExternallyOpenableFile(file));
 
@@ -131,7 +132,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     mkdir: (identity, folder) => on(identity, (files) => files.mkdir(folder)),
     deleteDir: (identity, folder, deleteOptions) =>
       on(identity, (files) => files.deleteDir(folder, optionalObject(deleteOptions, ["recursive"]))),
-    supportsNativeDirectoryMove: (identity) => on(identity, async (files) => files.fs.supportsNativeDirectoryMove()),
+    supportsNativeDirectoryMove: (identity) => on(identity, async () => true),
     rename: (identity, from, to, moveOptions) =>
       on(identity, (files) => files.rename(from, to, optionalObject(moveOptions, ["isNew"]))),
     renameDir: (identity, from, to) => on(identity, (files) => files.renameDir(from, to)),

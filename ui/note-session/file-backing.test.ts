@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { vaultFolderGoneError } from "../../shared/fs/errors";
 import { type LastWords, lastWordsOf } from "../../shared/fs/last-words";
 import { TestWorld } from "./test-world";
 
@@ -47,6 +48,16 @@ describe("saving", () => {
     lease.replaceBody("abcde");
     await world.advance(100);
     expect(kept.at(-1)).toBeNull();
+  });
+
+  it("has the host keep it as long as the whole folder is gone", async () => {
+    const kept: (LastWords | null)[] = [];
+    const fail = () => Promise.reject(vaultFolderGoneError());
+    const ports = { updateFileBackedNote: fail, keepUnsavedText: fail };
+    const world = new TestWorld("a", { ...ports, keepLastWords: (words) => kept.push(words) });
+    (await world.open()).replaceBody("ab");
+    await world.advance(2000);
+    expect(kept.at(-1)).toEqual(lastWordsOf("ab", ["a", "ab"]));
   });
 
   it("never has two writes at once, and tells how it goes", async () => {

@@ -1,3 +1,4 @@
+import { isVaultFolderGoneError } from "../../shared/fs/errors";
 import { diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
@@ -337,8 +338,8 @@ export class FileBacking {
       if (isOther) return;
       writing.failure = asError(error);
       await this.forHistory.keepRefused(text, base);
-      // The file may refuse it for good reasons.
-      this.lastWords.takeBack();
+      // The file may refuse it for good reasons. A folder that is gone has none, and the host may outlast that.
+      if (!isVaultFolderGoneError(error)) this.lastWords.takeBack();
     }
   }
 

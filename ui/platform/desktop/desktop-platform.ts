@@ -100,6 +100,13 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   stopUpdateNotices = (await features.bindUpdateToasts?.(native.updates)) ?? (() => {});
 }
 
+/** The person has agreed that what can't be saved goes with this page. The host then asks neither it nor them. */
+export async function letPageGoUnsaved(): Promise<void> {
+  stopPreparingToQuit();
+  // It has heard that once it answers.
+  await globalThis.quimbelNative?.vault.status();
+}
+
 /** The host builds the requests itself; only what they are about goes there. */
 export function createDesktopCaptionTransport(youtube: QuimbelNative["youtube"]): CaptionTransport {
   return {

@@ -1,3 +1,5 @@
+import { isVaultFolderGoneError } from "../../../shared/fs/errors";
+import { showConfirmDialog } from "../../kit/dialogs";
 import { forgetSearchCache } from "../../search/index/installed";
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
@@ -33,6 +35,27 @@ export async function switchVault(
 
 /** Starts the window anew with another vault. A dialog that was dismissed leaves everything as it was. */
 export async function leaveForVault(activate: () => Promise<unknown>): Promise<void> {
+  try {
+    await leaveSaved(activate);
+  } catch (error) {
+    if (!isVaultFolderGoneError(error)) throw error;
+    const isSure = await showConfirmDialog({
+      heading: "Switch without saving?",
+      message:
+        "This vault's folder can't be found. What you typed into notes is saved there once it is back, unless the computer is turned off before. Other changes that aren't saved yet are lost.",
+      confirmText: "Switch",
+      cancelText: "Stay",
+      danger: true,
+    });
+    if (!isSure) throw new DOMException("The vault stays open.", "AbortError");
+    if (!(await activate())) return;
+    const { letPageGoUnsaved } = await import("../../platform/desktop/desktop-platform");
+    await letPageGoUnsaved();
+    startAnew();
+  }
+}
+
+async function leaveSaved(activate: () => Promise<unknown>): Promise<void> {
   const pause = await quiesceForVaultSwitch();
   const data = openVaultData();
   const stay = async () => {
@@ -48,6 +71,10 @@ export async function leaveForVault(activate: () => Promise<unknown>): Promise<v
     await stay();
     throw error;
   }
+  startAnew();
+}
+
+function startAnew(): void {
   writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
   writeDeviceKey(sessionStorage, SWITCHED_KEY, "1");
   location.reload();

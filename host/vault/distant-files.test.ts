@@ -1,0 +1,134 @@
+import { EventEmitter } from "node:events";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { lastWordsOf } from "../../shared/fs/last-words";
+import type { VaultWatchEvent } from "../../shared/fs/types";
+import { kindOfDisk } from "./distant-folder";
+import type { FilesProcess } from "./files-process";
+import { serveFiles } from "./serve-files";
+import { VaultHost } from "./vault-host";
+
+vi.mock("./distant-folder", async (original) => ({
+  ...(await original<typeof import("./distant-folder")>()),
+  isDistant: async (folder: string) => folder.includes("distant"),
+}));
+
+let base: string;
+let host: VaultHost;
+let identity: string;
+/** What the process was asked for while its disk is gone; `null` while it is there. */
+let held: (() => void)[] | null;
+/** The process that was started last. */
+let started: { hasLeft: boolean };
+
+/** The process, without one. */
+function startFilesProcess(): FilesProcess {
+  const process = { hasLeft: false };
+  started = process;
+  const toFiles = new EventEmitter();
+  const toHost = new EventEmitter();
+  serveFiles(
+    {
+      send: (message) => toHost.emit("message", structuredClone(message)),
+      onCall: (listener) => toFiles.on("call", listener),
+      onLeave: (listener) => toFiles.on("leave", listener),
+    },
+    {},
+  );
+  return {
+    call(call) {
+      const arrive = () => void toFiles.emit("call", structuredClone(call));
+      if (held) held.push(arrive);
+      else arrive();
+    },
+    onMessage: (listener) => toHost.on("message", listener),
+    onExit: () => {},
+    leave() {
+      process.hasLeft = true;
+      toFiles.emit("leave");
+    },
+  };
+}
+
+beforeEach(() => {
+  held = null;
+  base = fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), "quimbel-far-"));
+  for (const name of ["distant", "near"]) fs.mkdirSync(path.join(base, name));
+  host = new VaultHost({ startFilesProcess });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  host.close();
+  fs.rmSync(base, { recursive: true });
+});
+
+async function openDistant(): Promise<void> {
+  identity = (await host.open(path.join(base, "distant"))).identity;
+}
+const bytes = (text: string) => new TextEncoder().encode(text);
+const read = (name: string) => host.withIdentity(identity, (files) => files.read(name));
+
+it("tells of each file of a batch what is the matter with it, and of each change", async () => {
+  await openDistant();
+  await host.withIdentity(identity, async (files) => {
+    const events: VaultWatchEvent[] = [];
+    const end = await files.subscribe("", (event) => events.push(event));
+    await files.write("a.md", bytes("one"));
+    const [there, gone] = await files.readMany(["a.md", "gone.md"]);
+    expect(there).toMatchObject({ bytes: bytes("one") });
+    expect(gone).toMatchObject({ name: "NotFoundError" });
+    await vi.waitFor(() => expect(events).toEqual([{ type: "created", path: "a.md" }]));
+    end();
+  });
+  const grant = await host.acquireWriterGrant();
+  expect(await host.acquireWriterGrant()).toBeNull();
+  await host.releaseWriterGrant(grant);
+  expect(await host.acquireWriterGrant()).not.toBeNull();
+});
+
+it("goes on without a disk that is gone, and saves what was on its way once that is back", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await openDistant();
+  for (const name of ["a.md", "b.md"]) await host.withIdentity(identity, (files) => files.write(name, bytes("one")));
+  await host.acquireWriterGrant();
+  held = [];
+  const reading = read("a.md").catch((error: Error) => error.name);
+  const writing = host.withIdentity(identity, (files) => files.write("a.md", bytes("two")));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await reading).toBe("VaultFolderGoneError");
+  await expect(read("a.md")).rejects.toMatchObject({ name: "VaultFolderGoneError" });
+
+  const words = lastWordsOf("one, two", ["one"]);
+  host.writeLastWords = (withFiles) => withFiles(identity, (files) => files.writeLastWords("b.md", words));
+  expect(await host.open(path.join(base, "near"))).toMatchObject({ displayName: "near" });
+  expect([fs.readFileSync(path.join(base, "distant/a.md"), "utf8"), started.hasLeft]).toEqual(["one", false]);
+
+  const arrivals = held;
+  held = null;
+  for (const arrive of arrivals) arrive();
+  await writing;
+  expect(fs.readFileSync(path.join(base, "distant/a.md"), "utf8")).toBe("two");
+  await vi.waitFor(() => expect(fs.readFileSync(path.join(base, "distant/b.md"), "utf8")).toBe("one, two"));
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(started.hasLeft).toBe(true);
+  });
+  await openDistant();
+  expect(await host.acquireWriterGrant()).not.toBeNull();
+});
+
+it.each([
+  ["/home/ann/notes", "ext4"],
+  ["/mnt/my nas/notes", "cifs"],
+  ["/mnt/my nas", "cifs"],
+  ["/mnt/my nas 2", "ext4"],
+])("knows what kind of disk holds %s", (folder, kind) => {
+  const mounts = [
+    "25 1 8:1 / / rw,relatime shared:1 - ext4 /dev/sda1 rw",
+    "61 25 0:52 / /mnt/my\\040nas rw - autofs systemd-1 rw",
+    "62 61 0:53 / /mnt/my\\040nas rw - cifs //nas/home rw",
+  ];
+  expect(kindOfDisk(folder, mounts.join("\n"))).toBe(kind);
+});

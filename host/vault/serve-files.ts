@@ -1,0 +1,101 @@
+import { once } from "node:events";
+import { realpath, stat } from "node:fs/promises";
+import { Worker } from "node:worker_threads";
+import type { VaultWriterGrant } from "../../shared/fs/types";
+import { recordOf } from "./error-record";
+import type { FilesParent } from "./files-process";
+import { VaultFiles, type VaultFilesPorts } from "./vault-files";
+
+/** What the host may call beside the methods of `VaultFiles` that take and give plain values. */
+export interface AddedCalls {
+  /** Comes first. Gives the folder's real path. */
+  open(folder: string): Promise<string>;
+  /** Answers when the disk does. */
+  look(): Promise<void>;
+  /** Events carry the number of this call. */
+  watch(folder: unknown): Promise<void>;
+  endWatch(id: number): Promise<void>;
+  /** Whether the grant was given. It goes by the number of this call. */
+  takeGrant(): Promise<boolean>;
+  releaseGrant(id: number): Promise<void>;
+}
+
+/**
+ * Asks in a thread of its own, where the question waits behind no other. What the disk has free is never answered from
+ * memory, unlike what is known of a folder.
+ */
+const LOOKOUT = `
+  const { parentPort, workerData } = require("node:worker_threads");
+  parentPort.on("message", () => {
+    try {
+      require("node:fs").statfsSync(workerData);
+    } catch {
+      // That is an answer, too.
+    }
+    parentPort.postMessage(null);
+  });
+`;
+
+/** Serves the files of one folder to the host, which waits for no disk itself. */
+export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
+  let files: VaultFiles | null = null;
+  let lookout: Worker | null = null;
+  const watches = new Map<number, () => void>();
+  const grants = new Map<number, VaultWriterGrant>();
+
+  const addedCalls = (id: number): AddedCalls => ({
+    async open(folder) {
+      files = new VaultFiles(await realFolder(folder), ports);
+      return files.root;
+    },
+    async look() {
+      if (!files) return;
+      lookout ??= new Worker(LOOKOUT, { eval: true, execArgv: [], workerData: files.root });
+      lookout.postMessage(null);
+      await once(lookout, "message");
+    },
+    async watch(folder) {
+      const end = await files?.subscribe(folder, (event) => host.send({ watch: id, event }));
+      if (end) watches.set(id, end);
+    },
+    async endWatch(watch) {
+      watches.get(watch)?.();
+      watches.delete(watch);
+    },
+    async takeGrant() {
+      const grant = await files?.acquireWriterGrant();
+      if (grant) grants.set(id, grant);
+      return grant !== null;
+    },
+    async releaseGrant(grant) {
+      await grants.get(grant)?.release();
+      grants.delete(grant);
+    },
+  });
+
+  host.onCall(async ({ id, name, args }) => {
+    try {
+      const added = addedCalls(id);
+      const target = (name in added ? added : files) as unknown as Record<string, (...args: unknown[]) => unknown>;
+      const value = await target[name]!(...args);
+      // Errors lose their names on the way.
+      host.send({ id, value: name === "readMany" ? (value as unknown[]).map(passable) : value });
+    } catch (error) {
+      host.send({ id, error: recordOf(error) });
+    }
+  });
+  host.onLeave(() => {
+    files?.close();
+    lookout?.unref();
+  });
+}
+
+export async function realFolder(folder: string): Promise<string> {
+  const real = await realpath(folder);
+  if (!(await stat(real)).isDirectory()) throw new TypeError("Vault root must be a directory.");
+  return real;
+}
+
+function passable(reading: unknown): unknown {
+  return reading instanceof Error ? { failure: recordOf(reading) } : reading;
+}
