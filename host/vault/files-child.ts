@@ -3,6 +3,9 @@ import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewh
 import { connectToHost } from "./files-process";
 import { serveFiles } from "./serve-files";
 
+// The host gets these as well when a session ends, and still has words to save then. This process goes with it.
+for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
+
 serveFiles(connectToHost(), {
   isExternallyOpenable: openingElsewhere,
   noteSummaries: path.join(import.meta.dirname, "note-summary.mjs"),
