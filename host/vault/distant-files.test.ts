@@ -70,6 +70,11 @@ async function openDistant(): Promise<void> {
 const bytes = (text: string) => new TextEncoder().encode(text);
 const read = (name: string) => host.withIdentity(identity, (files) => files.read(name));
 
+it("leaves no process behind for a folder that can't be opened", async () => {
+  await expect(host.open(path.join(base, "distant/gone"))).rejects.toThrow("ENOENT");
+  expect(started.hasLeft).toBe(true);
+});
+
 it("tells of each file of a batch what is the matter with it, and of each change", async () => {
   await openDistant();
   await host.withIdentity(identity, async (files) => {

@@ -57,6 +57,7 @@ export async function openDistantFiles(
   const root = await calls
     .ask("open", [folder], "change")
     .catch((error) => {
+      calls.end();
       // Whoever opens a vault may have another one open, and must not take this for that.
       throw isVaultFolderGoneError(error) ? new Error("That folder doesn't answer.") : error;
     })
