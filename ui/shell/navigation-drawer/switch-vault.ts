@@ -41,8 +41,8 @@ export async function leaveForVault(activate: () => Promise<unknown>): Promise<v
     if (!isVaultFolderGoneError(error)) throw error;
     const isSure = await showConfirmDialog({
       heading: "Switch without saving?",
-      message:
-        "This vault's folder can't be found. What you typed into notes is saved there once it is back, unless the computer is turned off before. Other changes that aren't saved yet are lost.",
+      // A process may outlast the silence of a network drive, but nobody waits for a drive that was pulled out.
+      message: "This vault's folder can't be found. What you typed last may be lost, like all that isn't saved yet.",
       confirmText: "Switch",
       cancelText: "Stay",
       danger: true,
