@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { lastWordsOf } from "../../shared/fs/last-words";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import { kindOfDisk } from "./distant-folder";
-import type { FilesProcess } from "./files-process";
+import type { FilesProcess, FromFiles } from "./files-process";
 import { serveFiles } from "./serve-files";
 import { VaultHost } from "./vault-host";
 
@@ -20,6 +20,8 @@ let host: VaultHost;
 let identity: string;
 /** What the process was asked for while its disk is gone; `null` while it is there. */
 let held: (() => void)[] | null;
+/** How long a megabyte is on its way from the process. */
+let msPerMegabyte: number;
 /** The process that was started last. */
 let started: { hasLeft: boolean };
 
@@ -29,9 +31,16 @@ function startFilesProcess(): FilesProcess {
   started = process;
   const toFiles = new EventEmitter();
   const toHost = new EventEmitter();
+  let freeAt = 0;
+  const send = async (message: FromFiles) => {
+    const { length = 0 } = Object("part" in message ? message.part : "value" in message && message.value);
+    freeAt = Math.max(freeAt, Date.now()) + (length / 2 ** 20) * msPerMegabyte;
+    if (msPerMegabyte > 0) await new Promise((arrive) => setTimeout(arrive, freeAt - Date.now()));
+    toHost.emit("message", structuredClone(message));
+  };
   serveFiles(
     {
-      send: (message) => toHost.emit("message", structuredClone(message)),
+      send,
       onCall: (listener) => toFiles.on("call", listener),
       onLeave: (listener) => toFiles.on("leave", listener),
     },
@@ -39,6 +48,8 @@ function startFilesProcess(): FilesProcess {
   );
   return {
     call(call) {
+      // The disk is there.
+      if (msPerMegabyte > 0 && call.name === "look") return void send({ id: call.id, value: undefined });
       const arrive = () => void toFiles.emit("call", structuredClone(call));
       if (held) held.push(arrive);
       else arrive();
@@ -54,6 +65,7 @@ function startFilesProcess(): FilesProcess {
 
 beforeEach(() => {
   held = null;
+  msPerMegabyte = 0;
   base = fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), "quimbel-far-"));
   for (const name of ["distant", "near"]) fs.mkdirSync(path.join(base, name));
   host = new VaultHost({ startFilesProcess });
@@ -91,6 +103,18 @@ it("tells of each file of a batch what is the matter with it, and of each change
   expect(await host.acquireWriterGrant()).toBeNull();
   await host.releaseWriterGrant(grant);
   expect(await host.acquireWriterGrant()).not.toBeNull();
+});
+
+it("doesn't take a long file on its way for a disk that is gone", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  await openDistant();
+  const film = Buffer.alloc(10 * 2 ** 20, "some film");
+  fs.writeFileSync(path.join(base, "distant/film.mp4"), film);
+  msPerMegabyte = 1_000;
+  const reading = read("film.mp4").catch((error: Error) => error.name);
+  while (vi.getTimerCount() < 2) await new Promise(setImmediate);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(Buffer.compare(Buffer.from(await reading), film)).toBe(0);
 });
 
 it("goes on without a disk that is gone, and saves what was on its way once that is back", async () => {

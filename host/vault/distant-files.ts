@@ -90,6 +90,8 @@ type CallName = keyof PlainCalls | keyof AddedCalls;
 
 interface Waiting {
   readonly kind: Kind;
+  /** A long file, as far as it has come. */
+  bytes?: Uint8Array;
   resolve(value: unknown): void;
   reject(error: Error): void;
 }
@@ -110,9 +112,14 @@ class Calls {
     process.onMessage((message) => {
       if ("watch" in message) return this.watches.get(message.watch)?.(message.event);
       const caller = this.waiting.get(message.id);
+      if ("part" in message) {
+        if (caller) caller.bytes ??= new Uint8Array(message.size);
+        caller?.bytes?.set(message.part, message.at);
+        return;
+      }
       this.waiting.delete(message.id);
       if ("error" in message) caller?.reject(errorOf(message.error));
-      else caller?.resolve(message.value);
+      else caller?.resolve(caller.bytes ? withEnd(caller.bytes, message.value as Uint8Array) : message.value);
       this.leaveOnceDone();
     });
     process.onExit(() => this.end());
@@ -205,4 +212,9 @@ class Calls {
   private leaveOnceDone(): void {
     if (this.isClosed && this.waiting.size === 0) this.process.leave();
   }
+}
+
+function withEnd(bytes: Uint8Array, end: Uint8Array): Uint8Array {
+  bytes.set(end, bytes.length - end.length);
+  return bytes;
 }

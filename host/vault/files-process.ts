@@ -13,6 +13,8 @@ export interface FilesCall {
 export type FromFiles =
   | { readonly id: number; readonly value: unknown }
   | { readonly id: number; readonly error: VaultErrorRecord }
+  /** Of a long file, whose last part is the `value`. */
+  | { readonly id: number; readonly part: Uint8Array; readonly at: number; readonly size: number }
   /** To the subscriber whose call had this number. */
   | { readonly watch: number; readonly event: VaultWatchEvent };
 
@@ -27,7 +29,8 @@ export interface FilesProcess {
 
 /** The same process, as it sees the host. */
 export interface FilesParent {
-  send(message: FromFiles): unknown;
+  /** Settles once the host can have it. */
+  send(message: FromFiles): Promise<void>;
   onCall(listener: (call: FilesCall) => void): unknown;
   onLeave(listener: () => void): unknown;
 }
@@ -51,7 +54,9 @@ export function startFilesProcess(): FilesProcess {
 export function connectToHost(): FilesParent {
   if (!process.send) throw new Error("The process for distant files is started by the application.");
   return {
-    send: (message) => void (process.connected && process.send?.(message, undefined, undefined, () => {})),
+    async send(message) {
+      if (process.connected) await new Promise((sent) => process.send?.(message, undefined, undefined, sent));
+    },
     onCall: (listener) => void process.on("message", listener as (message: unknown) => void),
     onLeave: (listener) => void process.on("disconnect", listener),
   };

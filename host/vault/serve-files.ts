@@ -36,6 +36,9 @@ const LOOKOUT = `
   });
 `;
 
+/** A longer message would hold up every other, and the sign that the disk is there. */
+const MAX_PART_BYTES = 4 * 1024 * 1024;
+
 /** Serves the files of one folder to the host, which waits for no disk itself. */
 export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
   let files: VaultFiles | null = null;
@@ -73,13 +76,24 @@ export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
     },
   });
 
+  /** Sends a long file but for its last part. */
+  const sendStart = async (id: number, bytes: Uint8Array): Promise<Uint8Array> => {
+    const size = bytes.length;
+    let at = 0;
+    for (; size - at > MAX_PART_BYTES; at += MAX_PART_BYTES) {
+      await host.send({ id, part: bytes.subarray(at, at + MAX_PART_BYTES), at, size });
+    }
+    return at === 0 ? bytes : bytes.subarray(at);
+  };
+
   host.onCall(async ({ id, name, args }) => {
     try {
       const added = addedCalls(id);
       const target = (name in added ? added : files) as unknown as Record<string, (...args: unknown[]) => unknown>;
       const value = await target[name]!(...args);
       // Errors lose their names on the way.
-      host.send({ id, value: name === "readMany" ? (value as unknown[]).map(passable) : value });
+      if (name === "readMany") await host.send({ id, value: (value as unknown[]).map(passable) });
+      else await host.send({ id, value: value instanceof Uint8Array ? await sendStart(id, value) : value });
     } catch (error) {
       host.send({ id, error: recordOf(error) });
     }
