@@ -112,8 +112,15 @@ it("doesn't take a long file on its way for a disk that is gone", async () => {
   fs.writeFileSync(path.join(base, "distant/film.mp4"), film);
   msPerMegabyte = 1_000;
   const reading = read("film.mp4").catch((error: Error) => error.name);
-  while (vi.getTimerCount() < 2) await new Promise(setImmediate);
-  await vi.advanceTimersByTimeAsync(20_000);
+  let isRead = false;
+  void reading.then(() => {
+    isRead = true;
+  });
+  while (!isRead) {
+    // The disk itself keeps no fake time.
+    await fs.promises.stat(base);
+    await vi.advanceTimersByTimeAsync(50);
+  }
   expect(Buffer.compare(Buffer.from(await reading), film)).toBe(0);
 });
 
