@@ -429,9 +429,15 @@ export function nextSettlement(engine: EngineInternals): Work | null {
   if (line !== "live") return null;
   for (const file of worklist.homeless) {
     // Where it lives now, a share tells.
-    if (isFree(file) && !handedOver.has(file)) return settle(engine, file, settleHomeless);
+    if (isFree(file) && !handedOver.has(file) && !isSetAside(engine, file)) return settle(engine, file, settleHomeless);
   }
   return nextUnfinishedReport(engine);
+}
+
+/** Whether something came of a file that this device can't use: then nobody has deleted it. */
+function isSetAside({ addressing, manifest, setAside }: EngineInternals, file: string): boolean {
+  const path = addressing === "by-file" ? manifest.get(file)?.path : null;
+  return setAside.skippedFiles().includes(file) || (path != null && setAside.has(path));
 }
 
 function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {

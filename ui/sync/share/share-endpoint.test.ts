@@ -13,6 +13,7 @@ import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import type { SealedBytes } from "../safety/payload";
+import { carryRoot } from "./carry-state";
 import { createShareFileCodec, type ShareFileCodec, type ShareRevisionInput } from "./file-codec";
 import { MountedVault } from "./mounted-vault";
 import { ShareEndpoint } from "./share-endpoint";
@@ -694,6 +695,25 @@ it("takes along to the share's next key what it can't take in itself", async () 
   await next.start();
   await mine.endpoint.carryAbsentTo(next.endpoint);
   expect(Object.keys(anna.connect({ keyGeneration: next.keyGeneration }).files)).toHaveLength(1);
+});
+
+it("keeps what is here when the key changes and its own next revision can't be taken in", async () => {
+  const { core, anna, bert, mine, his, codec } = await openFolderThatLacksNote();
+  core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
+  const next = new Device(anna, codec, "Projects");
+  next.keyGeneration = anna.beginRotation();
+  await next.start();
+  await mine.endpoint.carryAbsentTo(next.endpoint);
+  for (const device of [mine, next, his]) await device.stop();
+  anna.completeRotation(next.keyGeneration);
+  const later = new Device(bert, codec, "Work/Anna's", his.fs.texts());
+  await carryRoot(his.state, `s:${ROOT}`, "carried");
+  for await (const record of his.state.entries("carried", "")) await later.state.write(`s:${ROOT}`, new Map([record]));
+  Object.assign(later, { keyGeneration: next.keyGeneration, now: mine.now, setTimer: mine.setTimer });
+  await later.start();
+  await expect.poll(() => later.progress.quarantinedRevisions).toHaveLength(1);
+  await later.endpoint.settled();
+  expect(later.files).toEqual({ "a.canvas.json": "{}" });
 });
 
 it("keeps private notes here, and what a reader changes", async () => {
