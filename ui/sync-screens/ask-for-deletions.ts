@@ -17,11 +17,14 @@ export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
 };
 
 /** Nothing is lost either way: what goes lies in the trash. */
-export const askForLeftovers: AskForLeftovers = async (count) => {
+export const askForLeftovers: AskForLeftovers = async (count, sharedFolder) => {
   const [files, them] = count === 1 ? ["one file", "it"] : [`${count.toLocaleString()} files`, "them"];
+  const [where, forWhom] = sharedFolder
+    ? [`from ${splitPath(sharedFolder).filename}`, "for everyone who shares that folder"]
+    : ["on your other devices", "on all your devices"];
   const answer = await showConfirmDialog<"keep">({
-    heading: `Keep ${files} deleted on your other devices?`,
-    message: `This folder is an older copy of your vault and still has ${them}. “Keep” brings ${them} back on all your devices. “Delete” puts ${them} into the trash here.`,
+    heading: `Keep ${files} deleted ${where}?`,
+    message: `This folder is an older copy of your vault and still has ${them}. “Keep” brings ${them} back ${forWhom}. “Delete” puts ${them} into the trash here.`,
     confirmText: "Delete",
     danger: true,
     cancelText: "Later",

@@ -68,6 +68,8 @@ export interface RemoteApplyContext {
   mayWithdraw?(): boolean;
   /** Whether nobody else gets what was changed in a file here, also once this device may send again. */
   isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
+  /** Whether somebody is asked before a file goes that only an older copy of a shared folder still has. */
+  asksAboutLeftovers?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
   /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */

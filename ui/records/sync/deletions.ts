@@ -4,5 +4,8 @@
  */
 export type AskForDeletions = (count: number, sharedFolder?: string) => Promise<"delete" | "bring-back" | "later">;
 
-/** Asks whether so many files are to stay that this older copy of the folder still has, and that were deleted elsewhere. */
-export type AskForLeftovers = (count: number) => Promise<"keep" | "delete" | "later">;
+/**
+ * Asks whether so many files are to stay that this older copy of the folder still has, and that were deleted elsewhere. In
+ * a shared folder, they stay for everybody.
+ */
+export type AskForLeftovers = (count: number, sharedFolder?: string) => Promise<"keep" | "delete" | "later">;

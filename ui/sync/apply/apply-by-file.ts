@@ -44,6 +44,11 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     const isSame = kept && isKnown && kept.size > 0 && revision.parentRevId !== null;
     if (isSame && kept.serverRevId === null && !kept.conflict && !kept.applying) {
       // The folder is an old copy, of which this device knows nothing more. Nobody has made the file anew.
+      if (!isMovedOut && context.asksAboutLeftovers?.()) {
+        const leftover = { revId: CARRIED_REVISION, contentHash: kept.contentHash! };
+        await manifest.write({ files: new Map([[kept.file, { ...kept, leftover }]]), heads });
+        return { kind: "applied" };
+      }
       const agreed = { serverPath: path, serverRevId: revision.parentRevId, baseHash: kept.contentHash };
       const files = new Map([[kept.file, null]]);
       return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();

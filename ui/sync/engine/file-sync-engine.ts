@@ -478,6 +478,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (changed.length > 0) this.look(changed);
   }
 
+  get mayBeOlderCopy(): boolean {
+    return this.engine.olderCopy.wasPossible;
+  }
+
   async caughtUp(): Promise<void> {
     await this.started;
     await this.loop.caughtUp();
@@ -776,6 +780,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       memberLabel: () => remote.memberLabel?.() ?? null,
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,
+      asksAboutLeftovers: () => options.isInOlderCopy === true && options.askForLeftovers !== undefined,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),

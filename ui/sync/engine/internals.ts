@@ -44,6 +44,8 @@ export interface EngineOptions {
   readonly askForDeletions?: AskForDeletions;
   /** Missing where nobody can be asked: then such files are sent like all others. */
   readonly askForLeftovers?: AskForLeftovers;
+  /** Whether the vault around a shared folder may be an older copy, as after a restored backup. */
+  readonly isInOlderCopy?: boolean;
   /** Told of what must not happen. */
   onError(error: unknown): void;
   now(): number;

@@ -24,6 +24,8 @@ export interface OlderCopyPorts {
 export class OlderCopy {
   /** Until all that was here has been compared with the server for the first time. */
   private isOpen = false;
+  /** Whether this was possible when the engine began. */
+  wasPossible = false;
   /** Files that are to be sent although others were deleted at their paths. */
   private readonly wanted = new Set<string>();
   /** Files of folders that a share had until just now. This device may have been away since. */
@@ -48,9 +50,9 @@ export class OlderCopy {
     if (!askForLeftovers || addressing !== "by-path") return;
     this.isOpen = (await state.get(vaultId, STATE_KEYS.joining)) === true;
     const isNew = [manifest.entries(), manifest.heads()].every((records) => records[Symbol.iterator]().next().done);
-    if (this.isOpen || !isNew) return;
-    await state.write(vaultId, new Map([[STATE_KEYS.joining, true]]));
-    this.isOpen = true;
+    if (!this.isOpen && isNew) await state.write(vaultId, new Map([[STATE_KEYS.joining, true]]));
+    this.isOpen ||= isNew;
+    this.wasPossible = this.isOpen;
   }
 
   /** All that is here has been compared. */

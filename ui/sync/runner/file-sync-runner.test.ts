@@ -116,6 +116,7 @@ function openFolder() {
             letGo() {},
             sealKept: async () => {},
             leaving: 0,
+            mayBeOlderCopy: false,
             numberOf: async () => null,
             bring: async () => false,
             joinMoved: async () => false,

@@ -91,7 +91,11 @@ export class FileSyncRunner implements SyncRunner {
   private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
   private deletionQuestion: ReturnType<AskForDeletions> | null = null;
-  private leftoverQuestion: { readonly count: number; readonly answer: ReturnType<AskForLeftovers> } | null = null;
+  /** By the shared folder that they are about. */
+  private readonly leftoverQuestions = new Map<
+    string | undefined,
+    { readonly count: number; readonly answer: ReturnType<AskForLeftovers> }
+  >();
   private isSuspended = false;
 
   constructor(
@@ -222,12 +226,12 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   /** Sync may have begun anew since it asked about the same files. */
-  private askForLeftovers(count: number): ReturnType<AskForLeftovers> {
-    if (this.leftoverQuestion?.count === count) return this.leftoverQuestion.answer;
-    const answer = this.window.askForLeftovers(count).finally(() => {
-      this.leftoverQuestion = null;
-    });
-    this.leftoverQuestion = { count, answer };
+  private askForLeftovers(...about: Parameters<AskForLeftovers>): ReturnType<AskForLeftovers> {
+    const [count, sharedFolder] = about;
+    const asked = this.leftoverQuestions.get(sharedFolder);
+    if (asked?.count === count) return asked.answer;
+    const answer = this.window.askForLeftovers(...about).finally(() => this.leftoverQuestions.delete(sharedFolder));
+    this.leftoverQuestions.set(sharedFolder, { count, answer });
     return answer;
   }
 
@@ -272,7 +276,7 @@ export class FileSyncRunner implements SyncRunner {
       ),
       handwriting,
       askForDeletions: (...args) => this.askForDeletions(...args),
-      askForLeftovers: (count) => this.askForLeftovers(count),
+      askForLeftovers: (...about) => this.askForLeftovers(...about),
       onTakenOut: (...place) => this.window.tellTakenOut(...place),
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),

@@ -73,6 +73,8 @@ async function openOn(
   const { data, fs } = vault;
   /** What she says when much has vanished at once. */
   const deletions: { answer: "delete" | "later" } = { answer: "delete" };
+  /** What she says of files that only a restored vault still has. */
+  const leftovers: { answer: "delete" | "keep"; readonly asked: number[] } = { answer: "keep", asked: [] };
   const options = optionsOf(core, olga, { data, vaultId: "v", network });
   const routes = createShareRouteTable();
   const start = (localStateId = "olga") => {
@@ -80,6 +82,11 @@ async function openOn(
       ...{ localStateId, records: olga.state, vault: createSyncedVault(fs, data), handwriting },
       ...{
         askForDeletions: async () => deletions.answer,
+        askForLeftovers: async (count) => {
+          leftovers.asked.push(count);
+          return leftovers.answer;
+        },
+        isOlderCopy: () => localStateId === "restored",
         onProgress: () => {},
         routes,
         baseKey: new Uint8Array(32).fill(9),
@@ -109,7 +116,7 @@ async function openOn(
   });
   const { people, share } = ownerToolsOf(options);
   return {
-    ...{ ...vault, olga, people, share, routes, deletions },
+    ...{ ...vault, olga, people, share, routes, deletions, leftovers },
     engines: () => shares.engines(),
     health: () => shares.health(),
     refresh: () => shares.refresh(),
@@ -659,6 +666,35 @@ it("takes nothing for deleted that came after the backup from which the vault wa
   await expect.poll(() => vault.fs.texts()["Projects/New.md"]).toBeDefined();
   expect(hers.texts()["Projects/New.md"]).toBeDefined();
 });
+
+it.each(["keep", "delete"] as const)(
+  "asks about a note of a shared folder that only a restored vault still has: %s",
+  async (answer) => {
+    const core = createTestCore();
+    const rita = await signUp(core, "rita");
+    const files = {
+      "Projects/Plan.md": noteText("plan", "Plan", "one"),
+      "Projects/Old.md": noteText("old", "Old", "old"),
+    };
+    const vault = await openVault(core, files);
+    const shareSpaceId = await vault.share({ sourcePath: "Projects", name: "Projects" });
+    const invitee = await vault.people.resolveInvitee(shareSpaceId, rita.email);
+    await vault.people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const hers = await join(core, rita);
+    await expect.poll(() => hers.texts()["Projects/Old.md"]).toBeDefined();
+    await hers.delete("Projects/Old.md");
+    await expect.poll(() => vault.fs.texts()["Projects/Old.md"]).toBeUndefined();
+    await vault.stop();
+    vault.fs.put("Projects/Old.md", files["Projects/Old.md"]);
+    vault.leftovers.answer = answer;
+    vault.restart("restored");
+    await expect.poll(() => vault.leftovers.asked).toEqual([1]);
+    const expected = answer === "keep" ? files["Projects/Old.md"] : undefined;
+    await expect.poll(() => [vault.fs, hers].map((fs) => fs.texts()["Projects/Old.md"])).toEqual([expected, expected]);
+    await expect.poll(() => vault.engines()[0]!.isSettled).toBe(true);
+    expect(vault.fs.texts()["Projects/Old.md"]).toBe(expected);
+  },
+);
 
 it("gives a server of another version a rest before it tries again", async () => {
   let tries = 0;

@@ -301,7 +301,7 @@ export class OwnedShares implements RunningShares {
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
     const { vault, handwriting, records, baseKey, localStateId, onProgress, askForDeletions } = this.ports;
-    const { before, livesElsewhere, onTakenOut } = this.ports;
+    const { before, livesElsewhere, onTakenOut, askForLeftovers } = this.ports;
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
@@ -334,6 +334,8 @@ export class OwnedShares implements RunningShares {
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
+        askForLeftovers: (count: number) => askForLeftovers(count, roots.map(folderOf)[0]),
+        isInOlderCopy: this.ports.isOlderCopy(),
         before,
         livesElsewhere,
         onTakenOut,

@@ -52,6 +52,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   readonly leaving: number;
   /** Seals what earlier versions of the application kept readable of files, outside the vault. Never fails. */
   sealKept(): Promise<void>;
+  /** Whether the folder may have been an older copy of the vault when this began, as after a restored backup. */
+  readonly mayBeOlderCopy: boolean;
   setConnected(isConnected: boolean): void;
   /** Resolves once the vault has everything that the server had when the line came up. Uploads may still be under way. */
   caughtUp(): Promise<void>;

@@ -69,7 +69,7 @@ export interface SyncSource {
 
 export type OwnedSharesPorts = Pick<
   SourcePorts,
-  "localStateId" | "vault" | "handwriting" | "askForDeletions" | "onProgress" | "onTakenOut"
+  "localStateId" | "vault" | "handwriting" | "askForDeletions" | "askForLeftovers" | "onProgress" | "onTakenOut"
 > & {
   /** For records of any scope. */
   readonly records: SyncStateStore;
@@ -79,6 +79,8 @@ export type OwnedSharesPorts = Pick<
   readonly routes: ShareRouteTable;
   /** The vault, which had all of it before. */
   readonly before: SyncedBefore;
+  /** Whether the vault may have been an older copy when its sync began. */
+  isOlderCopy(): boolean;
   /** Whether a file that was taken out of a shared folder is still in the vault. */
   livesElsewhere(file: FileTraits): boolean;
   /** A share has everything that it can have for now. */

@@ -67,6 +67,7 @@ export async function openVaultSource(
       ...ports,
       ...{ localStateId, routes, records: records.apart(), baseKey: vaultKey },
       before: engine,
+      isOlderCopy: () => engine.mayBeOlderCopy,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
       vaultSettled: async () => {
