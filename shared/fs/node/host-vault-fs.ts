@@ -27,11 +27,11 @@ import type {
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
-import { contentOf, HeldFile, mayHoldReplaced } from "./held-file";
 import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
 import { readInThread, summarizeInThread } from "./read-threads";
+import { contentOf, mayHoldReplaced, ReplacedFile } from "./replaced-file";
 import { isRefusal, statEntries, VaultPathIdentityError, VaultTree } from "./vault-tree";
 import { type WriteJob, writeInThread } from "./write-threads";
 import { acquireSqliteWriterGrant } from "./writer-grant";
@@ -185,7 +185,7 @@ export class HostVaultFs implements IVaultFs {
       this.tree.at(path, {}, ({ at, stats }) =>
         onceLetGo(() => {
           if (!replaces || !stats) return unlink(at);
-          HeldFile.open(at, replaces).close();
+          ReplacedFile.open(at, replaces).close();
           fs.unlinkSync(at);
         }),
       );
@@ -323,7 +323,7 @@ export class HostVaultFs implements IVaultFs {
         const job = { root: this.root, folder, name, tempName: tempName(name, bytes.byteLength), bytes, ...how };
         const answer = await writeInThread(job);
         if (answer?.replaced !== undefined && how.replaces) {
-          const replaced = new HeldFile(answer.replaced, how.replaces);
+          const replaced = new ReplacedFile(answer.replaced, how.replaces);
           await this.bringBackIfChanged(path, replaced, bytes).finally(() => replaced.close());
         }
         if (answer?.hasMoved) throw new VaultPathIdentityError(subdir);
@@ -342,7 +342,7 @@ export class HostVaultFs implements IVaultFs {
   ): Promise<VaultFsStat | null> {
     // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
     if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
-    const held: { file?: HeldFile } = {};
+    const held: { file?: ReplacedFile } = {};
     try {
       const stat = await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
         // The system would let it go, since another file takes its place.
@@ -352,7 +352,7 @@ export class HostVaultFs implements IVaultFs {
           rename: (from: string, to: string) =>
             onceLetGo(() => {
               if (!replaces) return rename(folder.entry(from), folder.entry(to));
-              const there = HeldFile.open(folder.entry(to), replaces);
+              const there = ReplacedFile.open(folder.entry(to), replaces);
               if (mayHold) held.file = there;
               else there.close();
               fs.renameSync(folder.entry(from), folder.entry(to));
@@ -374,7 +374,7 @@ export class HostVaultFs implements IVaultFs {
    * Another program that had the replaced file open may have written into it in the last moment. Then that file is
    * put back, and the caller, who still has its own bytes, hears of it.
    */
-  private async bringBackIfChanged(path: string, replaced: HeldFile, written: Uint8Array): Promise<void> {
+  private async bringBackIfChanged(path: string, replaced: ReplacedFile, written: Uint8Array): Promise<void> {
     if (!replaced.hasChanged()) return;
     for (let there = written; replaced.hasChanged(); ) {
       const back = replaced.read();

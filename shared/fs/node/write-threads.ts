@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import { Worker } from "node:worker_threads";
 import type { VaultCondition, VaultFsStat } from "../types";
-import { DISKS_THAT_REPLACE_OPEN_FILES } from "./held-file";
+import { DISKS_THAT_REPLACE_OPEN_FILES } from "./replaced-file";
 
 /** What it takes to keep a disk busy: each of them waits for the disk most of the time. */
 const MAX_THREADS = 4;

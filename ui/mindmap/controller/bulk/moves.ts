@@ -158,10 +158,10 @@ function moveTexts({ map, steps, tracked, placement }: Move, items: readonly Tra
   const target = heading ?? byLine.get(destination?.line ?? -1);
   const moved = items.flatMap(({ line }) => byLine.get(line) ?? []);
   if (!capture || !target || (!heading && placement === "root")) {
-    for (const _ of items) steps.skip(capture ? "invalid-target" : "stale-revision");
+    steps.skip(capture ? "invalid-target" : "stale-revision", items.length);
     return;
   }
-  for (let gone = items.length - moved.length; gone > 0; gone -= 1) steps.skip("invalid-target");
+  steps.skip("invalid-target", items.length - moved.length);
   const way = heading || placement === "root" ? "child-last" : placement;
   const { content, refusals, placeOf } = planBlockMoves(capture.text, blocks, moved, target, way);
   for (const reason of refusals) steps.skip(reason);

@@ -6,8 +6,8 @@ import { commandResult, reasonOf, wasCommitted } from "../commands";
 export interface BulkSteps {
   /** Writes one change of the note. `count` says how many nodes it is about. */
   write(content: string, revision: number, mapping?: MindmapCommandMapping | MindmapArrangement, count?: number): void;
-  /** Passes over a node that can't take part. */
-  skip(reason: string): void;
+  /** Passes over a node that can't take part, or over several. */
+  skip(reason: string, count?: number): void;
 }
 
 class GroupNotOpened extends Error {
@@ -38,9 +38,9 @@ export function runBulk(
           }
           tally.applied += count;
         },
-        skip(reason) {
-          tally.skipped += 1;
-          if (reason !== "no-op" && reason !== "no-change") tally.reason ??= reason;
+        skip(reason, count = 1) {
+          tally.skipped += count;
+          if (count > 0 && reason !== "no-op" && reason !== "no-change") tally.reason ??= reason;
         },
       });
     } catch (error) {

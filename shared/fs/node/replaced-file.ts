@@ -33,7 +33,7 @@ export function mayHoldReplaced(folder: string): boolean {
  * A file held open while another takes its place. A program that opened it before may still write into it, where no
  * path leads any more.
  */
-export class HeldFile {
+export class ReplacedFile {
   /** The time of its last change when it was read last. */
   private changedAt: number | null = null;
 
@@ -47,10 +47,10 @@ export class HeldFile {
    * Opens a file that still holds what the caller read, and fails for any other. Waits for nothing, and neither may the
    * step after it: in a pause, another program could write.
    */
-  static open(path: string, content: FileContent): HeldFile {
+  static open(path: string, content: FileContent): ReplacedFile {
     const stats = fs.lstatSync(path, { throwIfNoEntry: false });
     if (!stats?.isFile() || stats.size !== content.size) throw fileChangedError();
-    const file = new HeldFile(fs.openSync(path, fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0)), content);
+    const file = new ReplacedFile(fs.openSync(path, fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0)), content);
     try {
       // A long file may grow while it is compared.
       if (file.holds() && fs.fstatSync(file.handle).size === content.size) return file;
