@@ -554,13 +554,18 @@ it.each(["with", "without"])("brings back what vanished here, %s a line when som
     }
     return "bring-back";
   };
-  // What is gone may turn up elsewhere for a while.
-  mine.now = () => 50 * Date.now();
-  mine.setTimer = (work, ms) => setTimeout(work, ms / 50);
+  let passed = 0;
+  const later: (() => void)[] = [];
+  mine.now = () => Date.now() + passed;
+  mine.setTimer = (work, ms) => (ms < 1000 ? setTimeout(work, ms) : later.push(work));
   await mine.stop();
   await mine.start();
   await mine.fs.deleteDir("Projects/In", { recursive: true });
   mine.endpoint.look(names.map((name) => `Projects/${name}`));
+  await mine.endpoint.settled();
+  // What is gone may turn up elsewhere for a while.
+  passed = 60_000;
+  for (const work of later.splice(0)) work();
   await expect.poll(() => isAsked).toBe(true);
   await mine.endpoint.settled();
   if (line === "without") {
