@@ -405,7 +405,7 @@ export class Arrival {
         ...this.known(),
         // Deleted there, but not here: it goes up as if it had never been sent.
         ...(accepted ? acceptedMembers(accepted) : acceptedMembers(newManifestEntry(file))),
-        ...(isThere ? await this.local.describe(path, content, before) : NOWHERE),
+        ...(isThere ? await this.local.describe(path, content, before) : this.nowhere()),
         staysAt,
         lastAppliedRemoteAt: context.now(),
         conflict: null,
@@ -425,6 +425,12 @@ export class Arrival {
       files.set(file, isDirty(next) ? next : { ...next, isOwn: undefined });
     }
     await this.store();
+  }
+
+  /** What others write in a note that this device has moved away is to follow it there. */
+  private nowhere(): Partial<ManifestEntry> {
+    const { path, bytes, agreedBefore } = this.revision;
+    return agreedBefore?.isGone && bytes ? { ...NOWHERE, noteId: noteIdIn(path, bytes) } : NOWHERE;
   }
 
   private async store(): Promise<void> {

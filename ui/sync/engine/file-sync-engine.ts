@@ -189,6 +189,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const brought = this.brought.get(file);
     const same = brought?.entry ?? manifest.get(file);
     const entry = same ?? manifest.at(path);
+    // Somebody has moved it out of the folder here before the share had heard of it, and nobody else knows of that yet.
+    const isUnsentElsewhere = same?.serverRevId === null && same.path !== null && same.path !== path;
+    if (isUnsentElsewhere && same.contentHash === theirs && !same.conflict)
+      return { contentHash: theirs, bytes: null, theirs: "earlier", isGone: true };
     if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
     const isGone =

@@ -102,7 +102,10 @@ export interface EngineInternals extends RemoteApplyContext {
   handedOver: Set<string>;
   /** Those of them that the share didn't have yet when it was asked last. */
   readonly keptForShare: Set<string>;
-  /** Files that a shared folder has found in it and knows by the numbers that they have here. */
+  /**
+   * Files that a shared folder has found in it and knows by the numbers that they have here. In the folder, those that the
+   * vault has found outside of it.
+   */
   readonly givenToShare: Set<string>;
   /** Files that went from here since the server had them no more: nobody has deleted them here. */
   readonly takenAway: Set<string>;

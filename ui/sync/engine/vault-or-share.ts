@@ -94,13 +94,23 @@ export function isHidden({ path, bytes }: IncomingRevision): boolean {
  * Nobody else gets at what lies outside.
  */
 export async function isBroughtHere(
-  { manifest, remote, options }: EngineInternals,
+  engine: EngineInternals,
   received: WaitingRevision["received"],
   { path, bytes, meta: { file } }: IncomingRevision,
 ): Promise<boolean> {
+  const { manifest, remote, options } = engine;
   const noteId = bytes && noteIdIn(path, bytes);
   if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
+  if (hasLeftFirst(engine, file)) return false;
   return (await options.before?.bring(file, path, noteId)) ?? false;
+}
+
+/**
+ * Whether this device has moved a file out of a shared folder before it took in that the folder has it. Whoever moves it
+ * back later does so after the folder has heard of that.
+ */
+function hasLeftFirst({ givenToShare, manifest }: EngineInternals, file: string): boolean {
+  return givenToShare.has(file) && !manifest.head(file);
 }
 
 /**
@@ -151,8 +161,10 @@ export async function whatWasAgreedBefore(
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   const agreed = await options.before.agreedOn(file, path, contentHash);
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
-  const isOfVault = agreed?.isGone === false && remote.isReadOnly;
+  const isOfVault = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
   if (!agreed?.isGone && !isOfVault) return agreed;
+  // The vault may know it from its new place alone when this is tried again.
+  if (agreed.place === path) engine.givenToShare.add(file);
   return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
 }
 
