@@ -206,6 +206,16 @@ export class ModelDevice {
     return this.process?.engine ?? null;
   }
 
+  /**
+   * What the application does when it has run for a minute: it deletes what one that was killed had left on its way to a
+   * file. Tells whether there was any.
+   */
+  async clearLeftovers(): Promise<boolean> {
+    const leftovers = Object.keys(this.disk.texts()).filter(isTempFile);
+    for (const path of leftovers) await this.disk.delete(path);
+    return leftovers.length > 0;
+  }
+
   /** The storage refuses one of its next steps. */
   failStorageIn(steps: number): void {
     this.faultIn = steps;

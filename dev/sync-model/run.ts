@@ -204,6 +204,8 @@ class Run {
       device.engine?.beginSharing?.();
     }
     await this.settle();
+    const cleared = await Promise.all(this.devices.map((device) => device.clearLeftovers()));
+    if (cleared.includes(true)) await this.settle();
     const misplaced = this.people.misplaced(Object.values(this.devices[0]!.files()));
     if (misplaced.length > 0) throw new Problem(`the new file has what was written into the old one: ${misplaced}`);
     this.people.rested(this.devices);
