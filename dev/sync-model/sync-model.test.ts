@@ -306,6 +306,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "swap", 570132917],
     ],
   ],
+  [
+    "what others changed in a note that went from here arrives, although its folder couldn't be looked at for a moment",
+    { devices: 2, indexed: [1] },
+    [
+      [1, "create", 9390743],
+      [0, "rest", 412516650],
+      [1, "type", 1075507410],
+      [0, "edit", 1279502589],
+      [1, "move", 83931299],
+      [0, "pause", 1428507554],
+      [1, "delete", 371913258],
+      [1, "connect", 2062422224],
+      [1, "fault", 1673976351],
+      [1, "type", 969730820],
+      [1, "create", 1413175235],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -152,7 +152,10 @@ class Observation {
     for (const { path } of folders.size > 0 ? engine.manifest.entries() : []) {
       if (path !== null && isBelow(path, folders)) all.add(path);
     }
-    return [...all].filter((path) => engine.isSyncedHere(path));
+    const files = new Set([...all].filter((path) => engine.isSyncedHere(path)));
+    // Nobody reads a folder, which may only have been made since the storage gave nothing there.
+    for (const path of paths) if (!files.has(path)) engine.unreadable.delete(path);
+    return [...files];
   }
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
