@@ -8,6 +8,7 @@ import type { VaultWatchEvent } from "../../shared/fs/types";
 import { kindOfDisk } from "./distant-folder";
 import type { FilesProcess, FromFiles } from "./files-process";
 import { serveFiles } from "./serve-files";
+import { SetupFolder } from "./setup-folder";
 import { VaultHost } from "./vault-host";
 
 vi.mock("./distant-folder", async (original) => ({
@@ -23,14 +24,29 @@ let held: (() => void)[] | null;
 /** How long a megabyte is on its way from the process. */
 let msPerMegabyte: number;
 /** The process that was started last. */
-let started: { hasLeft: boolean };
+let started: { hasLeft: boolean; die(): void };
+let starts: number;
+/** Ends each process as soon as it is asked for something. */
+let isDeadly: boolean;
 
 /** The process, without one. */
 function startFilesProcess(): FilesProcess {
-  const process = { hasLeft: false };
-  started = process;
   const toFiles = new EventEmitter();
   const toHost = new EventEmitter();
+  const grants: number[] = [];
+  const process = {
+    hasLeft: false,
+    die() {
+      toHost.removeAllListeners("message");
+      // The system frees its locks.
+      for (const id of grants) toFiles.emit("call", { id: 0, name: "releaseGrant", args: [id] });
+      toFiles.removeAllListeners("call");
+      toFiles.emit("leave");
+      toHost.emit("exit");
+    },
+  };
+  started = process;
+  starts++;
   let freeAt = 0;
   const send = async (message: FromFiles) => {
     const { length = 0 } = Object("part" in message ? message.part : "value" in message && message.value);
@@ -48,6 +64,8 @@ function startFilesProcess(): FilesProcess {
   );
   return {
     call(call) {
+      if (isDeadly) return void setTimeout(process.die);
+      if (call.name === "takeGrant") grants.push(call.id);
       // The disk is there.
       if (msPerMegabyte > 0 && call.name === "look") return void send({ id: call.id, value: undefined });
       const arrive = () => void toFiles.emit("call", structuredClone(call));
@@ -55,7 +73,7 @@ function startFilesProcess(): FilesProcess {
       else arrive();
     },
     onMessage: (listener) => toHost.on("message", listener),
-    onExit: () => {},
+    onExit: (listener) => toHost.on("exit", listener),
     leave() {
       process.hasLeft = true;
       toFiles.emit("leave");
@@ -66,6 +84,8 @@ function startFilesProcess(): FilesProcess {
 beforeEach(() => {
   held = null;
   msPerMegabyte = 0;
+  starts = 0;
+  isDeadly = false;
   base = fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), "quimbel-far-"));
   for (const name of ["distant", "near"]) fs.mkdirSync(path.join(base, name));
   host = new VaultHost({ startFilesProcess });
@@ -153,6 +173,94 @@ it("goes on without a disk that is gone, and saves what was on its way once that
   });
   await openDistant();
   expect(await host.acquireWriterGrant()).not.toBeNull();
+});
+
+it("goes on with another process when one dies, and saves what was typed last", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  await openDistant();
+  await host.withIdentity(identity, (files) => files.write("a.md", bytes("one")));
+  await host.acquireWriterGrant();
+  const events: VaultWatchEvent[] = [];
+  await host.withIdentity(identity, (files) => files.subscribe("", (event) => events.push(event)));
+  await vi.advanceTimersByTimeAsync(100_000);
+
+  held = [];
+  const writing = host.withIdentity(identity, (files) => files.write("a.md", bytes("two")));
+  const words = lastWordsOf("one, two", ["one"]);
+  const saving = host.withIdentity(identity, (files) => files.writeLastWords("a.md", words));
+  held = null;
+  started.die();
+  await expect(writing).rejects.toMatchObject({ name: "VaultFolderGoneError" });
+  await expect(read("a.md")).rejects.toMatchObject({ name: "VaultFolderGoneError" });
+  await vi.advanceTimersByTimeAsync(1_000);
+  await saving;
+  expect(starts).toBe(2);
+  await vi.waitFor(async () => expect(Buffer.from(await read("a.md")).toString()).toBe("one, two"));
+  expect(await host.acquireWriterGrant()).toBeNull();
+  await vi.waitFor(() => expect(events).toContainEqual({ type: "modified", path: "" }));
+  fs.writeFileSync(path.join(base, "distant/b.md"), "");
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(events).toContainEqual({ type: "created", path: "b.md" });
+  });
+});
+
+it("starts ever fewer processes where each dies at once, and goes on with the first that lives", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  await openDistant();
+  await host.withIdentity(identity, (files) => files.write("a.md", bytes("one")));
+  isDeadly = true;
+  started.die();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(starts).toBeLessThan(8);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(starts).toBeLessThan(18);
+  isDeadly = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => host.withIdentity(identity, (files) => files.write("a.md", bytes("two"))));
+});
+
+it("takes the place of a disk that is gone for no empty vault when its process dies as well", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  await openDistant();
+  await host.withIdentity(identity, (files) => files.write("a.md", bytes("one")));
+  const [place, disk] = [path.join(base, "distant"), path.join(base, "disk")];
+  fs.renameSync(place, disk);
+  fs.mkdirSync(place);
+  started.die();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.waitFor(() => expect(started.hasLeft).toBe(true));
+  await expect(host.withIdentity(identity, (files) => files.list(""))).rejects.toThrow("gone");
+  started.die();
+  fs.rmdirSync(place);
+  fs.renameSync(disk, place);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(async () => expect(Buffer.from(await read("a.md")).toString()).toBe("one"));
+});
+
+it("makes the folder of a share on a drive only there, and asks for another place when that is gone", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const near = path.join(base, "near");
+  let shares = path.join(base, "distant");
+  const shareFolder = {
+    read: async () => shares,
+    write: async (folder: string) => {
+      shares = folder;
+    },
+    clear: async () => {},
+  };
+  const setup = new SetupFolder({ host, shareFolder, pickSetupRoot: async () => near });
+  const trip = await setup.pick(["Ann", "Trip"]);
+  await setup.hostOf(trip?.identity)?.withIdentity(trip?.identity, (files) => files.write("a.md", bytes("one")));
+  expect(fs.readdirSync(path.join(base, "distant/Ann/Trip"))).toEqual(["a.md"]);
+
+  held = [];
+  const picking = setup.pick(["Ann", "Cake"]);
+  await vi.advanceTimersByTimeAsync(15_000);
+  held = null;
+  await picking;
+  expect(fs.readdirSync(path.join(base, "distant/Ann"))).toEqual(["Trip"]);
+  expect(fs.readdirSync(path.join(near, "Ann"))).toEqual(["Cake"]);
 });
 
 it.each([

@@ -1,15 +1,24 @@
 import { once } from "node:events";
-import { realpath, stat } from "node:fs/promises";
+import { mkdir, readdir, realpath, stat } from "node:fs/promises";
 import { Worker } from "node:worker_threads";
+import { vaultFolderGoneError } from "../../shared/fs/errors";
+import { isLeftBehind } from "../../shared/fs/node/vault-tree";
 import type { VaultWriterGrant } from "../../shared/fs/types";
 import { recordOf } from "./error-record";
 import type { FilesParent } from "./files-process";
 import { VaultFiles, type VaultFilesPorts } from "./vault-files";
 
+export interface OpenOptions {
+  /** Makes the folder where it is missing. */
+  readonly create?: boolean;
+  /** It was open before. Without any files it is only the place of a disk that is gone, and no vault that lost them. */
+  readonly isKnown?: boolean;
+}
+
 /** What the host may call beside the methods of `VaultFiles` that take and give plain values. */
 export interface AddedCalls {
-  /** Comes first. Gives the folder's real path. */
-  open(folder: string): Promise<string>;
+  /** Comes first, and the others wait for it. Gives the folder's real path. */
+  open(folder: string, options?: OpenOptions): Promise<string>;
   /** Answers when the disk does. */
   look(): Promise<void>;
   /** Events carry the number of this call. */
@@ -41,15 +50,15 @@ const MAX_PART_BYTES = 4 * 1024 * 1024;
 
 /** Serves the files of one folder to the host, which waits for no disk itself. */
 export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
-  let files: VaultFiles | null = null;
+  let opening: Promise<VaultFiles> | null = null;
   let lookout: Worker | null = null;
   const watches = new Map<number, () => void>();
   const grants = new Map<number, VaultWriterGrant>();
 
-  const addedCalls = (id: number): AddedCalls => ({
-    async open(folder) {
-      files = new VaultFiles(await realFolder(folder), ports);
-      return files.root;
+  const addedCalls = (id: number, files: VaultFiles | null): AddedCalls => ({
+    async open(folder, options) {
+      opening = realFolder(folder, options).then((root) => new VaultFiles(root, ports));
+      return (await opening).root;
     },
     async look() {
       if (!files) return;
@@ -88,7 +97,8 @@ export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
 
   host.onCall(async ({ id, name, args }) => {
     try {
-      const added = addedCalls(id);
+      const files = name === "open" ? null : await opening;
+      const added = addedCalls(id, files);
       const target = (name in added ? added : files) as unknown as Record<string, (...args: unknown[]) => unknown>;
       const value = await target[name]!(...args);
       // Errors lose their names on the way.
@@ -99,14 +109,16 @@ export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
     }
   });
   host.onLeave(() => {
-    files?.close();
     lookout?.unref();
+    opening?.then((files) => files.close()).catch(() => {});
   });
 }
 
-export async function realFolder(folder: string): Promise<string> {
+export async function realFolder(folder: string, { create, isKnown }: OpenOptions = {}): Promise<string> {
+  if (create) await mkdir(folder, { recursive: true });
   const real = await realpath(folder);
   if (!(await stat(real)).isDirectory()) throw new TypeError("Vault root must be a directory.");
+  if (isKnown && isLeftBehind(await readdir(real))) throw vaultFolderGoneError();
   return real;
 }
 

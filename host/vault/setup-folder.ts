@@ -1,8 +1,9 @@
-import { mkdir, realpath, rmdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { VaultSelection } from "../../shared/bridge/vault";
+import { isDistant } from "./distant-folder";
 import type { ShareFolderStore } from "./share-folder-store";
-import { VaultHost } from "./vault-host";
+import type { ServedFiles } from "./vault-files";
+import type { VaultHost } from "./vault-host";
 
 export interface SetupFolderPorts {
   readonly host: VaultHost;
@@ -27,9 +28,8 @@ export class SetupFolder {
     if (shares === null) return null;
 
     const root = path.join(shares, ...segments);
-    await mkdir(root, { recursive: true });
-    const host = new VaultHost();
-    const selection = await host.open(root, false);
+    const host = this.ports.host.another();
+    const selection = await host.open(root, { create: true });
     if (selection.identity === this.ports.host.status()?.identity) {
       host.close();
       const message = "That folder is the vault you have open. Choose a different shares folder.";
@@ -56,14 +56,16 @@ export class SetupFolder {
   /** A folder that was made here goes once nothing is in it any more, and so does that of the person who had shared it. */
   async removeEmptied(root: string): Promise<void> {
     const shares = await this.ports.shareFolder.read();
-    const person = path.dirname(root);
-    if (shares === null || path.dirname(person) !== (await realpath(shares).catch(() => null))) return;
-    try {
-      await rmdir(root);
-      await rmdir(person);
-    } catch {
-      // The system removes no folder that has something in it.
-    }
+    if (shares === null) return;
+    const removed = this.inFolder(shares, async (files) => {
+      const names = path.relative(files.root, root).split(path.sep);
+      if (names.length !== 2 || names[0] === "..") return;
+      // What has something in it stays.
+      await files.deleteDir(names.join("/"));
+      await files.deleteDir(names[0]);
+    });
+    // Nobody waits for a drive that may be gone.
+    if (!(await isDistant(shares))) await removed;
   }
 
   /** The host that serves calls with this identity, if they mean the prepared folder. */
@@ -74,10 +76,24 @@ export class SetupFolder {
 
   private async sharesRoot(): Promise<string | null> {
     const stored = await this.ports.shareFolder.read();
-    if (stored !== null && (await isFolder(stored))) return stored;
+    if (stored !== null && (await this.inFolder(stored, async () => {}))) return stored;
     const chosen = await this.ports.pickSetupRoot();
     if (chosen !== null) await this.ports.shareFolder.write(chosen);
     return chosen;
+  }
+
+  /** Whether `work` could be done with the files of a folder. */
+  private async inFolder(folder: string, work: (files: ServedFiles) => Promise<void>): Promise<boolean> {
+    const host = this.ports.host.another();
+    try {
+      const { identity } = await host.open(folder);
+      await host.withIdentity(identity, work);
+      return true;
+    } catch {
+      return false;
+    } finally {
+      host.close();
+    }
   }
 }
 
@@ -87,11 +103,4 @@ function assertShareFolderSegments(value: unknown): asserts value is [string, st
   if (!Array.isArray(value) || value.length !== 2 || !value.every(isSegment)) {
     throw new TypeError("Invalid share folder.");
   }
-}
-
-async function isFolder(folder: string): Promise<boolean> {
-  return stat(folder).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
 }

@@ -83,7 +83,13 @@ it("starts without a vault whose folder never answers, and opens another", async
   await pass();
   const { host, restored } = await restarting;
   expect([restored, names(host)]).toEqual([null, ["one"]]);
-  expect((await host.open(folder("two"))).displayName).toBe("two");
+  const two = await host.open(folder("two"));
+  expect(two.displayName).toBe("two");
+
+  const refused = expect(host.open(folder("one"))).rejects.toThrow("That folder doesn't answer.");
+  await pass();
+  await refused;
+  expect(await host.withIdentity(two.identity, (files) => files.stat(""))).toMatchObject({ kind: "dir" });
 });
 
 it("ends for the next start although its folder never answers", async () => {

@@ -9,7 +9,7 @@ import { isDistant } from "./distant-folder";
 import type { FilesProcess } from "./files-process";
 import { Operations } from "./operations";
 import { SelectionFile, type StoredVault } from "./selection-file";
-import { realFolder } from "./serve-files";
+import { type OpenOptions, realFolder } from "./serve-files";
 import { type ServedFiles, VaultFiles, type VaultFilesPorts } from "./vault-files";
 
 /** The longest label of a vault, in UTF-16 units. */
@@ -25,6 +25,13 @@ export interface VaultHostOptions extends VaultFilesPorts {
   readonly log?: (event: string) => void;
   /** Starts a process for the files of a folder that may stop to answer. Without it, they are served here. */
   readonly startFilesProcess?: () => FilesProcess;
+}
+
+interface OpenVaultOptions extends OpenOptions {
+  /** Has the next start open it too, as it does without a word. */
+  readonly persist?: boolean;
+  /** Counts this as the vault's last use, as it does without a word. */
+  readonly touchRecent?: boolean;
 }
 
 interface OpenVault {
@@ -79,12 +86,8 @@ export class VaultHost {
     }
     this.activeRoot = stored.activeRoot;
     if (stored.activeRoot === "") return null;
-    if (!(await this.isServedElsewhere(stored.activeRoot)) && !(await answers(stored.activeRoot))) {
-      this.options.log?.("vault_not_answering");
-      return null;
-    }
     try {
-      await this.open(stored.activeRoot, false, !stored.recentVaults);
+      await this.open(stored.activeRoot, { persist: false, touchRecent: !stored.recentVaults });
       // Without it, the window reads the notes itself, and meets what went wrong.
       this.vault?.files.summarizeAhead().catch(() => {});
       if (!stored.recentVaults) await this.persistSelection(this.activeRoot, this.recentVaults);
@@ -94,17 +97,15 @@ export class VaultHost {
     return this.status();
   }
 
-  /**
-   * Makes a folder the open vault. `persist` has the next start open it too; `touchRecent` counts this as the vault's
-   * last use.
-   */
-  async open(root: string, persist = true, touchRecent = true): Promise<VaultSelection> {
+  /** Makes a folder the open vault. */
+  async open(root: string, options: OpenVaultOptions = {}): Promise<VaultSelection> {
     if (typeof root !== "string" || !path.isAbsolute(root)) throw new TypeError("Vault root must be an absolute path.");
     if (this.switching) throw new Error("A vault selection is already in progress.");
     this.switching = true;
     try {
       await this.operationsToDrain();
-      const files = await this.openFiles(path.resolve(root));
+      const { persist = true, touchRecent = true, ...rest } = options;
+      const files = await this.openFiles(path.resolve(root), rest);
       try {
         return await this.changeRecents(() => this.install(files, persist, touchRecent));
       } catch (error) {
@@ -114,6 +115,12 @@ export class VaultHost {
     } finally {
       this.switching = false;
     }
+  }
+
+  /** A host that serves folders in the same way, and remembers none. */
+  another(): VaultHost {
+    const { stateFile, ...options } = this.options;
+    return new VaultHost(options);
   }
 
   /** The one used last comes first. */
@@ -267,14 +274,24 @@ export class VaultHost {
     return this.options.startFilesProcess !== undefined && (await isDistant(root));
   }
 
-  private async openFiles(given: string): Promise<ServedFiles> {
+  private async openFiles(given: string, options: OpenOptions): Promise<ServedFiles> {
     const { startFilesProcess } = this.options;
-    const root = (await this.isServedElsewhere(given)) ? given : await realFolder(given);
+    const notAnswering = () => this.options.log?.("vault_not_answering");
+    let root = given;
+    if (!(await this.isServedElsewhere(given))) {
+      // A link may lead to another computer.
+      if (!(await answers(given))) {
+        notAnswering();
+        throw new Error("That folder doesn't answer.");
+      }
+      root = await realFolder(given, options);
+    }
     if (!startFilesProcess || !(await isDistant(root))) return new VaultFiles(root, this.options);
-    return openDistantFiles(root, startFilesProcess(), () => {
-      this.options.log?.("vault_not_answering");
+    const onSilence = () => {
+      notAnswering();
       if (this.files?.isSilent) this.operations.endWait();
-    });
+    };
+    return openDistantFiles(root, startFilesProcess, onSilence, options);
   }
 
   private async install(files: ServedFiles, persist: boolean, touchRecent: boolean): Promise<VaultSelection> {
