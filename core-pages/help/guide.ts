@@ -63,7 +63,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     title: "Long notes and mind maps",
     group: "Writing",
     html: `<p>The same note can be read as text, as an outline, or as a map of its headings: <kbd data-action="cycle-note-view"></kbd> or the menu in the note’s bar switches. Whatever you change in one is changed in the other.</p>
-<h4>On the map</h4><p>Write with the keyboard alone: <kbd>Enter</kbd> adds a heading beside the selected one, <kbd>Tab</kbd> one below it, and <kbd>F2</kbd> edits its name. Drag a heading to move its section; hold <kbd>Alt</kbd> to give it a place of its own.</p>
+<h4>On the map</h4><p>Write with the keyboard alone: <kbd>Enter</kbd> adds a heading beside the selected one, <kbd>Shift</kbd> <kbd>Enter</kbd> one below it, and <kbd>F2</kbd> edits its name. <kbd>Tab</kbd> puts the selected heading below the one before it. Drag a heading to move its section; hold <kbd>Alt</kbd> to give it a place of its own.</p>
 <h4>Show only what matters</h4><p>The funnel above a note narrows its text to a tag, a mention, highlights or callouts. Nothing is changed by that.</p>
 <h4>Merge notes</h4><p>“Merge into another file…” in a note’s menu appends it to another one and puts it into the trash.</p>`,
   },
