@@ -202,7 +202,8 @@ async function commitOne(
     });
     if (status === "committed") return "committed";
     if (status !== "conflict") return "failed";
-    await registry.settle();
+    // Each reading of the types makes the plans of all other notes out of date: one does for those that meet here.
+    if (registry.getGeneration() === plan.evidence.registryGeneration) await registry.settle();
     const next = await planOneTypeChange(id, newType, data, readRegistrySnapshot(registry));
     if ("skip" in next) return next.skip === "unchanged" ? "committed" : "conflicted";
     // The person agreed to lose these properties, and no others.
