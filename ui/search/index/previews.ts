@@ -35,6 +35,8 @@ export async function loadNotePreviewTexts(
     const [oldest] = cache.keys();
     if (oldest !== undefined && cache.size > MAX_CACHED_PREVIEWS) cache.delete(oldest);
   };
+  await data.readSearchRevisions();
+  assertWorkspaceScopeCurrent(held);
   for (const id of new Set(noteIds)) {
     const revision = isShown(data, id, includePrivate) ? data.getSearchRevision(id) : null;
     if (revision === null) continue;

@@ -212,8 +212,11 @@ export class SearchIndex implements SearchIndexPort {
         active();
         return this.sources(data);
       },
-      // Not awaited: what it finds comes as changes of the vault, and searches need not wait for it.
-      prepare: async () => void data.reconcileSearchSources(active).catch(() => {}),
+      prepare: async () => {
+        await data.readSearchRevisions();
+        // Not awaited: what it finds comes as changes of the vault, and searches need not wait for it.
+        void data.reconcileSearchSources(active).catch(() => {});
+      },
       read: async (source) => {
         active();
         const written = this.texts.get(source);

@@ -1,7 +1,7 @@
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
-import { inSlices, Slices } from "../../../shared/slices";
+import { Slices } from "../../../shared/slices";
 import { metrics } from "../fs/metrics";
 import { addFoldersOf, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
@@ -91,7 +91,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   checkActive?.();
   // The host lists the folders meanwhile.
   const linksRead = index.readLinks();
-  await inSlices(store.fingerprints.readStored());
+  await store.readFingerprints();
   for (const root of roots) {
     for await (const walked of walkVaultTree(fs, root, isIgnored)) {
       checkActive?.();

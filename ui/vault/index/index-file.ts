@@ -18,7 +18,7 @@ export async function serializeVaultIndex(
   { store, links }: IndexInternals,
   now: number,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  await inSlices(store.fingerprints.readStored());
+  await store.readFingerprints();
   return writeSliced([
     { name: "version", value: INDEX_VERSION },
     { name: "notes", entries: keyed(store.listNoteMeta(), ({ id }) => id) },

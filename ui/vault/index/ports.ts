@@ -83,6 +83,8 @@ export interface IndexLookups {
   /** The time of change that the index holds for whatever is at the path. */
   indexedModifiedAt(path: string): number | null;
   getSourceFingerprint(path: string): SourceFingerprintRecord | null;
+  /** First for whoever wants those of many files: just after a start they aren't read yet, and all at once take long. */
+  readFingerprints(): Promise<void>;
   getSearchRevision(noteId: string): string | null;
   /** The path or address of the picture that stands for the note in cards. */
   getFirstBodyImage(noteId: string): string | null;

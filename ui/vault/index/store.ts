@@ -1,4 +1,5 @@
 import { isHiddenVaultPath, isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
+import { inSlices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
 import { AssetTable } from "./asset-table";
 import { BoardFiles } from "./board-files";
@@ -424,6 +425,10 @@ export class IndexStore implements StoreOperations {
     // A file whose id another one holds has no record, but it has been read.
     const isDuplicate = this.duplicates.idsAt(canonicalPath(path)).length > 0;
     return (isDuplicate && this.getSourceFingerprint(path)?.modifiedAt) || null;
+  }
+
+  async readFingerprints(): Promise<void> {
+    await inSlices(this.fingerprints.readStored());
   }
 
   getSourceFingerprint(path: string): SourceFingerprintRecord | null {

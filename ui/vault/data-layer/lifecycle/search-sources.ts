@@ -22,6 +22,7 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
       const { hash, size, modifiedAt } = index.getSourceFingerprint(notePath(meta)) ?? {};
       return hash ?? `${modifiedAt ?? meta.lastModified}-${size ?? ""}`;
     },
+    readSearchRevisions: () => index.readFingerprints(),
     getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
     readNoteBody: (noteId, options) => readNoteBody(data, noteId, options?.backgroundIo ?? false),
     getSourceGeneration: () => index.getIndexRevision(),

@@ -4,6 +4,8 @@ import type { IndexedDocumentHook } from "../../index/ports";
 export interface SearchSourceOperations {
   /** Another one whenever the note's text may be another; at most 128 characters. Null for an unknown note. */
   getSearchRevision(noteId: string): string | null;
+  /** First for whoever wants the revisions of many notes, which takes a moment just after a start. */
+  readSearchRevisions(): Promise<void>;
   /** The path or address of the picture that stands for the note in cards. */
   getFirstBodyImage(noteId: string): string | null;
   /**
