@@ -1,4 +1,5 @@
 import { hashOf } from "../../../shared/json/digest";
+import type { IncomingRevision } from "../../records/sync/apply";
 import type { EngineInternals } from "./internals";
 
 /** The content of a file at a revision. Null unless that is the last one that was accepted here, and still kept. */
@@ -28,4 +29,22 @@ export async function rememberLeft(engine: EngineInternals, file: string): Promi
   if (!bytes) return;
   left.set(file, bytes);
   if (left.size > MAX_LEFT) left.delete(left.keys().next().value!);
+}
+
+/** Shared folders bring what their owner publishes sooner than that. */
+const BROUGHT_MS = 5 * 60_000;
+
+/**
+ * Keeps what was agreed on for a private note that another device has published, until the note's shared folder brings it.
+ * The vault forgets the note before that, and without it, nobody could tell what was removed here meanwhile.
+ */
+export async function rememberBrought(engine: EngineInternals, { path, meta }: IncomingRevision): Promise<void> {
+  const { brought, manifest, remote } = engine;
+  const { file } = meta;
+  const entry = manifest.get(file);
+  if (entry?.path == null || entry.noteId === null || entry.serverPath !== path) return;
+  if (!remote.isInSharedFolder(path)) return;
+  const agreed = { entry, bytes: await acceptedContent(engine, file, entry.serverRevId) };
+  brought.set(file, agreed);
+  engine.setTimer(() => brought.get(file) === agreed && brought.delete(file), BROUGHT_MS);
 }

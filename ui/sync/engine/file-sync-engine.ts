@@ -92,8 +92,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly quiet: QuietPaths;
   /** These places wait to be looked at again. */
   private toReconsider: Set<string> | null = null;
-  /** Files that went to shared folders after another device had moved them there, with what was agreed on. */
-  private readonly brought = new Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>();
+  private readonly brought: EngineInternals["brought"] = new Map();
   /** What was passed over at these paths is asked for again in some minutes. */
   private readonly toFetch = new Set<string>();
   /** Why the last try to start failed, until one works. */
@@ -173,7 +172,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest, outbox, vault } = this.engine;
     const isKnown = ({ file, serverRevId, applying }: ManifestEntry) =>
       serverRevId !== null || applying !== undefined || outbox.mayHaveArrived(file);
-    const here = manifest.at(path) ?? [...this.brought.values()].find(({ entry }) => entry.path === path)?.entry;
+    const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
@@ -186,9 +185,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
     const { manifest, line, remote, vault } = this.engine;
-    const brought = this.brought.get(file);
-    const same = brought?.entry ?? manifest.get(file);
-    const entry = same ?? manifest.at(path);
+    const same = this.brought.get(file)?.entry ?? manifest.get(file);
+    // The share may have got to know a private note by another number.
+    const brought = this.brought.get(file) ?? (same ? undefined : this.broughtTo(path));
+    const entry = same ?? brought?.entry ?? manifest.at(path);
     // Somebody has moved it out of the folder here before the share had heard of it, and nobody else knows of that yet.
     const isUnsentElsewhere = same?.serverRevId === null && same.path !== null && same.path !== path;
     if (isUnsentElsewhere && same.contentHash === theirs && !same.conflict)
@@ -198,6 +198,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isGone =
       isTakenOut(this.engine, entry) ||
       (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
+    if (brought && !same && isGone) return null;
     // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
     // then the two exchange their places.
     const there = manifest.at(path);
@@ -223,6 +224,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
+  }
+
+  private broughtTo(path: string) {
+    return [...this.brought.values()].find(({ entry }) => entry.path === path);
   }
 
   bring(file: string, to: string, noteId: string): Promise<boolean> {
@@ -772,6 +777,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       givenToShare: new Set(),
       left: new Map(),
       takenAway: new Set(),
+      brought: this.brought,
       line: "none",
       now,
       tookIn: () => this.loop.tookIn(),

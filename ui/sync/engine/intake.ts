@@ -9,7 +9,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { addressesOf } from "../safety/file-outbox";
 import { pathDigest } from "../safety/payload";
-import { rememberLeft } from "./accepted-content";
+import { rememberBrought, rememberLeft } from "./accepted-content";
 import { areNamesOpen } from "./give-way";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -23,6 +23,7 @@ import { isTakenOut } from "./taken-out";
 import { nextUnfinishedReport } from "./unfinished-reports";
 import { nextValueReview } from "./value-clashes";
 import {
+  isBeingPublished,
   isBroughtHere,
   isHidden,
   isLeavingShare,
@@ -211,10 +212,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
+  const isSettling = isGone || (await isBeingPublished(engine, opened.revision, agreedBefore));
   const isUnknown = agreedBefore?.theirs === "unknown";
   // Whoever could tell may have joined both by now.
   if (isUnknown && incoming.overtake(item)) return;
-  const tries = isUnknown ? MAX_TRIES : isGone ? 2 : triesOfTakenOut(engine, opened.revision);
+  const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, opened.revision);
   if (tries > 0 && resting.add(revId).failures < tries) return;
   await letOut(engine, opened.revision);
   // What was sealed before this came is sealed anew after it.
@@ -237,6 +239,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const names = new Set([path, knownAs(engine, item).path]);
     const { file } = opened.revision.meta;
     if (opened.revision.bytes === null) await rememberLeft(engine, file);
+    if (opened.revision.meta.moved) await rememberBrought(engine, opened.revision);
     const before = manifest.get(file);
     const wasMoved = isMovedToShare(engine, opened.revision) || isMovedOn(engine, opened.revision);
     const result = await applyRevision(engine, {

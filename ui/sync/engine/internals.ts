@@ -2,6 +2,7 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { IgnoreRules } from "../../records/sync/ignore-rules";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
@@ -109,6 +110,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly givenToShare: Set<string>;
   /** Files that went from here since the server had them no more: nobody has deleted them here. */
   readonly takenAway: Set<string>;
+  /** Files that went to shared folders from another device, with what was agreed on. Their shares ask for it. */
+  readonly brought: Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>;
   /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
   readonly left: Map<string, Uint8Array>;
   /** "live" once this device has everything that the server had. */

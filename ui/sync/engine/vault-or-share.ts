@@ -5,7 +5,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { areOtherNotes, cameFromShare, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
-import { hideHere, isHiddenNote } from "../apply/private-note";
+import { hasPrivateNoteAt, hideHere, isHiddenNote } from "../apply/private-note";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
@@ -124,6 +124,16 @@ export async function isLeavingShare(
   const noteId = remote.hasShares && bytes && !manifest.get(file) ? noteIdIn(path, bytes) : null;
   const place = noteId === null ? null : remote.placeInShare(path, noteId);
   return place != null && (await vault.fs.stat(place)) === null;
+}
+
+/** Whether another device has published a note of which the vault says so here in a moment. */
+export async function isBeingPublished(
+  engine: EngineInternals,
+  { path }: IncomingRevision,
+  agreed: AgreedBefore | null,
+): Promise<boolean> {
+  const wasPrivate = agreed?.theirs === "later" && agreed.bytes !== null && isHiddenNote(path, agreed.bytes);
+  return wasPrivate && hasPrivateNoteAt(engine, path);
 }
 
 /** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */
