@@ -2037,6 +2037,52 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "create", 931326209],
     ],
   ],
+  [
+    "what somebody wrote offline is in the note that another device has moved there",
+    { devices: 2, indexed: [0] },
+    [
+      [0, "create", 900282662],
+      [0, "rest", 980914709],
+      [1, "move", 342778611],
+      [0, "disconnect", 2014738437],
+      [1, "move", 245230953],
+      [1, "createLong", 1815205197],
+      [1, "work", 1488488517],
+      [1, "start", 634378355],
+      [0, "type", 929480178],
+    ],
+  ],
+  [
+    "a file stays deleted whose first version had only just reached the vault as the sharing began",
+    { devices: 3, indexed: [1] },
+    [
+      [2, "type", 137085981],
+      [0, "create", 1500765113],
+      [1, "work", 2001960349],
+      [2, "pause", 1899628027],
+      [0, "connect", 1473316829],
+      [2, "edit", 728092758],
+      [2, "disconnect", 1040501355],
+      [0, "kill", 1776416470],
+      [0, "edit", 1568039669],
+      [2, "rest", 1962283970],
+      [0, "delete", 901273562],
+    ],
+  ],
+  [
+    "a file stays deleted that a device was still fetching from there when its disk failed",
+    { devices: 3 },
+    [
+      [0, "create", 2070821102],
+      [1, "rest", 124084035],
+      [1, "create", 917728710],
+      [0, "disconnect", 2098873106],
+      [0, "edit", 1281150553],
+      [1, "delete", 1113028976],
+      [0, "kill", 1463031948],
+      [0, "fault", 563671563],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

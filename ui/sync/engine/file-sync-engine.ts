@@ -234,13 +234,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     const { manifest, vault, outbox, incoming } = engine;
     return loop.do(async () => {
-      // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
-      if (!engine.isShared(to)) return false;
       const entry = manifest.get(file);
+      // Whoever moved it has taken it off the server, and it has changed here since.
+      const isGoneThere = entry?.conflict?.remote === null;
+      // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
+      if (!engine.isShared(to) && !isGoneThere) return false;
       const path = entry?.path ?? null;
       const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
-      if (!isElsewhere || isTakenOut(engine, entry!) || incoming.concerns(path, file) || (await vault.fs.stat(to)))
-        return false;
+      const isComing = incoming.concerns(path, isGoneThere ? null : file);
+      if (!isElsewhere || isTakenOut(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;

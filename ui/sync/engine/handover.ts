@@ -82,7 +82,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     lookLater([path], MOVE_WINDOW_MS);
     return;
   }
-  if (!isOnServer || setAside.has(serverPath)) {
+  if (!isOnServer || setAside.hasOther(serverPath, serverRevId)) {
     // The server has nothing of this device there.
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);

@@ -123,13 +123,13 @@ export async function followOutOfShare(
 }
 
 /**
- * A new note of the vault may be one that a shared folder was still bringing as this device first saw it. Then it takes the
+ * A new file of the vault may be one that a shared folder was still bringing as this device first saw it. Then it takes the
  * number that all devices know, or joins the note that has it. False if it is new indeed.
  */
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, remote, vault, lookNow } = engine;
   const { file, path, noteId } = entry;
-  if (path === null || noteId === null || !remote.isGivenBack(path)) return false;
+  if (path === null || !remote.isGivenBack(path)) return false;
   // What the share has is what others may see of it.
   const bytes = await readOrNull(vault.fs, path);
   if (bytes === null || isHiddenNote(path, bytes)) return false;

@@ -26,6 +26,11 @@ export class SetAside {
     return (record !== undefined && record.reason !== but) || this.skipped.has(path);
   }
 
+  /** Whether something else than a revision that this device has was set aside there. */
+  hasOther(path: string, revId: string): boolean {
+    return [this.records.get(path), this.skipped.get(path)].some((record) => record && record.revId !== revId);
+  }
+
   /** Whether a revision was passed over that is to come again. */
   get hasSkipped(): boolean {
     return this.skipped.size > 0;
