@@ -10,6 +10,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { showToast } from "../../../ui/kit/toast";
+import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 
 export interface BackfillPorts {
@@ -20,6 +21,9 @@ export interface BackfillPorts {
   isDestroyed(): boolean;
   onCommitted(): Promise<void>;
 }
+
+/** Notes that are being written all the time are left to the person. */
+const MAX_REPEATS = 3;
 
 let latest = 0;
 
@@ -70,9 +74,16 @@ export async function runTypeBackfill(type: string, ports: BackfillPorts, retryI
       onProgress: (progress: { readonly done: number; readonly total: number }) =>
         say(`Adding missing properties… ${progress.done} of ${progress.total}`, { action }),
     };
-    const result = retryIds
+    let result = retryIds
       ? await retryNoteTypeBackfill(type, { unresolvedIds: ids }, options)
       : await runNoteTypeBackfill(type, { ...options, candidateIds: ids });
+    // Files without an id get one now, and may bring properties that were unknown: then no plan holds any more.
+    for (let round = 0; round < MAX_REPEATS && result.conflicted > 0 && !result.cancelled; round += 1) {
+      await getNoteTypeRegistry().settle();
+      const { committed, skipped } = result;
+      const next = await retryNoteTypeBackfill(type, result, options);
+      result = { ...next, committed: committed + next.committed, skipped: skipped + next.skipped };
+    }
     if (isOvertaken()) return;
     if (result.committed > 0) await ports.onCommitted();
     reportBackfillResult(type, result, say, ports);
