@@ -1347,6 +1347,23 @@ it.each<readonly [string, number, readonly Step[]]>([
       [2, "retouch", 2090765390],
     ],
   ],
+  [
+    "somebody who may write again can do so while the application isn't open, although a file couldn't be read before",
+    2,
+    [
+      [1, "retouch", 716906805],
+      [1, "fault", 1153317132],
+      [0, "connect", 1080132906],
+      [0, "createLong", 349909313],
+      [1, "connect", 713617473],
+      [1, "bar", 670696298],
+      [1, "set", 1541808951],
+      [1, "start", 1423933672],
+      [0, "rest", 147345433],
+      [1, "kill", 135845425],
+      [1, "edit", 1188637153],
+    ],
+  ],
 ])("of people who may only read a shared folder for a while, %s", async (_, devices, steps) => {
   const { problem, log } = await play(readersSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -52,7 +52,7 @@ export class ForNobody {
 
   /** What is done there from now on counts like everything else. */
   seen(path: string): void {
-    if (!this.holds) this.unread.delete(path);
+    if (!this.holds && this.unread.delete(path)) this.isToBeForgotten = this.unread.size === 0;
   }
 
   async load(): Promise<void> {

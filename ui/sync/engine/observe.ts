@@ -154,8 +154,13 @@ class Observation {
     }
     const files = new Set([...all].filter((path) => engine.isSyncedHere(path)));
     // Nobody reads a folder, which may only have been made since the storage gave nothing there.
-    for (const path of paths) if (!files.has(path)) engine.unreadable.delete(path);
+    for (const path of paths) if (!files.has(path)) this.nothingToRead(path);
     return [...files];
+  }
+
+  private nothingToRead(path: string): void {
+    this.engine.unreadable.delete(path);
+    this.engine.forNobody.seen(path);
   }
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
@@ -178,7 +183,8 @@ class Observation {
       else {
         this.sights.set(path, sight);
         if (sight?.inode !== undefined) this.byInode.set(sight.inode, path);
-        unreadable.delete(path);
+        if (sight) unreadable.delete(path);
+        else this.nothingToRead(path);
       }
     } catch (error) {
       this.unreadable.add(path);
