@@ -19,6 +19,13 @@ interface Change {
   readonly removed?: string | undefined;
 }
 
+interface Move {
+  readonly id: string;
+  readonly device: ModelDevice;
+  readonly from: string;
+  readonly to: string;
+}
+
 /** What people and their programs do with the files of a device. All of it is done at once. */
 export class People {
   constructor(
@@ -42,8 +49,8 @@ export class People {
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
   private readonly diaries = new Map<ModelDevice, string>();
 
-  /** The last move of each note from each place since all came to rest. */
-  private readonly moves = new Map<string, { readonly device: ModelDevice; readonly to: string }>();
+  /** Where each device has moved each note from each place since all came to rest, by all three. */
+  private readonly moves = new Map<string, Move>();
   /** Notes of which nobody can tell where they lie. */
   private readonly scatteredIds = new Set<string>();
 
@@ -525,9 +532,18 @@ export class People {
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     if (this.sharesVault && to.startsWith("F/")) for (const word of wordsIn(text)) this.brought.add(word);
     if (!id) this.words.copy(wordsIn(text));
-    const other = this.moves.get(`${id} ${path}`);
-    if (id && other && other.device !== device && other.to !== to) this.scatteredIds.add(id);
-    this.moves.set(`${id} ${path}`, { device, to });
+    if (id) this.rememberMove(device, id, path, to);
+  }
+
+  /** Whoever moves a note on has moved it from where others still have it. */
+  private rememberMove(device: ModelDevice, id: string, path: string, to: string): void {
+    const moves = [...this.moves.values()].filter((move) => move.id === id);
+    const places = moves.flatMap((move) => (move.device === device && move.to === path ? [move.from] : []));
+    for (const from of [path, ...places]) {
+      const isElsewhere = (move: Move) => move.device !== device && move.from === from && move.to !== to;
+      if (moves.some(isElsewhere)) this.scatteredIds.add(id);
+      this.moves.set(`${id} ${device.name} ${from}`, { id, device, from, to });
+    }
   }
 
   private part(text: string): void {
@@ -541,9 +557,8 @@ export class People {
   /** Once somebody has put a file there. */
   private takePlace(device: ModelDevice, path: string): void {
     if (idIn(device.disk.texts()[path]!)) return;
-    for (const [move, { device: mover }] of this.moves) {
-      const [id, from] = move.split(" ");
-      if (mover === device && from === path) this.scatteredIds.add(id!);
+    for (const move of this.moves.values()) {
+      if (move.device === device && move.from === path) this.scatteredIds.add(move.id);
     }
   }
 
