@@ -2820,6 +2820,43 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "set", 1170356533],
     ],
   ],
+  [
+    "what somebody has written in a note joins it where it lies, if another device had moved it out as its folder begins to be shared",
+    { devices: 2, indexed: [1] },
+    [
+      [1, "remove", 1284843828],
+      [0, "connect", 327684614],
+      [1, "moveFolder", 1285722162],
+      [1, "connect", 2107005036],
+      [0, "create", 1049830731],
+      [0, "edit", 380770064],
+      [1, "type", 728258349],
+      [1, "disconnect", 1257284105],
+      [1, "edit", 1768651381],
+      [1, "remove", 646459633],
+      [0, "start", 1476992178],
+      [0, "move", 611676311],
+      [1, "edit", 1441148595],
+    ],
+  ],
+  [
+    "a note that one device has moved out of the folder stays out, also where it comes with a change of another device",
+    { devices: 3 },
+    [
+      [0, "create", 678461660],
+      [2, "rest", 1937036151],
+      [1, "create", 229320957],
+      [2, "start", 1599142719],
+      [0, "start", 1713616707],
+      [2, "disconnect", 1654646191],
+      [0, "create", 649038302],
+      [0, "moveFolder", 404313316],
+      [0, "edit", 1203267182],
+      [1, "set", 1826126016],
+      [2, "swap", 339902314],
+      [2, "move", 1878249685],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

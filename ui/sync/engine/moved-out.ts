@@ -38,9 +38,11 @@ export async function followOut(
   // Whoever moves a note just as something is written there has kept that from it.
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
-  if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
   // What was deleted for good lies in the share's trash.
   const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
+  // This device has brought it there after another one, whose own revision it hasn't taken in yet.
+  const isUnsent = isGoneThere && serverRevId === null;
+  if (!isUnsent && (serverRevId === null || !isNewer(revId, serverRevId))) return null;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
   const isByOwner = remote.isByOwner(received);
   if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
@@ -48,10 +50,10 @@ export async function followOut(
   const follows = isNext || (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId);
   if (isGoneHere && !follows) return null;
   // Members, who may have written in between, could give a file the id of any note.
-  const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : meta.withdrawn === true);
+  const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isUnsent || meta.withdrawn === true);
   const base = await acceptedContent(engine, file, serverRevId);
   const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
-  if (!base || (isHidden && (!isOfShare || meta.withdrawn))) return null;
+  if ((!base && !isUnsent) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
@@ -79,7 +81,8 @@ export async function followOutBefore(
   agreed: AgreedBefore | null,
 ): Promise<AgreedBefore | null> {
   const { manifest, options, remote } = engine;
-  const isLater = agreed?.isGone === true && agreed.theirs === "later" && agreed.bytes !== null;
+  const isUnknown = options.before !== undefined && agreed?.theirs === "unknown";
+  const isLater = agreed?.isGone === true && (isUnknown || (agreed.theirs === "later" && agreed.bytes !== null));
   const noteId = isLater && agreed.place === path && bytes ? noteIdIn(path, bytes) : null;
   if (noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
   const note = { file, noteId, base: agreed!.bytes, from: path, changed: bytes };

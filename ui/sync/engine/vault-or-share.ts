@@ -175,7 +175,8 @@ export async function whatWasAgreedBefore(
   if (!agreed?.isGone && !isOfVault) return agreed;
   // The vault may know it from its new place alone when this is tried again.
   if (agreed.place === path) engine.givenToShare.add(file);
-  return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
+  const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash);
+  return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
 }
 
 /**
