@@ -5,6 +5,7 @@ import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import type { SearchResult } from "../search/result";
+import type { TypeChangeResult } from "../vault/data-layer/operations/audit";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { applyBulkPropertyUpdate } from "./bulk/property-update";
@@ -98,8 +99,11 @@ it("keeps what was filled in for a new note until it can be made", async () => {
   view.destroy();
 });
 
-/** A view of 210 notes, all selected and about to become tasks. `onCommit` runs before each of them changes. */
-async function becomingTasks(onCommit: (view: SearchViewController) => unknown) {
+/**
+ * A view of 210 notes, all selected and about to become tasks. `onCommit` runs before each of them changes, and may
+ * answer in its place.
+ */
+async function becomingTasks(onCommit: (view: SearchViewController, id: string) => unknown) {
   const ids = Array.from({ length: 210 }, (_, index) => `n${index}`);
   const files = ids.map((id) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n`]);
   const { data } = await openTestVault(Object.fromEntries(files));
@@ -110,8 +114,8 @@ async function becomingTasks(onCommit: (view: SearchViewController) => unknown) 
   view.parts.selection?.setSelection(ids);
   const commit = data.commitNoteTypeChange;
   vi.spyOn(data, "commitNoteTypeChange").mockImplementation(async (...given) => {
-    await onCommit(view);
-    return commit(...given);
+    const answer = (await onCommit(view, given[0])) as TypeChangeResult | undefined;
+    return answer ?? commit(...given);
   });
   return { view, others: () => data.listFiles().flatMap(({ id, type }) => (type === "task" ? [] : id)) };
 }
@@ -121,6 +125,18 @@ it("gives all selected notes their new type, and says so, although the view is l
   await runBulkTypeChange(view);
   expect(others()).toEqual([]);
   expect(document.querySelector(".quimbel-toast:last-child")?.textContent).toContain("Changed 210 files to Task");
+});
+
+it("gives a note its new type, too, that others kept from changing for long", async () => {
+  let refusals = 4;
+  const { view, others } = await becomingTasks((_, id) => {
+    const isRefused = id === "n7" && refusals-- > 0;
+    return isRefused ? { status: "conflict", reason: "definition-revision" } : undefined;
+  });
+  await runBulkTypeChange(view);
+  expect(others()).toEqual([]);
+  expect(view.container.textContent).toContain("Changed 210 files to Task");
+  view.destroy();
 });
 
 it("gives no more notes their new type once that is cancelled, and keeps those selected", async () => {

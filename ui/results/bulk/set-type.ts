@@ -10,8 +10,10 @@ import type { SearchView } from "../contract/view";
 import { rowsOf } from "./file-actions";
 import { createNoteTypeFromFiles, inventoryCustomProperties, parentTypeOptions } from "./new-type";
 import {
+  type ApplyTypeChangeOptions,
   applyBulkTypeChange,
   type BulkTypeChangePlan,
+  type BulkTypeChangeResult,
   planBulkTypeChange,
   summarizeBulkTypeChange,
 } from "./type-change";
@@ -60,7 +62,7 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   const { entries, newLabel } = plan;
   const result = await toastWhileSlow(
     `Changing ${countFiles(entries.length)} to ${newLabel}…`,
-    (signal) => applyBulkTypeChange(plan, { data, registry, removalPolicy, signal }),
+    (signal) => changeAll(plan, { data, registry, removalPolicy, signal }),
     { canCancel: entries.length > 1 },
   );
   if (view.isDestroyed) {
@@ -70,6 +72,18 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   parts.selection?.setSelection(result.unresolvedIds);
   view.showToast(summarizeBulkTypeChange(plan, result), SUMMARY_MS);
   view.refresh();
+}
+
+/**
+ * Files that get an id with their type may bring properties that the vault hasn't known, and each keeps others from
+ * changing for a moment. Those have another turn once it is quiet.
+ */
+async function changeAll(plan: BulkTypeChangePlan, options: ApplyTypeChangeOptions): Promise<BulkTypeChangeResult> {
+  const first = await applyBulkTypeChange(plan, options);
+  if (first.conflicted === 0 || first.cancelled) return first;
+  const entries = plan.entries.filter(({ id }) => first.unresolvedIds.includes(id));
+  const second = await applyBulkTypeChange({ ...plan, entries }, options);
+  return { ...second, total: first.total, committed: first.committed + second.committed };
 }
 
 async function removalPolicyFor(
