@@ -90,9 +90,17 @@ export class People {
    */
   private readonly parted = new Set<string>();
 
+  /** The words of each note as that was said. Two devices may have given it an id at the same time, of which one stays. */
+  private readonly describedWords = new Map<string, readonly string[]>();
+
   /** What was said of these notes. */
   statesOf(texts: readonly string[]): readonly string[] {
-    return texts.flatMap((text) => this.states.get(idIn(text) ?? "") ?? []);
+    return texts.flatMap((text) => {
+      const [id, words] = [idIn(text), wordsIn(text)];
+      const isMeant = (other: string) =>
+        other === id || this.describedWords.get(other)?.some((word) => words.includes(word));
+      return id ? [...this.states].flatMap(([other, states]) => (isMeant(other) ? states : [])) : [];
+    });
   }
 
   /** The first word of each file that began in the place of another since all came to rest, with the words of that one. */
@@ -311,6 +319,7 @@ export class People {
       // Of three values that people give at the same time, one is never asked about.
       if (this.oldStates.delete(id) || known.length > 1) this.words.loosen(known);
       this.states.set(id, [...known, word]);
+      this.describedWords.set(id, wordsIn(text.replace(STATUS, "")));
       this.write(device, word);
       if (this.copiedIds.has(id) || this.parted.has(id)) this.words.loosen([...known, word]);
       // Where nobody can be asked about two values, both notes stay.

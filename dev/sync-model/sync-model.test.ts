@@ -2857,6 +2857,31 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "move", 1878249685],
     ],
   ],
+  [
+    "somebody is asked about two values of a note to which two devices have just given an id",
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "rest", 1818144547],
+      [2, "create", 318802058],
+      [1, "remove", 1820501127],
+      [2, "disconnect", 192072568],
+      [2, "connect", 1307571913],
+      [2, "start", 2142760491],
+      [0, "edit", 1179255347],
+      [2, "type", 925713342],
+      [2, "work", 601493465],
+      [0, "type", 2103971177],
+      [0, "pause", 1024692778],
+      [0, "create", 410609717],
+      [1, "flatten", 402240599],
+      [1, "choose", 553409453],
+      [0, "pause", 771307246],
+      [2, "work", 916578045],
+      [2, "set", 44684057],
+      [0, "edit", 673607971],
+      [0, "set", 1138949903],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
