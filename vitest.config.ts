@@ -1,12 +1,14 @@
 import { configDefaults, defineConfig } from "vitest/config";
 import { bundledTests } from "./test/bundled-tests.ts";
 import { PATIENCE_MS } from "./test/patience.ts";
+import { TestOrder } from "./test/test-order.ts";
 
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
   test: {
     maxWorkers: "100%",
+    sequence: { sequencer: TestOrder },
     projects: [
       {
         plugins: [bundledTests("unit")],
@@ -16,7 +18,7 @@ export default defineConfig({
           // Projects for plug-in authors, whose tests run with the kit's own command.
           exclude: [...configDefaults.exclude, "developer/plugin-kit/{templates,examples}/**"],
           environment: "node",
-          // Test files that share their modules run in half the time. `test/setup.ts` clears away what one leaves.
+          // Test files that share a process run in half the time. `test/setup.ts` clears away what one leaves.
           isolate: false,
           setupFiles: ["test/setup.ts"],
           ...limits,

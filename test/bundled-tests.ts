@@ -1,4 +1,4 @@
-import { existsSync, linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -14,8 +14,6 @@ const shared = path.join(folder, "shared");
 
 /** What a stand-in replaces must be a module of its own, and a snapshot is written where its test stands. */
 const NEEDS_ITS_SOURCE = /\bvi\.(?:mock|doMock|hoisted|resetModules|importActual)\b|toMatchInlineSnapshot/;
-
-const WANTS_DOCUMENT = /^\/\/ @vitest-environment happy-dom$/m;
 
 /** A module is told the place of its source, as everywhere else. */
 const sourcePlaces: BundlerPlugin = {
@@ -95,8 +93,8 @@ async function bundle(files: readonly string[]): Promise<Bundles> {
 }
 
 /**
- * Gives a bundled file modules that no other file has, by another address. What the interface remembers of its window,
- * such as open dialogs and chosen types, would otherwise come from the tests of another file.
+ * Gives a bundled file modules that no other file has, by another address. What the application remembers, such as the
+ * open vault and open dialogs, would otherwise come from the tests of another file.
  */
 function withOwnModules(file: string, parts: Metafile["outputs"]): string {
   const own = mkdtempSync(path.join(folder, "own-"));
@@ -137,9 +135,7 @@ export function bundledTests(projectName: string): Plugin {
     },
     load(id) {
       const file = bundled.files.get(id);
-      if (!file) return null;
-      const wantsDocument = WANTS_DOCUMENT.test(readFileSync(id, "utf8"));
-      return `import ${JSON.stringify(wantsDocument ? withOwnModules(file, bundled.parts) : file)};`;
+      return file ? `import ${JSON.stringify(withOwnModules(file, bundled.parts))};` : null;
     },
   };
 }

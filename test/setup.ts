@@ -20,9 +20,9 @@ if (typeof document !== "undefined") {
   document.getSelection()?.removeAllRanges();
   document.adoptedStyleSheets = [];
   for (const storage of [globalThis.localStorage, globalThis.sessionStorage]) storage?.clear();
-  endTimersWithFile();
   endListenersWithFile();
 }
+endTimersWithFile();
 
 /** An open vault or dialog looks after itself again and again. In a file that turns the clock, that would never end. */
 function endTimersWithFile(): void {
