@@ -25,8 +25,9 @@ export class InkPage implements Required<PageInstance> {
   private readonly endings: (() => void)[];
   private readonly pending: PendingInk;
   private note: InkNoteView | null = null;
-  /** What is to be shown once the notes of a folder of others are known. */
+  /** What is to be shown once it is known: the notes of a folder of others, or those since the last start. */
   private awaited: string | null = null;
+  private hasLooked = false;
   private isDestroyed = false;
 
   constructor(
@@ -79,10 +80,13 @@ export class InkPage implements Required<PageInstance> {
     if (this.isDestroyed) return;
     const { ctx, data } = this;
     const meta = data.getFile(id);
-    this.awaited = meta || !awaitsFolders(data.workspacePolicy) ? null : id;
+    // A page that was begun just before the application ended is found by the first look at the vault.
+    const mayBeNew = !this.hasLooked;
+    this.awaited = !meta && (mayBeNew || awaitsFolders(data.workspacePolicy)) ? id : null;
     if (this.awaited !== null) {
       this.closeNote();
       this.root.replaceChildren();
+      if (mayBeNew) void this.lookFor(id, { linkId, bookmarkId });
       return;
     }
     if (!meta) {
@@ -98,6 +102,12 @@ export class InkPage implements Required<PageInstance> {
     if (pushesNav) ctx.pushNav?.({ inkId: id });
     if (linkId) this.note?.surface?.reveal(linkId);
     if (bookmarkId) this.note?.surface?.revealBookmark(bookmarkId);
+  }
+
+  private async lookFor(id: string, options: OpenOptions): Promise<void> {
+    await this.data.reconcileStartupSources().catch(() => {});
+    this.hasLooked = true;
+    if (this.awaited === id) this.open(id, options);
   }
 
   private show(noteId: string, title: string): boolean {
