@@ -176,9 +176,12 @@ it("moves a page to all that is drawn on it, however small the window gets", asy
     const [place, all] = [await view(), (await ink.boundingBox())!];
     return [all.x + all.width < place.x + place.width, all.y + all.height < place.y + place.height];
   };
-  await expect.poll(isEndInView).toEqual([false, false]);
   const { x, y } = await view();
   await page.mouse.move(x + 50, y + 200);
+  // The page follows the pen a moment after its last stroke, but not whoever has turned back by then.
+  await page.mouse.wheel(0, -3000);
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1300)));
+  await expect.poll(isEndInView).toEqual([false, false]);
   await page.mouse.wheel(0, 3000);
   await page.mouse.wheel(3000, 0);
   await expect.poll(isEndInView).toEqual([true, true]);

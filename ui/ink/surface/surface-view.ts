@@ -256,7 +256,7 @@ export class SurfaceView {
 
   /** Moves the page by layout pixels. Tells whether it could move at all. */
   scrollBy(dx: number, dy: number): boolean {
-    cancelAnimationFrame(this.scrolling);
+    this.stopFollowing();
     const before = this.transform;
     this.transform = this.clampView({ ...before, x: before.x - dx, y: before.y - dy });
     const moved = this.transform.x !== before.x || this.transform.y !== before.y;
@@ -289,6 +289,12 @@ export class SurfaceView {
       const y = point.y * this.transform.scale + this.transform.y - band.top;
       if (y > band.height * FOLLOW_BELOW) this.scrollSmoothly(this.transform.y - (y - band.height * FOLLOW_TARGET));
     }, FOLLOW_DELAY_MS);
+  }
+
+  /** Whoever moves the page themselves isn't taken back to where they wrote last. */
+  private stopFollowing(): void {
+    clearTimeout(this.followTimer);
+    cancelAnimationFrame(this.scrolling);
   }
 
   private scrollSmoothly(target: number): void {
@@ -413,6 +419,7 @@ export class SurfaceView {
     const isInView = box.minX * scale + x >= 0 && box.maxX * scale + x <= this.input.clientWidth;
     if (!isInView) this.moveSideways(REVEAL_MARGIN - box.minX * scale);
     if (mode === "editing") {
+      this.stopFollowing();
       const y = -box.minY * scale + Math.max(80, band.height * 0.35);
       this.transform = this.clampView({ ...this.transform, y });
       return;
