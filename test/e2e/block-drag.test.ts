@@ -79,7 +79,8 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await dragLine(page, "Moved away", page.locator('.react-flow__node[data-id="board-card"]'), () => [100, 80]);
   await expect.poll(() => card.getByText("Moved away", { exact: true }).count()).toBe(1);
   expect([await bodyOf("Plan.md"), await bodyOf("Board.md")]).toEqual([expect.stringContaining("Moved away"), ""]);
-  await page.locator('.react-flow__node[data-id="board-card"]').hover();
+  // Beside the block, which now lies over the middle of the card.
+  await page.locator('.react-flow__node[data-id="board-card"]').hover({ position: { x: 20, y: 20 } });
   await page.getByRole("button", { name: "Open to the right" }).waitFor();
   expect(await page.getByRole("button", { name: "Show as mind map" }).count()).toBe(0);
 });

@@ -67,7 +67,15 @@ it("shows tasks and dated notes in a month, and moves them to another day by mou
     .locator("section")
     .evaluateAll((cells) => cells.map((one) => one.dataset["calendarDay"]!));
   const step = shown.indexOf(day(0)) > 20 ? -1 : 1;
-  await task.dragTo(cell(day(step)));
+  // The preview of an entry lies over the days beside it, until the entry is taken.
+  await task.hover();
+  const preview = page.locator(".floating-editor--hover");
+  await preview.waitFor();
+  await page.mouse.down();
+  await preview.waitFor({ state: "detached" });
+  // The first move only begins the drag.
+  for (let move = 0; move < 2; move++) await cell(day(step)).hover();
+  await page.mouse.up();
   await expect.poll(() => application.read("Tax.md")).toContain(`due: ${day(step)}`);
   await cell(day(step))
     .getByRole("button", { name: /^Open note: Tax/ })

@@ -32,8 +32,9 @@ export class ItemPreview {
   wire(element: HTMLElement, row: CalendarDayRow, anchor: HTMLElement): void {
     const { openHoverFloat, scheduleTopHoverDismiss } = this.options;
     if (openHoverFloat) {
-      element.addEventListener("pointerenter", ({ pointerType }) => {
-        if (pointerType !== "mouse") return;
+      element.addEventListener("pointerenter", ({ pointerType, buttons }) => {
+        // An entry that is drawn anew under a press is entered, too.
+        if (pointerType !== "mouse" || buttons !== 0) return;
         clearTimeout(this.opening);
         this.opening = setTimeout(() => {
           if (anchor.isConnected) openHoverFloat(row.title, anchorRectOf(anchor), { noteId: row.noteId });
@@ -42,6 +43,11 @@ export class ItemPreview {
       element.addEventListener("pointerleave", ({ pointerType }) => {
         clearTimeout(this.opening);
         if (pointerType === "mouse" || !pointerType) scheduleTopHoverDismiss?.();
+      });
+      // It would lie over the days to which the entry is dragged, and take the drop.
+      element.addEventListener("pointerdown", () => {
+        clearTimeout(this.opening);
+        scheduleTopHoverDismiss?.();
       });
       return;
     }
