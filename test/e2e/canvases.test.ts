@@ -148,8 +148,9 @@ it("joins two notes on a new canvas by an arrow that follows them, also after th
 
 it("shows one canvas in two panes that both change it, and writes all of it when its file was deleted", async () => {
   const target = { kind: "block", id: "plan", blockId: "gone" };
-  const lost = { ...card("lost", "", 0), type: "block-card", y: 300, width: 300, height: 160, props: { target } };
-  const nodes = [card("a", "plan", 0), card("b", "road", 300), lost];
+  const lost = { ...card("lost", "", 0), type: "block-card", y: 330, width: 300, height: 160, props: { target } };
+  // Half a window may show the left one of two columns alone.
+  const nodes = [card("a", "plan", 0), { ...card("b", "road", 0), y: 190 }, lost, card("right", "road", 300)];
   const { application, page, stored } = await openVault({ ...FILES, "Board.canvas.json": JSON.stringify({ nodes }) });
   const places = async () => Object.fromEntries((await stored()).map(({ id, x }) => [id, x]));
   await page.getByRole("treeitem", { name: "Board" }).first().click();
@@ -170,13 +171,13 @@ it("shows one canvas in two panes that both change it, and writes all of it when
   await expect.poll(() => placeIn(1)).not.toBe(before);
   await expect.poll(async () => (await placeIn(1)) === (await placeIn(0))).toBe(true);
   await dragBy(page, "b", [-40, 0], 1);
-  await expect.poll(async () => (await places())["b"]).toBeLessThan(300);
+  await expect.poll(async () => (await places())["b"]).toBeLessThan(0);
   await dragBy(page, "a", [-30, 0], 1);
   await expect.poll(async () => (await places())["a"]).toBeLessThan(0);
 
   await rm(join(application.vault, "Board.canvas.json"));
   await dragBy(page, "a", [0, 90]);
-  await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b", "lost"]);
+  await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b", "lost", "right"]);
 
   // The tools stand above each other while there is no room beside.
   const narrow = page.locator(".canvas-palettes--narrow");
