@@ -2840,6 +2840,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note is where somebody has moved it back to as soon as another device had brought it into the folder",
+    { devices: 2 },
+    [
+      [0, "create", 1223758464],
+      [1, "rest", 1465426806],
+      [1, "move", 775712488],
+      [1, "work", 1408837555],
+      [0, "connect", 1889637431],
+      [0, "move", 1105998110],
+    ],
+  ],
+  [
     "a note that one device has moved out of the folder stays out, also where it comes with a change of another device",
     { devices: 3 },
     [

@@ -301,10 +301,16 @@ function rememberDeletion(
  * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
  * new place is the vault's to tell, and the old one the share's.
  */
-async function letOut({ manifest, remote }: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<void> {
+async function letOut(
+  { manifest, remote }: EngineInternals,
+  { path, bytes, meta, parentRevId }: IncomingRevision,
+): Promise<void> {
   const entry = manifest.get(meta.file);
   if (!entry || entry.path !== null || entry.staysAt === null || entry.conflict) return;
-  if (bytes === null || meta.movedFrom !== undefined || path === entry.serverPath || !remote.hasShares) return;
+  if (bytes === null || meta.movedFrom !== undefined || !remote.hasShares) return;
+  // Nobody sends the same once more to the same place, unless it was away from there.
+  const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash;
+  if (path === entry.serverPath && !isBack) return;
   if (entry.noteId === null || remote.placeInShare(path, entry.noteId) == null) return;
   await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
 }
