@@ -323,6 +323,28 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "create", 1413175235],
     ],
   ],
+  [
+    "what another device has written in a note goes along with it, if somebody is typing as a new one takes its place",
+    { devices: 3, indexed: [0] },
+    [
+      [1, "create", 1726573689],
+      [2, "rest", 2107534886],
+      [1, "edit", 834563940],
+      [0, "type", 360541565],
+      [0, "renew", 462047573],
+    ],
+  ],
+  [
+    "the same if the new note has got its id before anybody looks for the one that was there",
+    { devices: 2, indexed: [0] },
+    [
+      [1, "create", 1026513432],
+      [1, "rest", 1401357278],
+      [1, "edit", 1422355727],
+      [0, "type", 5233414],
+      [0, "renew", 288239079],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -234,13 +234,13 @@ class Observation {
    * itself is somewhere else only if the storage says so, too.
    */
   private isOther(entry: ManifestEntry, { noteId, inode }: Sight): boolean {
-    if (entry.noteId === noteId) {
-      if (noteId !== null || entry.inode === undefined || entry.inode === inode) return false;
+    if (entry.noteId === null && entry.inode !== undefined && entry.inode !== inode) {
       const at = this.byInode.get(entry.inode);
       // Editors that keep the text before as "a.md~" write the file anew, which is still the same for everybody.
       const isMoved = at !== undefined && extensionOf(at) === extensionOf(entry.path!);
-      return isMoved && this.sights.get(at)?.contentHash === entry.contentHash;
+      if (isMoved && this.sights.get(at)?.contentHash === entry.contentHash) return true;
     }
+    if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;
     if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
     return someOf(this.engine.manifest.withNoteId(noteId)).some(
@@ -263,7 +263,11 @@ class Observation {
         found.push(...this.newNotes.filter((other) => !this.isSeen(other)));
       }
       const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
-      if (isSame || !sight || sight.noteId !== null || (vault.writtenAt?.(path) ?? 0) > lastSeenAt) continue;
+      if (isSame || !sight) continue;
+      // The application gives a file another number with each save. But the note to which it has just given an id may be a
+      // new one in the place of the one that was there.
+      const hasNewId = noteId === null && sight.noteId !== null;
+      if (!hasNewId && (sight.noteId !== null || (vault.writtenAt?.(path) ?? 0) > lastSeenAt)) continue;
       const folder = folderOf(path);
       if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
       let other = this.inodes.get(folder)!.get(inode);
