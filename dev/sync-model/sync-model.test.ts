@@ -2916,6 +2916,38 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "set", 1138949903],
     ],
   ],
+  [
+    "a note stays that two devices have moved into the folder just before it is shared, each to another name",
+    { devices: 2 },
+    [
+      [0, "create", 1482370295],
+      [0, "connect", 421199872],
+      [1, "connect", 1422290537],
+      [0, "pause", 2039854002],
+      [0, "move", 1319072184],
+      [1, "move", 1160483223],
+    ],
+  ],
+  [
+    "two notes stay that two devices have exchanged just before one of them is shared",
+    { devices: 2 },
+    [
+      [1, "move", 1706326180],
+      [0, "fault", 2086193008],
+      [1, "create", 2134170965],
+      [1, "connect", 141452852],
+      [1, "edit", 3979827],
+      [0, "connect", 1336853875],
+      [0, "createLong", 1020191698],
+      [0, "work", 1516191429],
+      [1, "work", 835554285],
+      [1, "edit", 428662040],
+      [1, "swap", 1999351258],
+      [0, "swap", 1280128405],
+      [0, "choose", 1045988703],
+      [1, "type", 683666535],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -339,8 +339,8 @@ function isMovedToShare(
 }
 
 /**
- * Whether this device has a file from a shared folder, or has moved it on from there, before the vault hears from another
- * one that it isn't at its old place: nobody has deleted it.
+ * Whether this device has a file from a shared folder or in one, or has moved it on from there, before the vault hears from
+ * another one that it isn't at its old place: nobody has deleted it.
  */
 function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): boolean {
   const { manifest, givenToShare, isShared, remote } = engine;
@@ -348,7 +348,7 @@ function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): 
   if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
   const { file, path, noteId } = entry;
   const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
-  return isFromShare || (givenToShare.has(file) && !isShared(path));
+  return isFromShare || isShared(path) || givenToShare.has(file);
 }
 
 /**
@@ -356,9 +356,10 @@ function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): 
  * forgets it then, and the share has yet to hear of the move.
  */
 function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): number {
-  const { manifest, remote } = engine;
+  const { manifest, remote, isShared } = engine;
   const there = bytes === null ? manifest.get(manifest.head(path)?.file ?? "") : undefined;
-  if (there?.path === null && there.noteId !== null && remote.hasShares) {
+  const isElsewhere = there !== undefined && there.path !== path && (there.path === null || isShared(there.path));
+  if (isElsewhere && there.noteId !== null && remote.hasShares) {
     // Two devices have moved it into the folder. What both began with, the share can only learn here.
     const place = remote.placeInShare(path, there.noteId);
     return place != null && !remote.isHandedOver(place, true) ? MAX_TRIES : 0;
