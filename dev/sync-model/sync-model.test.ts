@@ -2122,6 +2122,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "fault", 563671563],
     ],
   ],
+  [
+    "a note stays in it that somebody moves back there just as another device has moved it out",
+    { devices: 2 },
+    [
+      [1, "create", 800841393],
+      [0, "rest", 1221977150],
+      [0, "moveFolder", 1620675698],
+      [0, "create", 1327983153],
+      [1, "connect", 1970763903],
+      [0, "pause", 590407389],
+      [0, "createLong", 1770402142],
+      [0, "pause", 884854210],
+      [1, "moveFolder", 172357337],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -16,6 +16,7 @@ import { NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
+const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
 /**
  * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share
@@ -59,7 +60,13 @@ export async function followOut(
   if (isJoined) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
-    return "wait";
+    if (isUnsent) return "wait";
+    // Whoever puts the note back there from now on means to: the deletion isn't about that.
+    await manifest.write(() => {
+      const present = manifest.get(file);
+      return present?.path === entry.path ? { files: new Map([[file, { ...present!, ...NOWHERE }]]) } : {};
+    });
+    return null;
   }
   const isOfVault =
     isGoneThere && !isHidden && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
