@@ -2963,6 +2963,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "type", 683666535],
     ],
   ],
+  [
+    "what somebody has written in a note joins it where another device has moved it, also if it has come there before",
+    { devices: 3 },
+    [
+      [1, "create", 2035617377],
+      [2, "rest", 1562646252],
+      [2, "edit", 517078178],
+      [0, "trouble", 1517800846],
+      [0, "jot", 560443170],
+      [2, "remove", 1983610477],
+      [0, "remove", 269397253],
+      [2, "move", 909539659],
+      [1, "edit", 1825883873],
+      [2, "rest", 1584641776],
+      [0, "hide", 1921712930],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -15,7 +15,7 @@ import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followMoved } from "./leftovers";
-import { followOut, followOutBefore, isTakenOutThere } from "./moved-out";
+import { followIn, followOut, followOutBefore, isTakenOutThere } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
@@ -225,7 +225,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   try {
     const followed =
       (await followOutBefore(engine, received, opened.revision, agreedBefore)) ??
-      (await followOut(engine, received, opened.revision));
+      (await followOut(engine, received, opened.revision)) ??
+      (await followIn(engine, opened.revision));
     if (followed === "wait") return;
     if (followed === "kept") return incoming.remove(item);
     if (followed === "later") {

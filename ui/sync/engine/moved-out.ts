@@ -98,6 +98,30 @@ export async function followOutBefore(
 }
 
 /**
+ * Another device has moved a note into a shared folder, which has brought it here before the vault says that it isn't at its
+ * old place any more. What was written there meanwhile joins it.
+ */
+export async function followIn(
+  engine: EngineInternals,
+  { path: from, bytes, revId, meta: { file, moved, movedTo } }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const { manifest, options, remote, vault } = engine;
+  const isDeletion = bytes === null && !moved && movedTo === undefined;
+  const entry = isDeletion && !options.before && remote.hasShares ? manifest.get(file) : undefined;
+  if (entry?.path == null || entry.noteId === null || entry.conflict || entry.applying) return null;
+  const { path, noteId, serverPath, serverRevId, baseHash } = entry;
+  // Where somebody has moved it here, it stays.
+  if (path !== from || serverPath !== from) return null;
+  if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
+  const changed = await readOrNull(vault.fs, path);
+  const contentHash = changed && (await hashOf(changed));
+  if (contentHash === null || contentHash === baseHash || noteIdIn(path, changed!) !== noteId) return null;
+  const base = await acceptedContent(engine, file, serverRevId);
+  const isJoined = base && (await remote.joinMoved({ file, noteId, base, from: path, changed, isByNumber: true }));
+  return isJoined ? { contentHash, bytes: null, theirs: "later" } : null;
+}
+
+/**
  * Whether the owner of a shared folder has taken a file out of it. What they delete lies in the share's trash, and what
  * they make private says so.
  */
