@@ -2980,6 +2980,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "hide", 1921712930],
     ],
   ],
+  [
+    "a new file in the place of a note that was private and has moved away is one, whichever device shares it first",
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 142646067],
+      [0, "rest", 1078384559],
+      [0, "hide", 1358640349],
+      [2, "edit", 1803827776],
+      [0, "renew", 1188215005],
+      [0, "type", 1822778291],
+      [1, "rest", 798861257],
+      [2, "create", 1260414555],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

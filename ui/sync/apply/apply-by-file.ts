@@ -2,7 +2,7 @@ import { sha256Hex } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
-import { isNewer } from "../safety/manifest-entry";
+import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { nameAfterMaker } from "./namesakes";
@@ -59,9 +59,9 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   if (known?.keptApart && known.path !== null && (await hasPrivateNoteAt(context, known.path))) {
     return { kind: "ignored" };
   }
-  const unsent = manifest.at(path);
-  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   const noteId = noteIdIn(path, bytes);
+  const unsent = await asUnsent(context, manifest.at(path), noteId, file);
+  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
@@ -86,6 +86,24 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, given, { ...unsent, file }, { files: adopted }).run();
+}
+
+/**
+ * A note that was taken back may come again under another number, as its owner has it on another device. On theirs, one that
+ * isn't private here is that note, as if it had never been sent.
+ */
+async function asUnsent(
+  context: RemoteApplyContext,
+  there: ManifestEntry | undefined,
+  noteId: string | null,
+  file: string,
+): Promise<ManifestEntry | undefined> {
+  const isBack = there?.isWithdrawn && there.file !== file && noteId !== null && there.noteId === noteId;
+  if (!isBack || there.conflict || !context.mayWithdraw?.()) return there;
+  if (await hasPrivateNoteAt(context, there.path!)) return there;
+  const { serverPath, serverRevId, baseBytesRef, baseHash } = newManifestEntry(there.file);
+  const unsent = { serverPath, serverRevId, baseBytesRef, baseHash, isWithdrawn: undefined, mustSend: undefined };
+  return { ...there, ...unsent };
 }
 
 /** Another file has the number of one that nobody else knows yet. */
