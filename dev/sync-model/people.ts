@@ -26,6 +26,10 @@ interface Move {
   readonly to: string;
 }
 
+interface Deletion extends Omit<Move, "to"> {
+  readonly text: string;
+}
+
 /** What people and their programs do with the files of a device. All of it is done at once. */
 export class People {
   constructor(
@@ -51,6 +55,8 @@ export class People {
 
   /** Where each device has moved each note from each place since all came to rest, by all three. */
   private readonly moves = new Map<string, Move>();
+  /** The notes that somebody has deleted since then. */
+  private readonly deletions: Deletion[] = [];
   /** Notes of which nobody can tell where they lie. */
   private readonly scatteredIds = new Set<string>();
 
@@ -195,6 +201,8 @@ export class People {
       for (const [path, text] of Object.entries(disk.texts())) this.restedTexts.add(`${name} ${path}\n${text}`);
     }
     this.removedFrom.clear();
+    for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
+    this.deletions.length = 0;
     this.moves.clear();
     this.parted.clear();
     this.news.clear();
@@ -221,6 +229,14 @@ export class People {
     const isSame = (other: Change) => other.device !== device && other.words.some((word) => words.includes(word));
     const isNewThere = this.beginsToShare || words.some((word) => this.brought.has(word));
     return removed !== undefined && isNewThere && this.changes.some(isSame);
+  }
+
+  /**
+   * Whether another device has moved a note from where somebody deleted it. Then it stays, and what was written in it before
+   * the deletion follows it: so it may have the very text that was deleted.
+   */
+  private isMovedMeanwhile({ id, device, from }: Deletion): boolean {
+    return [...this.moves.values()].some((move) => move.id === id && move.device !== device && move.from === from);
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
@@ -479,6 +495,8 @@ export class People {
     this.tell(device, `deletes ${path}`);
     this.endDiary(device);
     this.words.deleteFile(text);
+    const id = idIn(text);
+    if (id) this.deletions.push({ id, device, from: path, text });
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
     this.words.copy(this.removedFrom.get(device.name + path) ?? []);

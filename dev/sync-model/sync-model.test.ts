@@ -2994,6 +2994,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "create", 1260414555],
     ],
   ],
+  [
+    "a note that one device moves stays as another one deletes it, with what that one had just written in it",
+    { devices: 2, indexed: [1] },
+    [
+      [1, "rest", 456696229],
+      [1, "createLong", 1349414690],
+      [1, "edit", 1961278836],
+      [1, "pause", 1712558657],
+      [0, "edit", 447515636],
+      [1, "connect", 1728564133],
+      [1, "edit", 601324810],
+      [1, "kill", 2124126356],
+      [0, "edit", 752360545],
+      [1, "move", 1044524747],
+      [0, "delete", 1561942850],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
