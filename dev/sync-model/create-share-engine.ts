@@ -256,6 +256,7 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
         followMove: (...move) => this.vault.followMove(...move),
+        letGo: (file) => this.vault.letGo(file),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),

@@ -3015,3 +3015,15 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a word stays removed from a note as its folder begins to be shared, also while another file there has to wait", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 3, indexed: [0] }, [
+    [1, "create", 1396351677],
+    [0, "create", 735981712],
+    [2, "create", 1041726477],
+    [0, "connect", 469593837],
+    [1, "connect", 1285879146],
+    [0, "remove", 234650802],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -129,6 +129,8 @@ export interface SyncedBefore {
   hideSuccessor(path: string): Promise<void>;
   /** The folder has given a file another name here, of which the vault may still have to let go. Never waits. */
   followMove(from: string, to: string): void;
+  /** The folder's server has a file as it is here: the vault may take it off its own. Never waits. */
+  letGo(file: string): void;
 }
 
 export interface RevisionAncestor {

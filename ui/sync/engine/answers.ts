@@ -35,6 +35,8 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     // Somebody has moved it out of the share's folder meanwhile, where nobody knows it any more.
     if (isLeft) engine.lookNow([entry.path!]);
     await releaseBases(engine, outgoing.file);
+    // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.
+    if (isAccepted) engine.options.before?.letGo(outgoing.file);
     return "keep";
   });
   // The others may have it from an earlier try, of whose answer this device knows nothing.

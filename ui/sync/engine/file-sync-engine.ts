@@ -378,9 +378,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return there && there.serverRevId !== null && there.noteId === noteId ? path : null;
   }
 
-  /** Shares have more files than before: what they have may go from here. */
-  letGo(): void {
-    this.engine.keptForShare.clear();
+  /** Shares have more files than before, or this one: what they have may go from here. */
+  letGo(file?: string): void {
+    const { keptForShare } = this.engine;
+    if (file === undefined) keptForShare.clear();
+    else if (!keptForShare.delete(file)) return;
     this.loop.wake();
   }
 

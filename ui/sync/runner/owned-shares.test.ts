@@ -99,6 +99,7 @@ async function openOn(
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          letGo() {},
           followMove: () => {},
         },
         livesElsewhere: () => false,

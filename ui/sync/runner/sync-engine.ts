@@ -44,8 +44,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   readPart(part: number): Promise<void>;
   /** Other files are to travel than before. These folders and files may have to leave. */
   reconsider(places: readonly string[]): void;
-  /** Shares have more files than before: what they have may go from here. */
-  letGo(): void;
+  /** Shares have more files than before, or this one: what they have may go from here. */
+  letGo(file?: string): void;
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike(file: FileTraits): boolean;
   /** How many files still have to go from here to shared folders. */

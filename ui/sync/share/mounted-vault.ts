@@ -116,6 +116,7 @@ export class MountedVault implements SyncedVault {
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
+      letGo: (file) => before.letGo(file),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

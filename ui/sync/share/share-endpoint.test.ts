@@ -110,6 +110,7 @@ class Device {
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          letGo() {},
           followMove: () => {},
           agreedOn: async (_, __, theirs) =>
             sha256Hex(this.before!) === theirs ? { contentHash: theirs, bytes: null, theirs: "earlier" } : null,
