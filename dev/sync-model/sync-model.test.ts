@@ -3011,6 +3011,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "delete", 1561942850],
     ],
   ],
+  [
+    "a note is still one that somebody moves while the storage doesn't tell whether it is at its old place",
+    { devices: 3 },
+    [
+      [0, "create", 1543735222],
+      [0, "move", 1393159485],
+      [1, "rest", 3058553],
+      [0, "kill", 769402090],
+      [2, "create", 757258990],
+      [2, "fault", 243449156],
+      [2, "pause", 800265231],
+      [2, "move", 1466507016],
+      [1, "trouble", 2132847527],
+      [1, "edit", 650476106],
+      [0, "set", 2147060569],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

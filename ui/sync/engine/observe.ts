@@ -328,6 +328,13 @@ class Observation {
   private async assign(): Promise<void> {
     const { manifest } = this.engine;
     const unclaimed = new Set(this.unclaimed());
+    for (const path of this.unreadable.size > 0 ? unclaimed : []) {
+      await this.restIfDue();
+      // Until the storage tells of the old place, nobody knows whether the file was moved or copied.
+      if (!this.filesLike(path).some((like) => this.mayHaveLeft(like))) continue;
+      this.leaveForLater(path);
+      unclaimed.delete(path);
+    }
     const lost = new Map<string, ManifestEntry>();
     for (const [path, sight] of this.sights) {
       const entry = this.engine.manifest.at(path);
@@ -433,6 +440,13 @@ class Observation {
       !manifest.at(path) && now() - since < UNREADABLE_MOVE_MS;
     this.hasUnread ??= [...unreadable].some(isNew);
     return this.hasUnread || longFiles.mayBeReading(entry);
+  }
+
+  /** Whether this device's storage doesn't tell for now if a file is where it was. */
+  private mayHaveLeft({ path }: ManifestEntry): boolean {
+    if (path === null || !this.unreadable.has(path)) return false;
+    const since = this.engine.unreadable.get(path);
+    return since !== undefined && this.engine.now() - since < UNREADABLE_MOVE_MS;
   }
 
   /**
