@@ -2137,6 +2137,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "moveFolder", 172357337],
     ],
   ],
+  [
+    "a note is in one place that one device had moved there, and another one out again at that moment",
+    { devices: 3 },
+    [
+      [0, "create", 815783863],
+      [2, "rest", 1755521339],
+      [0, "swap", 1445233281],
+      [2, "move", 1850585388],
+      [2, "remove", 255572186],
+      [2, "work", 1012556320],
+      [2, "fault", 1373768399],
+      [0, "move", 1210805919],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

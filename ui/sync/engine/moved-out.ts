@@ -90,7 +90,9 @@ export async function followOutBefore(
   const { manifest, options, remote } = engine;
   const isUnknown = options.before !== undefined && agreed?.theirs === "unknown";
   const isLater = agreed?.isGone === true && (isUnknown || (agreed.theirs === "later" && agreed.bytes !== null));
-  const noteId = isLater && agreed.place === path && bytes ? noteIdIn(path, bytes) : null;
+  // It had only just followed another device into the folder if it lay outside.
+  const wasHere = agreed?.place === path || agreed?.place === null;
+  const noteId = isLater && wasHere && bytes ? noteIdIn(path, bytes) : null;
   if (noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
   const note = { file, noteId, base: agreed!.bytes, from: path, changed: bytes };
   const isJoined = await (options.before?.joinMoved(note) ?? joinMoved(engine, note));
