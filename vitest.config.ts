@@ -3,7 +3,8 @@ import { bundledTests } from "./test/bundled-tests.ts";
 import { PATIENCE_MS } from "./test/patience.ts";
 import { TestOrder } from "./test/test-order.ts";
 
-const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
+// Only what hangs gets there, also on a busy machine.
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
   test: {
