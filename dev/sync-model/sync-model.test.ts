@@ -423,6 +423,17 @@ it.each<readonly [string, readonly Step[]]>([
       [0, "remove", 1113473273],
     ],
   ],
+  [
+    "a picture that two devices have changed isn't taken for two new ones",
+    [
+      [0, "connect", 1511775933],
+      [0, "create", 810495515],
+      [1, "connect", 1749182426],
+      [1, "work", 2021967826],
+      [0, "retouch", 1365565891],
+      [1, "edit", 1687391873],
+    ],
+  ],
 ])("once a share carries a file, %s", async (_, steps) => {
   const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();

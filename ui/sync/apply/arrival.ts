@@ -210,10 +210,10 @@ export class Arrival {
     if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };
     // Two devices have begun the same note, such as today's from a template.
     if (!base && this.isBegunTwice(local, incoming)) return { kind: "remote", unchanged: false };
-    const ancestor: MergeAncestor =
-      entry?.serverRevId == null || entry.staysAt === null || base?.bytes
-        ? { kind: "known", bytes: local && incoming ? (base?.bytes ?? (await this.sharedBefore(incoming))) : null }
-        : await this.ancestor(entry, local, incomingHash);
+    const isMet = entry?.serverRevId != null && entry.staysAt !== null && !base?.bytes;
+    const ancestor = isMet
+      ? await this.ancestor(entry, local, incomingHash)
+      : await this.ancestorBefore(local && incoming, base?.bytes, agreed !== undefined);
     const cameAfter = async () => {
       const accepted = entry?.serverRevId ?? null;
       const whole = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
@@ -256,6 +256,17 @@ export class Arrival {
     const unmarked = withoutMark(local);
     // A locked note is private without any mark.
     return isHidden(unmarked) ? null : unmarked;
+  }
+
+  /** The same of a file that this engine hasn't had yet. Both sides may have had it elsewhere. */
+  private async ancestorBefore(
+    incoming: Uint8Array | null,
+    agreed: Uint8Array | null | undefined,
+    wasElsewhere: boolean,
+  ): Promise<MergeAncestor> {
+    const bytes = incoming && (agreed ?? (await this.sharedBefore(incoming)));
+    // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name.
+    return incoming && !bytes && wasElsewhere ? { kind: "unavailable" } : { kind: "known", bytes };
   }
 
   /** A note that another device has made private began as what everybody has of it. */
