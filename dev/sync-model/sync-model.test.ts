@@ -3053,6 +3053,24 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "set", 2147060569],
     ],
   ],
+  [
+    "a note goes where one device moved it if another one gave it a name there that a new note has by now",
+    { devices: 2 },
+    [
+      [1, "create", 571323258],
+      [1, "connect", 281009889],
+      [0, "full", 1629422215],
+      [0, "create", 1471316165],
+      [0, "connect", 543353150],
+      [0, "create", 1605843331],
+      [0, "move", 1527692588],
+      [1, "set", 2126395092],
+      [0, "remove", 2095342657],
+      [1, "move", 441219186],
+      [1, "create", 1272585740],
+      [1, "move", 297544911],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -464,7 +464,9 @@ export class Arrival {
     const { context, entry, local, isMovedThere } = this;
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
-    if (isFixed || !(await this.makeRoomAt(to, from))) return { path: from, staysAt: from };
+    if (isFixed) return { path: from, staysAt: from };
+    // A shared folder has another file there by now. This one was taken out of it here, as the others are to hear.
+    if (!(await this.makeRoomAt(to, from))) return { path: from, staysAt: this.isTakenOut(from) ? undefined : from };
     if (from === null) return { path: to };
     if (before) await context.privatePlaces.leave(from, before.bytes);
     let at = from;
@@ -474,6 +476,12 @@ export class Arrival {
       if (!(await local.move(from, at))) return { path: from, staysAt: from };
     }
     return (await local.move(at, to)) ? { path: to } : { path: at, staysAt: at };
+  }
+
+  private isTakenOut(from: string | null): boolean {
+    const { context, entry } = this;
+    const isShared = (path: string | null | undefined) => path != null && context.isShared?.(path) === true;
+    return from !== null && isShared(entry?.serverPath) && !isShared(from);
   }
 
   /** False for a name that isn't to be had. */
