@@ -4,6 +4,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
+import { removeSections } from "../conflicts/report-file";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { refusalOfPath } from "./remote-path";
@@ -98,6 +99,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isDeletedHere = isGone || (isPrivate && !isShown && path === null && isNotInShare);
   if (isPrivate && !isDeletedHere && !isShown) {
     keptForShare.add(file);
+    // Nobody hears what was chosen for it. Whoever has chosen needs the report no more.
+    if (entry.settles) await removeSections(engine, entry.settles.report, entry.settles.sections);
     return;
   }
   // The others are to look for it in the share only if it lay there before.
