@@ -730,6 +730,19 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it("words stay in a copy of a note that somebody makes while another person gives the note that very name", async () => {
+  const { problem, log } = await play(shareSync, { devices: 3 }, [
+    [2, "create", 1960735499],
+    [0, "create", 1640064529],
+    [0, "rest", 1777794980],
+    [1, "copy", 271315325],
+    [0, "type", 1227417921],
+    [1, "edit", 841322075],
+    [2, "move", 342892353],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it("nothing leaves of a copy without the mark that a private note of a shared folder has beside it", async () => {
   const { problem, log } = await play(shareSync, { devices: 2 }, [
     [1, "create", 422801962],
