@@ -101,6 +101,25 @@ describe("saving", () => {
     expect(world.file).toBe("b");
   });
 
+  it("says to everybody who wants it saved that the file is gone, also while History takes the text", async () => {
+    const world = new TestWorld("a");
+    const lease = await world.open();
+    lease.replaceBody("ab");
+    world.stepwise = true;
+    const deletion = world.writeOutside(null);
+    await world.step();
+    await world.step();
+    await deletion;
+    const first = lease.flushPersistence();
+    // History has yet to take the text, and the file refuses it.
+    await world.step(1);
+    await world.step(1);
+    const both = Promise.allSettled([first, lease.flushPersistence()]);
+    await world.rest();
+    expect((await both).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+    expect(world.history).toEqual(["ab"]);
+  });
+
   it("keeps the text of a closed note that can't be saved, and says so until it is", async () => {
     const world = new TestWorld("a");
     const lease = await world.open();

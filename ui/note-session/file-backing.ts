@@ -172,12 +172,12 @@ export class FileBacking {
     this.clearTimer();
     if (this.state.name === "refused" && this.state.kind) this.wait(this.state.kind);
     this.startWrite();
-    while (this.state.name === "writing") {
-      await this.state.done;
+    // While History takes a text, somebody else may ask for another try.
+    while (this.state.name === "writing" || this.forHistory.isWaiting) {
+      await (this.state.name === "writing" ? this.state.done : this.forHistory.keepAll());
       this.clearTimer();
       this.startWrite();
     }
-    if (this.forHistory.isWaiting) await this.forHistory.keepAll();
     if (this.hasPendingSave) throw this.failure ?? new Error("The note body was not persisted");
     return this.view;
   }
