@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import type { NoteSessionRegistry } from "../../ui/note-session/registry";
@@ -20,6 +21,8 @@ export class IndexedVault implements SyncedVault {
   private readonly opened: Promise<OpenVault>;
   private data: DataLayerInternals | null = null;
   private tell: (event: VaultWatchEvent) => void = () => {};
+  /** What sync asks of the application also ends with the application's process. */
+  private readonly inOwnProcess = AsyncLocalStorage.snapshot();
 
   constructor(
     readonly fs: MemoryVaultFs,
@@ -34,11 +37,11 @@ export class IndexedVault implements SyncedVault {
     paths: readonly string[],
     work: (open: ReadonlyMap<string, SharedBodyAccess>) => Promise<T>,
   ): Promise<T> {
-    return (await this.opened).data.inFileTurns(paths, work);
+    return this.do((data) => data.inFileTurns(paths, work));
   }
 
   async keep(file: ReplacedFile): Promise<void> {
-    await (await this.opened).data.preserveSyncPreimage(file);
+    await this.do((data) => data.preserveSyncPreimage(file));
   }
 
   isOwnWrite(noteId: string, modifiedAt: number): boolean {
@@ -51,11 +54,11 @@ export class IndexedVault implements SyncedVault {
   }
 
   async changed(changes: readonly SyncedPathChange[]): Promise<void> {
-    await (await this.opened).data.applySyncedPathChanges(changes);
+    await this.do((data) => data.applySyncedPathChanges(changes));
   }
 
   async planMove(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
-    return (await this.opened).data.planMoveIn(move, sources);
+    return this.do((data) => data.planMoveIn(move, sources));
   }
 
   /** The watcher tells of a file. */
@@ -87,6 +90,11 @@ export class IndexedVault implements SyncedVault {
     } finally {
       await note.release();
     }
+  }
+
+  private async do<T>(work: (data: DataLayerInternals) => Promise<T>): Promise<T> {
+    const { data } = await this.opened;
+    return this.inOwnProcess(() => work(data));
   }
 
   private async open(): Promise<OpenVault> {

@@ -3112,6 +3112,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "type", 1859636023],
     ],
   ],
+  [
+    "nothing is left to do for an application that was killed before it could save what somebody typed",
+    { devices: 2, indexed: [1] },
+    [
+      [0, "create", 1241874879],
+      [0, "rest", 2006656060],
+      [1, "trouble", 1989272616],
+      [1, "type", 1222129000],
+      [0, "fault", 672796328],
+      [0, "edit", 1083096230],
+      [1, "fault", 1163348093],
+      [1, "kill", 2013139175],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
