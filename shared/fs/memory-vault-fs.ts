@@ -117,8 +117,12 @@ export class MemoryVaultFs implements IVaultFs {
     this.disk.nodes.onFile = listener;
   }
 
-  /** Writes a file as another program does: at once, and without a step. Some give it a time of their own. */
+  /**
+   * Writes a file as another program does: at once, and without a step. Some give it a time of their own. Refuses a name
+   * under which it would lie elsewhere, since its folder has another letter case.
+   */
   put(path: string, content: string | Uint8Array, modifiedAt?: number): void {
+    this.checkIdentity("write", path);
     const present = this.find(path);
     this.putFile(path, toBytes(content), modifiedAt, present?.kind === "file" ? present.inode : undefined);
   }
