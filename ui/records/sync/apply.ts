@@ -51,6 +51,11 @@ export interface RemoteApplyContext {
   readonly revisions: RevisionStore;
   readonly unfinishedReports: UnfinishedReportStore;
   readonly privatePlaces: PrivatePlaceStore;
+  /**
+   * By path, what was kept of a file that couldn't be replaced or deleted then. Another program may hold it for hours, and
+   * one copy is enough for all tries.
+   */
+  readonly keptBefore: Map<string, string>;
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;

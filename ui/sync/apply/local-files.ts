@@ -67,7 +67,8 @@ export class LocalFiles {
 
   /** False when the name can't be used here, as with `move`. `run` as in `ReplacedFile`. */
   async write(path: string, before: LocalContent | null, after: Uint8Array, run?: string): Promise<boolean> {
-    const { fs } = this.context.vault;
+    const { vault, keptBefore } = this.context;
+    const { fs } = vault;
     let written = null as VaultFsStat | null;
     const onWritten = (stat: VaultFsStat) => {
       written = stat;
@@ -78,9 +79,10 @@ export class LocalFiles {
         const { bytes, sha256 } = before.onDisk;
         // The trash would fill with notes of other programs that have an id now, and are otherwise the same.
         const isWithin = noteIdIn(path, bytes) !== noteIdIn(path, after) && isSameButForIdentity(path, bytes, after);
-        if (!isWithin) await this.keep(path, bytes, "sync-remote", "clean-replacement", run);
+        if (!isWithin) await this.keepOnce(path, before, "sync-remote", "clean-replacement", run);
         const [given, options] = await toHandOver(after);
         await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 }, onWritten });
+        keptBefore.delete(path);
         // What was typed since it was read stays in the editor, and is saved like all typing.
         before.open?.applyMergedBytes(after);
       } else {
@@ -124,12 +126,22 @@ export class LocalFiles {
     }
   }
 
-  async delete(path: string, { onDisk: { bytes, sha256 } }: LocalContent): Promise<void> {
-    await this.keep(path, bytes, "sync-delete", "destructive-delete");
+  async delete(path: string, before: LocalContent): Promise<void> {
+    const { bytes, sha256 } = before.onDisk;
+    await this.keepOnce(path, before, "sync-delete", "destructive-delete");
     await this.context.privatePlaces.leave(path, bytes);
     await this.context.vault.fs.delete(path, { replaces: { size: bytes.length, sha256 } });
+    this.context.keptBefore.delete(path);
     this.changes.push({ kind: "delete", path });
     await removeIfEmpty(this.context.vault.fs, folderOf(path));
+  }
+
+  private async keepOnce(path: string, { onDisk }: LocalContent, source: string, reason: string, run?: string) {
+    const { keptBefore } = this.context;
+    const copy = `${source} ${onDisk.sha256}`;
+    if (keptBefore.get(path) === copy) return;
+    await this.keep(path, onDisk.bytes, source, reason, run);
+    keptBefore.set(path, copy);
   }
 
   async keep(path: string, bytes: Uint8Array, source: string, reason: string, run?: string): Promise<void> {

@@ -62,6 +62,35 @@ it("sends what was written here while a file that has come can't be written", as
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it.each([
+  ["changed", (fs: MemoryVaultFs) => fs.put("Budget.xlsx", "two"), "write", "two"],
+  ["deleted", (fs: MemoryVaultFs) => fs.delete("Budget.xlsx"), "delete", undefined],
+] as const)(
+  "keeps one copy of a table that others have %s while it is open in another program for hours",
+  async (...row) => {
+    const [, change, operation, after] = row;
+    const server = new BenchServer();
+    const [here, there] = [new MemoryVaultFs(), new MemoryVaultFs({ "Budget.xlsx": "one" })];
+    // Its clock is faster than its timers.
+    const time = {
+      now: () => Date.now() * 1000,
+      setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 500),
+    };
+    const ours = await server.connect("a", here);
+    const theirs = await server.connect("b", there, undefined, { ...time, onError: () => {} });
+    await expect.poll(() => here.texts()["Budget.xlsx"]).toBe("one");
+    const held = vi.spyOn(there, operation).mockRejectedValue(Object.assign(new Error("held"), { code: "EBUSY" }));
+    await change(here);
+    ours.look(["Budget.xlsx"]);
+    await expect.poll(() => held.mock.calls.length).toBeGreaterThan(4);
+    held.mockRestore();
+    await expect.poll(() => there.texts()["Budget.xlsx"]).toBe(after);
+    const copies = Object.entries(there.texts()).filter(([path]) => path.startsWith(".quimbel/trash/"));
+    expect(copies.map(([, text]) => text)).toEqual(["one"]);
+    await Promise.all([ours.stop(), theirs.stop()]);
+  },
+);
+
 it("says which files aren't here because others have their names, but for letter case", async () => {
   const server = new BenchServer();
   const there = new MemoryVaultFs({}, { caseFolding: true });

@@ -767,6 +767,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       revisions: new StoredRevisions(state, vaultId, options.baseKey),
       unfinishedReports: new UnfinishedReports(state, vaultId),
       privatePlaces: new PrivatePlaces(state, vaultId, now),
+      keptBefore: new Map(),
       ignoreRules,
       outbox,
       worklist,
