@@ -123,6 +123,17 @@ export class People {
   /** Whether a part of somebody's vault begins to be shared with the next rest. */
   private beginsToShare: boolean;
 
+  /** By the first words of files without an id: the note that somebody had just deleted there. */
+  private readonly successors = new Map<string, string>();
+
+  /**
+   * The notes that a text may be for everybody else, although it is another file. Nobody tells that from a note that has
+   * lost its id, and if its owner makes that one private, it stays with whoever has it.
+   */
+  mistakenFor(text: string): string[] {
+    return wordsIn(text).flatMap((word) => this.successors.get(word) ?? []);
+  }
+
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
   /** Some may not know yet that they can only read. */
@@ -256,6 +267,8 @@ export class People {
       this.tell(device, `creates ${path}: ${word}`);
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
+      const before = this.deletions.findLast((deletion) => deletion.device === device && deletion.from === path);
+      if (before && !idIn(device.disk.texts()[path]!)) this.successors.set(word, before.id);
       this.write(device, word);
     },
     createLong: async (device: ModelDevice) => {

@@ -296,7 +296,9 @@ class Run {
     const traits = new Set(hidden.flatMap(([, text]) => traitsOf(text)));
     const isHidden = (path: string) =>
       hidden.some(([at]) => isInFolder(at, path)) ||
-      folders.some((files) => traitsOf(files[path] ?? "").some((trait) => traits.has(trait)));
+      folders.some(({ [path]: text = "" }) =>
+        [...traitsOf(text), ...this.people.mistakenFor(text)].some((trait) => traits.has(trait)),
+      );
     const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.
     const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
