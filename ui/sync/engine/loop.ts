@@ -169,7 +169,13 @@ export class EngineLoop {
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */
   private async takeAnswers(answers: readonly OutboxAnswer[]): Promise<void> {
-    const taken = await Promise.allSettled(answers.map((answer) => takeAnswer(this.engine, answer)));
+    const first = new Map<number, OutboxAnswer>();
+    // What the server had refused may have left once more, and was taken then.
+    for (const answer of answers) {
+      if (first.has(answer.clientSeq)) this.answers.push(answer);
+      else first.set(answer.clientSeq, answer);
+    }
+    const taken = await Promise.allSettled([...first.values()].map((answer) => takeAnswer(this.engine, answer)));
     for (const result of taken) if (result.status === "rejected") throw result.reason;
   }
 
