@@ -2445,6 +2445,17 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a private note that its owner shows to others is one, also if another device gives it a new name at that moment",
+    { devices: 3 },
+    [
+      [1, "create", 157585174],
+      [1, "hide", 490986454],
+      [2, "rest", 336240564],
+      [1, "show", 1263152114],
+      [0, "move", 1304163347],
+    ],
+  ],
+  [
     "a deleted note doesn't come back where another one had its name and became private",
     { devices: 3 },
     [

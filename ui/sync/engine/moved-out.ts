@@ -182,6 +182,21 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   return true;
 }
 
+/**
+ * A private note that this device first saw in a shared folder may have got to the vault since. Then it takes the number by
+ * which all devices of its owner know it: once it may leave, they are to find that it is the same note.
+ */
+export async function isKnownInVault(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { manifest, options, withheld } = engine;
+  const { file, path, noteId } = entry;
+  const known = noteId === null ? null : await options.before?.numberOf(path!, noteId);
+  if (known == null || known === file || manifest.get(known) || manifest.head(known)?.file) return false;
+  withheld.set(known, "private-note");
+  const files = new Map([[file, null] as const, [known, { ...entry, file: known }] as const]);
+  await manifest.write(() => (manifest.get(known) ? {} : { files }));
+  return true;
+}
+
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,

@@ -4,10 +4,11 @@ import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import { isHiddenNote } from "../apply/private-note";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
-import { isKnownInShare } from "./moved-out";
+import { isKnownInShare, isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import type { RevisionToSeal } from "./remote";
 
@@ -63,6 +64,8 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   });
   const contentHash = bytes && (await hashOf(bytes));
   if (!contentHash || contentHash !== entry.contentHash) return null;
+  const mayBePrivate = entry.serverRevId === null && options.before !== undefined;
+  if (mayBePrivate && isHiddenNote(path, bytes) && (await isKnownInVault(engine, entry))) return null;
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   const sent = `sent ${head.clientSeq}`;
