@@ -2445,6 +2445,23 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a note is one that somebody makes private as another device exchanges it with a private one of the shared folder",
+    { devices: 2, indexed: [0] },
+    [
+      [0, "create", 44106497],
+      [1, "rest", 1652324155],
+      [1, "hide", 1349049330],
+      [0, "create", 1248592841],
+      [0, "rest", 1313804575],
+      [0, "jot", 670226703],
+      [1, "remove", 1449316195],
+      [0, "hide", 279497765],
+      [1, "swap", 1062697221],
+      [1, "rest", 1795907084],
+      [0, "move", 488605790],
+    ],
+  ],
+  [
     "a private note that its owner shows to others is one, also if another device gives it a new name at that moment",
     { devices: 3 },
     [

@@ -1,6 +1,6 @@
 import { fileChangedError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
-import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { mergeBeside } from "../merge/merge-beside";
@@ -121,7 +121,11 @@ async function versionBefore({ revisions }: RemoteApplyContext, { baseBytesRef }
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */
-export function settleHomeless(context: RemoteApplyContext, entry: ManifestEntry): Promise<ApplyResult> {
+export function settleHomeless(
+  context: RemoteApplyContext,
+  entry: ManifestEntry,
+  agreedBefore: AgreedBefore | null = null,
+): Promise<ApplyResult> {
   const { file, path, serverRevId } = entry;
   if (context.addressing === "by-file" && serverRevId !== CARRIED_REVISION) return settleNamesake(context, entry);
   const deletion: IncomingRevision = {
@@ -130,6 +134,7 @@ export function settleHomeless(context: RemoteApplyContext, entry: ManifestEntry
     parentRevId: serverRevId,
     meta: { ...DELETION, file },
     bytes: null,
+    ...(agreedBefore && { agreedBefore }),
   };
   return new Arrival(context, deletion, entry, {}).run();
 }

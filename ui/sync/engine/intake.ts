@@ -15,7 +15,7 @@ import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followMoved } from "./leftovers";
-import { followIn, followOut, followOutBefore, isTakenOutThere } from "./moved-out";
+import { followIn, followOut, followOutBefore, isTakenOutThere, joinInShare } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
@@ -440,7 +440,7 @@ export function nextSettlement(engine: EngineInternals): Work | null {
   if (line !== "live") return null;
   for (const file of worklist.homeless) {
     // Where it lives now, a share tells.
-    if (isFree(file) && !handedOver.has(file) && !isSetAside(engine, file)) return settle(engine, file, settleHomeless);
+    if (isFree(file) && !handedOver.has(file) && !isSetAside(engine, file)) return settle(engine, file, settleLost);
   }
   return nextUnfinishedReport(engine);
 }
@@ -449,6 +449,11 @@ export function nextSettlement(engine: EngineInternals): Work | null {
 function isSetAside({ addressing, manifest, setAside }: EngineInternals, file: string): boolean {
   const path = addressing === "by-file" ? manifest.get(file)?.path : null;
   return setAside.skippedFiles().includes(file) || (path != null && setAside.has(path));
+}
+
+/** Another device may have moved it into a shared folder, where what was written here joins it. */
+async function settleLost(engine: EngineInternals, entry: ManifestEntry): Promise<ApplyResult> {
+  return settleHomeless(engine, entry, await joinInShare(engine, entry));
 }
 
 function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {

@@ -107,14 +107,18 @@ export async function followIn(
   engine: EngineInternals,
   { path: from, bytes, revId, meta: { file, moved, movedTo } }: IncomingRevision,
 ): Promise<AgreedBefore | null> {
-  const { manifest, options, remote, vault } = engine;
   const isDeletion = bytes === null && !moved && movedTo === undefined;
-  const entry = isDeletion && !options.before && remote.hasShares ? manifest.get(file) : undefined;
-  if (entry?.path == null || entry.noteId === null || entry.conflict || entry.applying) return null;
-  const { path, noteId, serverPath, serverRevId, baseHash } = entry;
+  const entry = isDeletion ? engine.manifest.get(file) : undefined;
   // Where somebody has moved it here, it stays.
-  if (path !== from || serverPath !== from) return null;
-  if (serverRevId === null || !isNewer(revId, serverRevId)) return null;
+  if (!entry || entry.path !== from || entry.serverPath !== from) return null;
+  return entry.serverRevId !== null && isNewer(revId, entry.serverRevId) ? joinInShare(engine, entry) : null;
+}
+
+/** The same of a note whose place another one has by now. */
+export async function joinInShare(engine: EngineInternals, entry: ManifestEntry): Promise<AgreedBefore | null> {
+  const { options, remote, vault } = engine;
+  const { file, path, noteId, serverRevId, baseHash, conflict, applying } = entry;
+  if (options.before || !remote.hasShares || path === null || noteId === null || conflict || applying) return null;
   const changed = await readOrNull(vault.fs, path);
   const contentHash = changed && (await hashOf(changed));
   if (contentHash === null || contentHash === baseHash || noteIdIn(path, changed!) !== noteId) return null;
