@@ -2445,6 +2445,32 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a private note that somebody moves into a shared folder without a line is one, also if another device writes at its old place",
+    { devices: 2, indexed: [1] },
+    [
+      [0, "create", 1283918726],
+      [0, "jot", 1344883194],
+      [0, "create", 1180310439],
+      [0, "hide", 82964390],
+      [0, "work", 1987124689],
+      [1, "type", 1708589512],
+      [0, "rest", 1334879525],
+      [0, "pause", 1945003202],
+      [0, "jot", 137668283],
+      [1, "disconnect", 1545520117],
+      [1, "swap", 1756632846],
+      [0, "disconnect", 635888759],
+      [1, "move", 808720422],
+      [0, "hide", 204209716],
+      [1, "renew", 1228965542],
+      [0, "show", 1842729151],
+      [1, "pause", 815769780],
+      [0, "fault", 1932140126],
+      [0, "connect", 410104594],
+      [0, "pause", 8019946],
+    ],
+  ],
+  [
     "a note is one that somebody makes private as another device exchanges it with a private one of the shared folder",
     { devices: 2, indexed: [0] },
     [

@@ -41,6 +41,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
+    if (step.kind === "delete" && shareWaits.holdsDeletion(step.entry)) continue;
     if (step.kind === "put" && isLeftToShare(engine, step.entry.file, step.path)) {
       return async () => void engine.handedOver.add(step.entry.file);
     }

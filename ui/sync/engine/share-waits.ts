@@ -1,3 +1,4 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncRemote } from "./remote";
 
 /** What a shared folder has to say comes by then, or not before its server can be reached again. */
@@ -14,7 +15,7 @@ export class ShareWaits {
   private isWaking = false;
 
   constructor(
-    private readonly remote: Pick<SyncRemote, "isChangingInShare">,
+    private readonly remote: Pick<SyncRemote, "isChangingInShare" | "placeInShare" | "isHandedOver">,
     private readonly now: () => number,
     private readonly setTimer: (work: () => void, ms: number) => unknown,
     private readonly wakeEngine: () => void,
@@ -22,7 +23,23 @@ export class ShareWaits {
 
   /** Null for any of these folders. */
   holds(file: string, ...places: readonly (string | null)[]): boolean {
-    if (!places.some((path) => this.remote.isChangingInShare(path))) {
+    return this.waits(
+      file,
+      places.some((path) => this.remote.isChangingInShare(path)),
+    );
+  }
+
+  /**
+   * The same of a note that is gone from its place and lies in a shared folder now. If that leaves it to the vault, since it
+   * is private, nobody has deleted it.
+   */
+  holdsDeletion({ file, noteId, serverPath }: ManifestEntry): boolean {
+    const place = noteId === null ? null : this.remote.placeInShare(serverPath!, noteId);
+    return this.waits(file, place != null && !this.remote.isHandedOver(place, true));
+  }
+
+  private waits(file: string, isUndecided: boolean): boolean {
+    if (!isUndecided) {
       this.since.delete(file);
       return false;
     }
