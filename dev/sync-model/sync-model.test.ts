@@ -2445,6 +2445,19 @@ it("a note that its owner makes private in a shared folder doesn't go into a cop
 
 it.each<readonly [string, RunSetup, readonly Step[]]>([
   [
+    "a note is one that a device makes private and then moves on, as another one has just moved it out of the shared folder",
+    { devices: 3 },
+    [
+      [1, "create", 1386161724],
+      [1, "move", 143765643],
+      [1, "rest", 732539692],
+      [1, "move", 1786473741],
+      [0, "hide", 154175189],
+      [2, "work", 1701949888],
+      [0, "move", 1402071462],
+    ],
+  ],
+  [
     "a private note that somebody moves into a shared folder without a line is one, also if another device writes at its old place",
     { devices: 2, indexed: [1] },
     [

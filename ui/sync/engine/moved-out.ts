@@ -150,12 +150,11 @@ export async function followOutOfShare(
   { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
 ): Promise<boolean> {
   const { line, remote } = engine;
-  const isOutside = path !== null && serverPath === path;
-  if (!isOutside || serverRevId === null || noteId === null) return false;
+  if (path === null || serverPath === null || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
   if (!shared) return false;
   // Whoever moved it may not have had the last words that were written in the folder.
-  const history = line === "none" ? NO_HISTORY : await remote.historyAt(path).catch(() => NO_HISTORY);
+  const history = line === "none" ? NO_HISTORY : await remote.historyAt(serverPath).catch(() => NO_HISTORY);
   const sharedHash = await hashOf(shared);
   const isNext = history.after !== undefined && isAfter(history, sharedHash);
   const base = isNext || history.versions.includes(sharedHash) ? shared : null;

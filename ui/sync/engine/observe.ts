@@ -315,8 +315,24 @@ class Observation {
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
+      if (!this.mayBeOneOfTwo(path)) continue;
+      this.newNotes ??= await this.unknownNotes();
+      for (const other of this.newNotes) if (!this.isSeen(other)) unseen.add(other);
     }
     return unseen;
+  }
+
+  /**
+   * Whether a note that a shared folder leaves to the vault is one that the vault had elsewhere until now. Another device had
+   * moved it there, and somebody may have moved it on just now.
+   */
+  private mayBeOneOfTwo(path: string): boolean {
+    const { manifest, remote } = this.engine;
+    const noteId = this.sights.get(path)?.noteId ?? null;
+    if (noteId === null || manifest.at(path) || !remote.isInSharedFolder(path)) return false;
+    return someOf(manifest.withNoteId(noteId)).some(
+      (like) => like.path !== null && this.sights.get(like.path) === null,
+    );
   }
 
   private filesLike(path: string): readonly ManifestEntry[] {
@@ -379,6 +395,11 @@ class Observation {
     const { noteId } = this.sights.get(path)!;
     const known = await (options.before?.numberOf(path, noteId) ?? remote.numberInShare(path, noteId));
     const other = known === null || options.before ? undefined : manifest.get(known);
+    if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
+      // It joins the note where that lies now, once that is known.
+      lookNow([path]);
+      return "of another";
+    }
     if (other && other.path !== path && (await followOutOfShare(this.engine, path, other))) {
       lookNow([path, other.path!]);
       return "of another";
