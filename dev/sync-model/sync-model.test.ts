@@ -3223,6 +3223,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "kill", 2013139175],
     ],
   ],
+  [
+    "a word that somebody removes from a private note before they let others see it stays removed, also where the application was off",
+    { devices: 3 },
+    [
+      [2, "create", 1182007413],
+      [0, "create", 1025512324],
+      [2, "hide", 1721217692],
+      [1, "rest", 161694975],
+      [0, "create", 722067608],
+      [2, "remove", 1136365896],
+      [2, "disconnect", 380647097],
+      [2, "show", 18988513],
+      [1, "kill", 1109444702],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

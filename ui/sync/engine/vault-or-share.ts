@@ -269,6 +269,10 @@ async function isOfVault(
   const { manifest, vault } = engine;
   const last = manifest.get(manifest.head(path)?.file ?? "");
   if (last?.serverPath !== path || !isElsewhere(engine, last)) return true;
-  if (last.file !== file || moved || movedTo || last.conflict) return false;
+  if (last.file !== file || last.conflict) return false;
+  // Its owner has published a private note, before the share has said here that it doesn't have that.
+  const published = moved && last.path === path ? await acceptedContent(engine, file, last.serverRevId) : null;
+  if (published && isHiddenNote(path, published)) return true;
+  if (moved || movedTo) return false;
   return (await lookAtFile(vault.fs, path))?.contentHash === last.baseHash;
 }
