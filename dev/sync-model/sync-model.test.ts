@@ -464,6 +464,21 @@ it.each<readonly [string, readonly Step[]]>([
       [1, "edit", 1687391873],
     ],
   ],
+  [
+    "a word stays removed that somebody had taken out after they moved the note",
+    [
+      [1, "create", 755604032],
+      [1, "connect", 316219516],
+      [0, "connect", 463169857],
+      [0, "start", 1811728007],
+      [0, "renew", 493741613],
+      [0, "remove", 1960141793],
+      [1, "type", 1568779740],
+      [0, "connect", 178888511],
+      [1, "kill", 1012058958],
+      [0, "delete", 368808318],
+    ],
+  ],
 ])("once a share carries a file, %s", async (_, steps) => {
   const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -48,7 +48,7 @@ import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
 import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
+import { type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -208,8 +208,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (isElsewhere && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
-    const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
-    const { versions, isMoved, file: present = file } = history ?? NO_HISTORY;
+    const historyAt = (at: string) => (line === "none" ? NO_HISTORY : remote.historyAt(at).catch(() => NO_HISTORY));
+    const history = await historyAt(place ?? path);
+    const { versions, isMoved, file: present = file } = history;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first.
@@ -220,8 +221,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isKnown = agreedAt >= 0 || (isReplaced && isMovedThere);
     if (!isKnown || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
-    const isShared = versions.slice(0, agreedAt).includes(SHARED);
-    if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
+    // Somebody may have moved it before its folder was shared.
+    const isShared = async () =>
+      isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
+    if (theirsAt < 0 && !isMovedThere && !(await isShared())) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
   }
@@ -918,6 +921,11 @@ async function versionBeforeDeletion(
   const ref = conflict?.remote === null ? conflict.evidenceRefs?.ancestorBytesRef : undefined;
   const base = ref === undefined ? null : await revisions.getBaseBytes(ref);
   return base?.kind === "known" ? base.bytes : null;
+}
+
+/** Whether a file went into a shared folder after it had this content. */
+function isSharedSince({ versions }: FileHistory, contentHash: string): boolean {
+  return versions.slice(0, Math.max(versions.indexOf(contentHash), 0)).includes(SHARED);
 }
 
 function secureRandomBytes(count: number): Uint8Array {
