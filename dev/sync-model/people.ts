@@ -1,6 +1,7 @@
 import { folderOf } from "../../shared/fs/paths";
 import { sha256Hex } from "../../shared/json/digest";
 import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
+import { syncedFileKind } from "../../ui/records/sync/path-kinds";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
 import { versionsIn, type Words, wordsIn, wordsInFile } from "./words";
@@ -285,7 +286,7 @@ export class People {
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
       this.company.set(word, { device, words: wordsIn(text) });
-      this.change(device, text);
+      this.change(device, path, text);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.write(device, word);
@@ -312,7 +313,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       const after = text.replaceAll(`${word}\n`, "");
-      this.change(device, text, word);
+      this.change(device, path, text, word);
       device.disk.put(path, after);
       this.words.changeFile(after);
       this.removeWord(device, path, word);
@@ -326,7 +327,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
-      this.change(device, text, word);
+      this.change(device, path, text, word);
       const { modifiedAt } = (await device.disk.stat(path))!;
       device.disk.put(path, text.replaceAll(word, next), modifiedAt);
       this.removeWord(device, path, word);
@@ -478,7 +479,7 @@ export class People {
       this.diaries.set(device, path);
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
-      this.change(device, texts[path] ?? "");
+      this.change(device, path, texts[path] ?? "");
       this.keep(device, path, texts[path] ?? "", word);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.write(device, word);
@@ -530,8 +531,10 @@ export class People {
     }
   }
 
-  private change(device: ModelDevice, text: string, removed?: string): void {
+  private change(device: ModelDevice, path: string, text: string, removed?: string): void {
     if (!idIn(text)) this.loseTrack(device, text);
+    // An application that doesn't know yet that a picture came takes all of the next one for its own.
+    if (device.isConfused && syncedFileKind(path) === "opaque") this.words.copy(wordsIn(text));
     this.changes.push({ device, words: wordsIn(text), removed });
   }
 

@@ -375,6 +375,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "disconnect", 1693249206],
     ],
   ],
+  [
+    "a word stays removed that a device only just had as it was killed, and beside which another program has written",
+    { devices: 2 },
+    [
+      [0, "create", 1948449913],
+      [0, "rest", 154002423],
+      [0, "edit", 454392936],
+      [1, "kill", 1334545092],
+      [1, "edit", 687762413],
+      [0, "remove", 220620730],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

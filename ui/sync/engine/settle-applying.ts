@@ -1,5 +1,8 @@
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { AcceptedVersion, ManifestEntry } from "../../records/sync/manifest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
+import { mergeBeside } from "../merge/merge-beside";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import type { Sight } from "./sight";
@@ -22,13 +25,15 @@ export async function settleApplying(
     const mayBeChanged = wasNowhere && noteId !== null && sight?.noteId === noteId;
     const isWritten =
       sight?.contentHash === applying.contentHash || (mayBeChanged && !(await isFromElsewhere(engine, entry, sight)));
+    const { contentHash: _, ...accepted } = applying;
     if (!isWritten) {
       // A new one comes again. Of one that was deleted here, the server needn't say anything more.
       const isNew = wasNowhere && entry.serverRevId === null && !entry.conflict;
-      files.set(file, isNew ? null : { ...entry, ...(wasNowhere && { path: null }), applying: undefined });
+      const hasAll = !wasNowhere && sight?.noteId === noteId && (await hasAllOf(engine, entry, applying));
+      const known = { ...entry, ...(wasNowhere && { path: null }), ...(hasAll && { ...accepted, mtime: 0 }) };
+      files.set(file, isNew ? null : { ...known, applying: undefined });
       continue;
     }
-    const { contentHash: _, ...accepted } = applying;
     files.set(file, { ...entry, ...accepted, ...sight, lastSeenAt: sight.mtime, applying: undefined });
   }
   if (files.size > 0) await manifest.write({ files });
@@ -45,4 +50,26 @@ async function isFromElsewhere(
     if (other.contentHash === contentHash || !(await isNoteAt(vault.fs, other.path, noteId))) return true;
   }
   return false;
+}
+
+/**
+ * Whether a file has all that a revision changed. Another program may have written in it since, before this one could say
+ * that it had the revision. Taken for changes of this device, the others' words would come back once they remove them.
+ */
+async function hasAllOf(
+  { handwriting, revisions, vault }: EngineInternals,
+  { path, baseBytesRef }: ManifestEntry,
+  applying: AcceptedVersion,
+): Promise<boolean> {
+  const [before, after] = await Promise.all(
+    [baseBytesRef, applying.baseBytesRef].map(async (ref) => {
+      const version = ref === null ? null : await revisions.getBaseBytes(ref);
+      return version?.kind === "known" ? version.bytes : null;
+    }),
+  );
+  const ours = before && after && (await readOrNull(vault.fs, path!));
+  if (!ours) return false;
+  const versions = { path: path!, base: before, ours, theirs: after, acceptedIncoming: true };
+  const merged = await mergeBeside(versions, handwriting);
+  return merged.kind === "clean" && !merged.localBackup && !merged.clashes && sameBytes(merged.bytes, ours);
 }
