@@ -2232,6 +2232,25 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "move", 1210805919],
     ],
   ],
+  [
+    "a text is still one file that another program has written anew while the application was off",
+    { devices: 3, indexed: [0, 1] },
+    [
+      [2, "rest", 2091570849],
+      [0, "create", 1305536497],
+      [2, "edit", 1608199999],
+      [2, "edit", 730686533],
+      [2, "connect", 1311890998],
+      [0, "move", 1768582197],
+      [2, "retouch", 888644905],
+      [0, "kill", 56045738],
+      [2, "move", 520322895],
+      [1, "work", 226880342],
+      [2, "retouch", 785399551],
+      [2, "kill", 625765028],
+      [2, "edit", 659680315],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -91,9 +91,9 @@ export function cameFromShare(lineage: readonly RevisionAncestor[]): boolean {
   return !isCutShort && versions.at(-1)?.after !== undefined;
 }
 
-/** Whether a shared folder had the file at this path, and what the vault brings follows that. */
+/** Whether a shared folder had the file at this path, and what the vault brings is that, or a version before or after it. */
 export function wasSharedAt(path: string, agreed: AgreedBefore | null | undefined): boolean {
-  return agreed?.theirs === "later" && agreed.place === path && !agreed.isGone;
+  return agreed != null && agreed.theirs !== "unknown" && agreed.place === path && !agreed.isGone;
 }
 
 /** Whether a file has left a shared folder with this revision: only then the first one in the vault names what it replaces. */
