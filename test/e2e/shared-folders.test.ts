@@ -127,5 +127,7 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.getByRole("button", { name: "Remove…" }).click();
   await bob.page.getByRole("button", { name: "Remove", exact: true }).click();
   await bob.page.getByRole("button", { name: /^vault/ }).waitFor();
-  expect([await searchedFolders(), await readFile(copy, "utf8").catch(() => null)]).toEqual([1, null]);
+  // The other vault is there first.
+  await expect.poll(searchedFolders).toBe(1);
+  expect(await readFile(copy, "utf8").catch(() => null)).toBeNull();
 });
