@@ -37,6 +37,8 @@ export interface ShareHoldings {
   placeOf(path: string, noteId: string | null): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
+  /** Whether it wouldn't take a new file with this content, as far as this device can tell. */
+  refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
    * What the members have of a file, as far as this device knows and still keeps it. Another one may have its place here by
    * now: its number tells them apart. Without a path, it alone tells which one is meant.
@@ -66,6 +68,8 @@ export interface ShareRouteTable {
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of the governing share have of a file. Null if that isn't known. Its number as above. */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  /** Whether the governing share wouldn't take a new file with this content. */
+  refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
   /** Whether a share that lets go of its folder may still change the file at a path, or null for any. */

@@ -1,6 +1,6 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
-import { isInFolder } from "../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import type { AgreedBefore, ApplyResult, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
@@ -191,7 +191,12 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
     // What has the name of a private note may get another one.
     if (isHidden(opened.revision)) passOver(engine, item, "cannot-be-written");
-    else await engine.setAside.refuse(received, "path", "moved-to-share");
+    else {
+      // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all.
+      const isMissing = opened.revision.bytes !== null && !isMarkdownPath(path) && !(await engine.vault.fs.stat(path));
+      await engine.setAside.refuse(received, "path", isMissing ? "made-private" : "moved-to-share");
+      if (isMissing) engine.fetchLater(path, PASSED_OVER_MS);
+    }
     return incoming.remove(item);
   }
   if (!(await isTakenIn(engine, received, opened.revision))) {

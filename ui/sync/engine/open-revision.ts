@@ -52,12 +52,15 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { received, isAnswer } = item;
   const { path, revId, parentRevId } = received;
   const reason = refusalOfPath(engine, path);
-  // Which notes a share leaves to the vault, only they themselves tell. And somebody may have deleted a file before they
+  // Which files a share leaves to the vault, they alone tell. And somebody may have deleted a file before they
   // knew of the share, or moved it out here.
   const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
   const isOut = last !== undefined && isTakenOut(engine, last);
-  const mayBeOurs = received.deleted ? engine.manifest.head(path)?.file != null : isOut || isMarkdownPath(path);
-  if (reason && !(reason === "moved-to-share" && mayBeOurs)) return { kind: "refused", problem: "path", reason };
+  const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
+  const mayBeOurs = async () => (received.deleted ? engine.manifest.head(path)?.file != null : isOut || isNew());
+  if (reason && !(reason === "moved-to-share" && (await mayBeOurs()))) {
+    return { kind: "refused", problem: "path", reason };
+  }
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
   item.meta = meta;

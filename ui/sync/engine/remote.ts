@@ -110,6 +110,8 @@ export interface SyncRemote extends OutboxWire {
    * folder isn't open.
    */
   placeInShare(path: string, noteId: string | null): string | null | undefined;
+  /** Whether the shared folder that has this path wouldn't take a new file with this content. */
+  isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Has a shared folder look anew at a file of which it may take nothing more. */
   holdBack(path: string): void;
   /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */

@@ -73,15 +73,18 @@ async function isMovedHere(
 }
 
 /**
- * A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. So
- * does the deletion of a file that is still as the vault had it.
+ * A share carries its folder, but for private notes and other files that aren't for all, such as a canvas that shows a
+ * note from outside. Those come with the vault, unless something else has the name. So does the deletion of a file that
+ * is still as the vault had it.
  */
 export async function isLeftToShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
   const { path, bytes, meta } = revision;
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
   if (known && isTakenOut(engine, known)) return false;
-  if (!isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
+  const isNote = isMarkdownPath(path);
+  const isForAll = isNote ? checkNoteAdmission(bytes).ok : !(await engine.remote.isRefusedInShare(path, bytes));
+  if (isForAll) return true;
   return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
 

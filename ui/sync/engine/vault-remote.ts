@@ -50,6 +50,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "joinMoved"
         | "numberOf"
         | "placeOf"
+        | "refuses"
         | "routeFor"
         | "sharedContent"
       >
@@ -133,6 +134,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   placeInShare(path: string, noteId: string | null): string | null | undefined {
     return this.options.routes?.placeOf?.(path, noteId);
+  }
+
+  async isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean> {
+    return (await this.options.routes?.refuses?.(path, bytes)) ?? false;
   }
 
   holdBack(path: string): void {

@@ -212,6 +212,33 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
   await expect.poll(() => files(laptop)["Projects/Next.md"]).toContain("two");
 });
 
+it("brings a canvas or file that a shared folder doesn't take to its owner's other devices", async () => {
+  const vault = await createVault();
+  const files = {
+    "Diary.md": noteText("diary", "Diary", "dear"),
+    "Projects/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+  };
+  const laptop = await openOn(vault, "laptop", files);
+  await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(laptop.notesOnServer).toEqual(["Diary.md"]);
+  const desk = await openOn(vault, "desk", {});
+  await expect.poll(() => desk.fs.texts()).toMatchObject(files);
+
+  const showing = (...ids: string[]) =>
+    JSON.stringify({ nodes: ids.map((id) => ({ props: { target: { kind: "meta", id } } })), edges: [] });
+  const reaches = async (from: typeof desk, to: typeof desk, change: Readonly<Record<string, string>>) => {
+    for (const [path, text] of Object.entries(change)) from.fs.put(path, text);
+    await expect.poll(() => to.fs.texts(), { timeout: 10_000 }).toMatchObject(change);
+  };
+  const canvas = "Projects/Board.canvas.json";
+  await reaches(laptop, desk, { [canvas]: showing("diary"), "Projects/Broken.epub": "no book" });
+  await reaches(desk, laptop, { [canvas]: showing("diary", "board"), "Projects/Broken.epub": "still no book" });
+  // Everybody may have the canvas from now on.
+  await reaches(laptop, desk, { [canvas]: showing("board") });
+  await expect.poll(laptop.notesOnServer, { timeout: 10_000 }).toEqual(["Diary.md", "Projects/Broken.epub"]);
+  await reaches(desk, laptop, { [canvas]: showing("board", "board") });
+});
+
 it("opens shared folders while a long video is still on its way", async () => {
   vi.stubGlobal("fetch", () => new Promise(() => {}));
   endings.push(() => vi.unstubAllGlobals());

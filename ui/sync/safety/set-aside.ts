@@ -12,7 +12,7 @@ export const SUPPRESSION_REASONS = [
   "unrepresentable-path",
   /** The file lives on in a shared folder. */
   "moved-to-share",
-  /** A note that its owner has made private. It comes as soon as the share is open that has it here. */
+  /** A note that its owner has made private, or a file that may not be for all. It comes once its share can tell. */
   "made-private",
   "legacy-noncanonical-tombstone",
   "absent-case-alias-tombstone",

@@ -20,6 +20,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   joinMoved: async () => false,
   placeOf: () => null,
   refused: () => false,
+  refuses: async () => false,
   sharedContent: async () => null,
   holdBack() {},
   isChanging: () => false,
@@ -82,6 +83,12 @@ class RouteTable implements ShareRouteTable {
       if (bytes) return bytes;
     }
     return null;
+  }
+
+  async refuses(path: string, bytes: Uint8Array): Promise<boolean> {
+    const holdings = this.holdingsFor(path);
+    this.isAwaited ||= !holdings;
+    return (await holdings?.refuses(path, bytes)) ?? false;
   }
 
   placeOf(path: string, noteId: string | null): string | null | undefined {

@@ -271,6 +271,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
+  refuses(path: string, bytes: Uint8Array): Promise<boolean> {
+    const isWithheld = (error: unknown) => error instanceof WithheldError;
+    return this.options.admit(path, bytes).then(() => false, isWithheld);
+  }
+
   async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
     const at = path === null ? null : this.find(path);
     if (path !== null) return (await at?.engine.acceptedContent(at.path, file)) ?? null;

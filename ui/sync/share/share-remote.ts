@@ -188,6 +188,10 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
+  async isRefusedInShare(): Promise<boolean> {
+    return false;
+  }
+
   isGivenBack(): boolean {
     return false;
   }
