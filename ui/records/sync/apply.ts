@@ -52,10 +52,10 @@ export interface RemoteApplyContext {
   readonly unfinishedReports: UnfinishedReportStore;
   readonly privatePlaces: PrivatePlaceStore;
   /**
-   * By path, what was kept of a file that couldn't be replaced or deleted then. Another program may hold it for hours, and
-   * one copy is enough for all tries.
+   * By path, what was kept of a file that couldn't be replaced or deleted then, and when. Another program may hold it for
+   * hours, and one copy is enough for all tries of a day.
    */
-  readonly keptBefore: Map<string, string>;
+  readonly keptBefore: Map<string, { readonly copy: string; readonly keptAt: number }>;
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;

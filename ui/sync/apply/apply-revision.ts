@@ -4,6 +4,7 @@ import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } 
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { mergeBeside } from "../merge/merge-beside";
+import { keptBytes } from "../safety/kept-bytes";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
@@ -81,7 +82,8 @@ async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevis
   const shared = isSame ? null : ((await context.sharedContent?.(path)) ?? null);
   if (!isSame && !shared) return true;
   // What was written at both places follows what this device had, if whoever moved the note had that, too.
-  const agreed = isChanged && revision.parentRevId === known.serverRevId ? await versionBefore(context, known) : null;
+  const agreed =
+    isChanged && revision.parentRevId === known.serverRevId ? await keptBytes(context, known.baseBytesRef) : null;
   if (isChanged && !agreed) return true;
   const sharedHash = shared && (await hashOf(shared));
   // The share may have begun with an older text than the vault has by now.
@@ -113,11 +115,6 @@ async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevis
     if (isOutdated(error)) return false;
     throw error;
   }
-}
-
-async function versionBefore({ revisions }: RemoteApplyContext, { baseBytesRef }: ManifestEntry) {
-  const base = baseBytesRef === null ? null : await revisions.getBaseBytes(baseBytesRef);
-  return base?.kind === "known" ? base.bytes : null;
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */

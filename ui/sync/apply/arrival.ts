@@ -23,7 +23,7 @@ import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
-import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, isNewer, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { isAfter } from "../safety/payload";
 import { releaseBases } from "../safety/release-bases";
@@ -49,8 +49,6 @@ export interface Choice {
 
 /** Of so many letters that go at once, a copy is worth its place. */
 const MANY_LETTERS = 20;
-
-const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
 /** One revision on its way into the vault. What it says of the file's content and of its place is decided apart. */
 export class Arrival {

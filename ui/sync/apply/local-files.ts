@@ -16,6 +16,8 @@ import { removeIfEmpty } from "../safety/empty-folders";
 import { ContentHashes } from "./content-hashes";
 import { isSameButForIdentity, noteIdIn } from "./note-identity";
 
+const DAY_MS = 24 * 60 * 60_000;
+
 /** The content of a file here. */
 export interface LocalContent {
   /** With what is typed in its editor and not saved yet. */
@@ -137,11 +139,12 @@ export class LocalFiles {
   }
 
   private async keepOnce(path: string, { onDisk }: LocalContent, source: string, reason: string, run?: string) {
-    const { keptBefore } = this.context;
+    const { keptBefore, now } = this.context;
     const copy = `${source} ${onDisk.sha256}`;
-    if (keptBefore.get(path) === copy) return;
+    const before = keptBefore.get(path);
+    if (before?.copy === copy && now() - before.keptAt < DAY_MS) return;
     await this.keep(path, onDisk.bytes, source, reason, run);
-    keptBefore.set(path, copy);
+    keptBefore.set(path, { copy, keptAt: now() });
   }
 
   async keep(path: string, bytes: Uint8Array, source: string, reason: string, run?: string): Promise<void> {

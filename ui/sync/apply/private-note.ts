@@ -6,6 +6,7 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { ApplyResult, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
+import { keptBytes } from "../safety/kept-bytes";
 import { isOutdated, LocalFiles } from "./local-files";
 import { linesIn, noteIdIn } from "./note-identity";
 
@@ -47,8 +48,8 @@ export async function publishHere(
   context: RemoteApplyContext,
   { path, baseBytesRef }: Pick<ManifestEntry, "path" | "baseBytesRef">,
 ): Promise<Extract<ApplyResult, { kind: "retry" }> | null> {
-  const base = path === null || baseBytesRef === null ? null : await context.revisions.getBaseBytes(baseBytesRef);
-  if (path === null || base?.kind !== "known" || !base.bytes || !isHiddenNote(path, base.bytes)) return null;
+  const base = path === null ? null : await keptBytes(context, baseBytesRef);
+  if (path === null || !base || !isHiddenNote(path, base)) return null;
   const isDone = await rewrite(context, path, (bytes) => {
     const shown = withoutMark(bytes);
     return isHiddenNote(path, shown) ? bytes : shown;

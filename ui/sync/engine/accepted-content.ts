@@ -1,17 +1,18 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { IncomingRevision } from "../../records/sync/apply";
+import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 
 /** The content of a file at a revision. Null unless that is the last one that was accepted here, and still kept. */
 export async function acceptedContent(
-  { manifest, revisions }: EngineInternals,
+  engine: EngineInternals,
   file: string,
   revId: string | null,
 ): Promise<Uint8Array | null> {
-  const { serverRevId = null, baseBytesRef = null, baseHash = null } = manifest.get(file) ?? {};
-  if (revId === null || serverRevId !== revId || baseBytesRef === null) return null;
-  const base = await revisions.getBaseBytes(baseBytesRef);
-  return base.kind === "known" && base.bytes && (await hashOf(base.bytes)) === baseHash ? base.bytes : null;
+  const { serverRevId = null, baseBytesRef = null, baseHash = null } = engine.manifest.get(file) ?? {};
+  if (revId === null || serverRevId !== revId) return null;
+  const base = await keptBytes(engine, baseBytesRef);
+  return base && (await hashOf(base)) === baseHash ? base : null;
 }
 
 /** Nobody moves that many at the same time. */

@@ -21,6 +21,7 @@ import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
+import { keptBytes } from "../safety/kept-bytes";
 import { isDirty } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { QuietPaths } from "../safety/quiet-paths";
@@ -914,13 +915,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
  * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
  * folder. Null for all else.
  */
-async function versionBeforeDeletion(
-  { revisions }: EngineInternals,
-  { conflict }: ManifestEntry,
-): Promise<Uint8Array | null> {
-  const ref = conflict?.remote === null ? conflict.evidenceRefs?.ancestorBytesRef : undefined;
-  const base = ref === undefined ? null : await revisions.getBaseBytes(ref);
-  return base?.kind === "known" ? base.bytes : null;
+function versionBeforeDeletion(engine: EngineInternals, { conflict }: ManifestEntry): Promise<Uint8Array | null> {
+  return keptBytes(engine, conflict?.remote === null ? conflict.evidenceRefs?.ancestorBytesRef : undefined);
 }
 
 /** Whether a file went into a shared folder after it had this content. */

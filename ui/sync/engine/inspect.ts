@@ -3,6 +3,7 @@ import type { SyncConflictRecord } from "../../records/sync/conflict";
 import { reviewTokenOf } from "../../records/sync/conflict-resolution";
 import type { ConflictReview, ReviewedVersion } from "../../records/sync/conflict-review";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 import { clashingAt, conflictAt, fetchIncoming, keptVersion } from "./resolve";
 import { inspectValues } from "./value-clashes";
@@ -59,13 +60,11 @@ async function incomingVersion(
 }
 
 async function acceptedVersion(
-  { revisions }: EngineInternals,
+  engine: EngineInternals,
   { evidenceRefs }: SyncConflictRecord,
 ): Promise<ReviewedVersion | null> {
-  const ref = evidenceRefs?.ancestorBytesRef;
-  const base = ref === undefined ? null : await revisions.getBaseBytes(ref);
-  if (base?.kind !== "known" || !base.bytes) return null;
-  const { bytes } = base;
+  const bytes = await keptBytes(engine, evidenceRefs?.ancestorBytesRef);
+  if (!bytes) return null;
   const isLong = bytes.length > MAX_REVIEWED_BYTES;
   return { content: isLong ? tooLarge(bytes.length) : { availability: "available", bytes }, time: null };
 }

@@ -7,7 +7,7 @@ import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
 import { hasPrivateNoteAt, isHiddenNote } from "../apply/private-note";
 import { mergeBeside } from "../merge/merge-beside";
-import { isDirty, isNewer } from "../safety/manifest-entry";
+import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
@@ -16,7 +16,6 @@ import { NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
-const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
 /**
  * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share

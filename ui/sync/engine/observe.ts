@@ -11,7 +11,7 @@ import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
-import { isDirty, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -25,7 +25,6 @@ export const UNREADABLE_MS = 5000;
 /** For so long, one that this device's storage doesn't give may be a file that was moved. */
 const UNREADABLE_MOVE_MS = 60_000;
 const READ_AT_ONCE = 8;
-const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
 

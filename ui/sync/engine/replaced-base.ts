@@ -2,6 +2,7 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseLockedNoteFile } from "../../records/locked-notes/locked-note-file";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 
 /**
@@ -9,21 +10,20 @@ import type { EngineInternals } from "./internals";
  * agreed still has it, and the next one takes that one's place. `entry` says what the note's file holds now.
  */
 export async function preserveReplacedBase(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
-  const { vault, manifest, revisions } = engine;
+  const { vault, manifest } = engine;
   const before = manifest.get(entry.file);
   if (!before?.noteId || before.path === null || entry.path === null) return;
   if (entry.contentHash === before.contentHash || vault.isOwnWrite(before.noteId, entry.mtime)) return;
   const outgoing = manifest.outgoing(entry.file);
   const isOnItsWay = outgoing?.kind === "put" && outgoing.contentHash === before.contentHash;
-  const ref = isOnItsWay ? outgoing.baseBytesRef : before.baseBytesRef;
-  const base = ref === null ? null : await revisions.getBaseBytes(ref);
-  if (base?.kind !== "known" || base.bytes === null) return;
-  const old = decodeUtf8(base.bytes);
+  const base = await keptBytes(engine, isOnItsWay ? outgoing.baseBytesRef : before.baseBytesRef);
+  if (base === null) return;
+  const old = decodeUtf8(base);
   const next = await textAt(vault, entry.path);
   if (old === null || (next !== null && (isLocked(next) || hasAllLines(next, old)))) return;
   await vault.keep({
     path: entry.path,
-    bytes: base.bytes,
+    bytes: base,
     source: "external-disk",
     reason: "external disk update before local base replacement",
     retention: "history-only",

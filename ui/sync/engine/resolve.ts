@@ -15,7 +15,8 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { Arrival, type Choice } from "../apply/arrival";
 import { hasPrivateNoteAt } from "../apply/private-note";
 import { sectionsIn } from "../conflicts/report-file";
-import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
+import { keptBytes } from "../safety/kept-bytes";
+import { type ClashingEntry, hasOpenValues, NOWHERE } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import { placeOf } from "./progress";
@@ -93,7 +94,7 @@ export async function resolveConflict(
 async function asItIsNow({ vault, isShared, now }: EngineInternals, entry: ManifestEntry): Promise<ManifestEntry> {
   if (entry.path === null || !isShared(entry.path)) return entry;
   const sight = await lookAtFile(vault.fs, entry.path);
-  if (!sight) return { ...entry, path: null, contentHash: null, size: 0, mtime: 0 };
+  if (!sight) return { ...entry, ...NOWHERE };
   const { contentHash, size, mtime, changedAt, inode } = sight;
   return { ...entry, contentHash, size, mtime, changedAt, inode, lastSeenAt: now() };
 }
@@ -109,14 +110,12 @@ async function joinWhereItWent(
   { remote: incoming, evidenceRefs }: SyncConflictRecord,
   reviewToken: string | undefined,
 ): Promise<string | null> {
-  const { vault, options, remote, revisions } = engine;
+  const { vault, options, remote } = engine;
   if (incoming !== null || path === null || noteId === null || (await hasPrivateNoteAt(engine, path))) return null;
   const changed = await readOrNull(vault.fs, path);
   const seen = changed && reviewTokenOf(await hashOf(changed));
   if (!seen || (reviewToken !== undefined && seen !== reviewToken)) return null;
-  const ref = evidenceRefs?.ancestorBytesRef;
-  const ancestor = ref === undefined ? null : await revisions.getBaseBytes(ref);
-  const base = ancestor?.kind === "known" ? ancestor.bytes : null;
+  const base = await keptBytes(engine, evidenceRefs?.ancestorBytesRef);
   const note = { file, noteId, base, from: path, changed, isByNumber: true } as const;
   const isJoined = await (options.before?.joinMoved(note) ?? remote.joinMoved(note));
   return isJoined ? seen : null;
@@ -153,13 +152,8 @@ async function incomingVersion(
 }
 
 /** The incoming version as this device keeps it. */
-export async function keptVersion(
-  { revisions }: EngineInternals,
-  { evidenceRefs }: SyncConflictRecord,
-): Promise<Uint8Array | null> {
-  const ref = evidenceRefs?.incomingBytesRef;
-  const version = ref === undefined ? null : await revisions.getBaseBytes(ref);
-  return version?.kind === "known" ? version.bytes : null;
+export function keptVersion(engine: EngineInternals, { evidenceRefs }: SyncConflictRecord): Promise<Uint8Array | null> {
+  return keptBytes(engine, evidenceRefs?.incomingBytesRef);
 }
 
 export function conflictAt({ manifest }: EngineInternals, path: string): ManifestEntry | undefined {

@@ -3,6 +3,7 @@ import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
 import { mergeBeside } from "../merge/merge-beside";
+import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import type { Sight } from "./sight";
@@ -57,19 +58,15 @@ async function isFromElsewhere(
  * that it had the revision. Taken for changes of this device, the others' words would come back once they remove them.
  */
 async function hasAllOf(
-  { handwriting, revisions, vault }: EngineInternals,
+  engine: EngineInternals,
   { path, baseBytesRef }: ManifestEntry,
   applying: AcceptedVersion,
 ): Promise<boolean> {
-  const [before, after] = await Promise.all(
-    [baseBytesRef, applying.baseBytesRef].map(async (ref) => {
-      const version = ref === null ? null : await revisions.getBaseBytes(ref);
-      return version?.kind === "known" ? version.bytes : null;
-    }),
-  );
-  const ours = before && after && (await readOrNull(vault.fs, path!));
+  const refs = [baseBytesRef, applying.baseBytesRef];
+  const [before, after] = await Promise.all(refs.map((ref) => keptBytes(engine, ref)));
+  const ours = before && after && (await readOrNull(engine.vault.fs, path!));
   if (!ours) return false;
   const versions = { path: path!, base: before, ours, theirs: after, acceptedIncoming: true };
-  const merged = await mergeBeside(versions, handwriting);
+  const merged = await mergeBeside(versions, engine.handwriting);
   return merged.kind === "clean" && !merged.localBackup && !merged.clashes && sameBytes(merged.bytes, ours);
 }

@@ -44,6 +44,9 @@ export function newManifestEntry(file: string): ManifestEntry {
   };
 }
 
+/** What an entry says of a file that isn't here. */
+export const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
+
 /** Whether the server has the file where it lies here, or lies where it was left on purpose. */
 export function isInPlace({ path, serverPath, staysAt }: ManifestEntry): boolean {
   return path === (staysAt === undefined ? serverPath : staysAt);
