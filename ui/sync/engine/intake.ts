@@ -263,6 +263,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       // What lies there now is another file, if this one was to be new.
       const begun = manifest.get(opened.revision.meta.file);
       if (begun?.applying) await settleApplying(engine, [begun]);
+      else if (begun && (await isGoneWithShare(engine, begun))) await manifest.write({ files: new Map([[begun.file, null]]) });
       engine.lookNow(result.look);
       item.looks += 1;
       // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
@@ -373,6 +374,13 @@ function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: Incomin
   const last = meta.moved && there;
   if (!last || !isTakenOut(engine, last)) return 0;
   return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
+}
+
+/** Whether this device knows a file only from a shared folder where it is no more: nobody looks there on the vault's behalf. */
+async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { path, serverRevId, conflict } = entry;
+  if (path === null || serverRevId !== null || conflict || !isElsewhere(engine, entry)) return false;
+  return (await engine.vault.fs.stat(path)) === null;
 }
 
 /** Asks the server what is about to be needed of it: in the file's turn its editor can't save, however long that takes. */
