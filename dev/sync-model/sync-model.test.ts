@@ -3284,6 +3284,22 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "kill", 1109444702],
     ],
   ],
+  [
+    "a note that one device lets others see as another one moves it out of the folder is on all of them",
+    { devices: 3 },
+    [
+      [0, "create", 1826237695],
+      [0, "hide", 1688897469],
+      [2, "rest", 2025048018],
+      [2, "show", 1244977254],
+      [0, "moveFolder", 1567110810],
+      [2, "edit", 1534423676],
+      [0, "pause", 1396346286],
+      [2, "create", 1269488320],
+      [2, "work", 1320842291],
+      [2, "jot", 1745397111],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

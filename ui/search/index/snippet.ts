@@ -63,7 +63,7 @@ function withoutMarkup(text: string): string {
   return text
     .split("\n")
     .flatMap((line) => (/^\s*\|?[\s|:-]*-[\s|:-]*$/.test(line) ? [] : withoutLineStart(line)))
-    .map((line) => (line.startsWith("|") ? line.replaceAll("|", " ") : line))
+    .map((line) => (line.startsWith("|") ? line.replace(/(?<!\\)\|/g, " ").replaceAll("\\|", "|") : line))
     .join("\n")
     .replace(/<!--[\s\S]*?-->|<\/?[A-Za-z][^<>\n]*>|^[`~]{3,}.*$/gm, (part) => (isFound(part) ? part : " "))
     .replace(/!?\[\[([^[\]\n]*)\]\]/g, (_, inner: string) => readPart(inner.split("|")))

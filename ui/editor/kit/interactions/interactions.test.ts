@@ -187,12 +187,16 @@ it("offers a new note for a link without one, but not to whoever may only read t
   Object.assign(shellActions, { newNoteFromShell });
   onTestFinished(() => void Reflect.deleteProperty(shellActions, "newNoteFromShell"));
   onTestFinished(followLinks(document.body, { vault: data }));
-  const pressLink = () => document.body.dispatchEvent(new CustomEvent("wikilinkClick", { detail: "Trip" }));
+  const pressLink = (detail = "Trip") => document.body.dispatchEvent(new CustomEvent("wikilinkClick", { detail }));
+  const offered = { defaultType: "note", defaultTitle: "Trip" };
   pressLink();
-  await vi.waitFor(() => expect(newNoteFromShell).toHaveBeenCalledOnce());
+  // It lands where new notes do, unless the link names a folder.
+  await vi.waitFor(() => expect(newNoteFromShell.mock.lastCall).toEqual([offered]));
+  pressLink("Travel/Trip");
+  await vi.waitFor(() => expect(newNoteFromShell.mock.lastCall).toEqual([{ ...offered, subdir: "Travel" }]));
 
   Object.defineProperty(data, "workspacePolicy", { value: { ...data.workspacePolicy, role: "viewer" } });
   pressLink();
   await vi.waitFor(() => expect(document.body.textContent).toContain("“Trip” isn’t in this folder."));
-  expect(newNoteFromShell).toHaveBeenCalledOnce();
+  expect(newNoteFromShell).toHaveBeenCalledTimes(2);
 });
