@@ -23,13 +23,17 @@ const MAX_LEFT = 100;
  * there. Another device may have moved it, too: then the vault joins both, and has to know what they began with.
  */
 export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
-  const { left, manifest, options } = engine;
+  const { left, gone, manifest, options } = engine;
   const entry = manifest.get(file);
-  if (!options.before || !entry || entry.path !== null || entry.noteId === null) return;
+  if (!entry || entry.path !== null || entry.noteId === null) return;
+  if (!options.before) return keepLast(gone, entry.noteId, file);
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
-  if (!bytes) return;
-  left.set(file, bytes);
-  if (left.size > MAX_LEFT) left.delete(left.keys().next().value!);
+  if (bytes) keepLast(left, file, bytes);
+}
+
+function keepLast<Kept>(all: Map<string, Kept>, key: string, kept: Kept): void {
+  all.set(key, kept);
+  if (all.size > MAX_LEFT) all.delete(all.keys().next().value!);
 }
 
 /** Shared folders bring what their owner publishes sooner than that. */

@@ -181,7 +181,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    return null;
+    return this.engine.gone.get(noteId ?? "") ?? null;
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
@@ -785,6 +785,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       keptForShare: new Set(),
       givenToShare: new Set(),
       left: new Map(),
+      gone: new Map(),
       takenAway: new Set(),
       brought: this.brought,
       line: "none",

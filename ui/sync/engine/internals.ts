@@ -114,6 +114,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly brought: Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>;
   /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
   readonly left: Map<string, Uint8Array>;
+  /** The numbers of notes that went from here, by their ids. A shared folder may find one of them only later. */
+  readonly gone: Map<string, string>;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */
