@@ -3285,6 +3285,25 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note joins what another device wrote in it, also if it moved into the folder as there was no room on the disk",
+    { devices: 2, indexed: [1] },
+    [
+      [0, "create", 1410027905],
+      [0, "move", 695258872],
+      [0, "rest", 216250539],
+      [1, "remove", 214349561],
+      [0, "start", 1840196221],
+      [0, "trouble", 2061276659],
+      [1, "work", 1449879851],
+      [1, "fault", 1993768646],
+      [0, "start", 1017646222],
+      [0, "pause", 960147126],
+      [0, "work", 1687350926],
+      [0, "moveFolder", 2074928322],
+      [0, "disconnect", 1452144938],
+    ],
+  ],
+  [
     "a note that one device lets others see as another one moves it out of the folder is on all of them",
     { devices: 3 },
     [

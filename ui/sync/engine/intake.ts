@@ -262,8 +262,9 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     if (result.kind === "retry") {
       // What lies there now is another file, if this one was to be new.
       const begun = manifest.get(opened.revision.meta.file);
-      if (begun?.applying) await settleApplying(engine, [begun]);
-      else if (begun && (await isGoneWithShare(engine, begun))) await manifest.write({ files: new Map([[begun.file, null]]) });
+      const isForgotten = begun !== undefined && (await isGoneWithShare(engine, begun));
+      if (isForgotten) await manifest.write({ files: new Map([[begun.file, null]]) });
+      else if (begun?.applying) await settleApplying(engine, [begun]);
       engine.lookNow(result.look);
       item.looks += 1;
       // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
