@@ -26,6 +26,7 @@ export async function rememberLeft(engine: EngineInternals, file: string): Promi
   const { left, gone, manifest, options } = engine;
   const entry = manifest.get(file);
   if (!entry || entry.path !== null || entry.noteId === null) return;
+  // Of what goes from the vault, a shared folder may only find later that it has come there, and asks for its number.
   if (!options.before) return keepLast(gone, entry.noteId, file);
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
   if (bytes) keepLast(left, file, bytes);

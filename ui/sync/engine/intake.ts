@@ -377,7 +377,10 @@ function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: Incomin
   return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
 }
 
-/** Whether this device knows a file only from a shared folder where it is no more: nobody looks there on the vault's behalf. */
+/**
+ * Whether this device knows a file only from a shared folder where it is no more. Nobody else finds out: the vault doesn't
+ * look there.
+ */
 async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { path, serverRevId, conflict } = entry;
   if (path === null || serverRevId !== null || conflict || !isElsewhere(engine, entry)) return false;
