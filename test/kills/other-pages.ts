@@ -1,9 +1,11 @@
-import type { Hands } from "./hands";
+import { type Hands, sleep } from "./hands";
 import { INK_MAY_BE_LOST_MS, strokeWord } from "./judge";
 
 /** Strokes stand side by side, so that each is a word of its own. */
 const STROKES_IN_A_ROW = 14;
 const ROWS = 11;
+/** A browser that hasn't answered by then never will. */
+const ANSWER_MS = 10_000;
 /** Where a stroke is. */
 export const BY_HAND = "on paper";
 
@@ -24,8 +26,8 @@ export async function writeByHand(hands: Hands): Promise<void> {
     const count = hands.count();
     const pressure = 100 + (count % 900);
     const [column, row] = [count % STROKES_IN_A_ROW, Math.floor(count / STROKES_IN_A_ROW) % ROWS];
-    const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", step: number) =>
-      devices.send("Input.dispatchMouseEvent", {
+    const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", step: number) => {
+      const sent = devices.send("Input.dispatchMouseEvent", {
         type,
         x: left + 60 + column * 45 + step * 6,
         y: top + 40 + row * 60 + (step % 2) * 8,
@@ -34,7 +36,9 @@ export async function writeByHand(hands: Hands): Promise<void> {
         buttons: type === "mouseReleased" ? 0 : 1,
         pointerType: "pen",
       });
-    // A busy browser may answer without ever telling the page. Whoever sees no ink writes again.
+      return Promise.race([sent, sleep(ANSWER_MS)]);
+    };
+    // A busy browser may answer without ever telling the page, or never answer. Whoever sees no ink writes again.
     do {
       await send("mousePressed", 0);
       for (let step = 1; step < 4; step += 1) await send("mouseMoved", step);
