@@ -110,6 +110,8 @@ it("lets one window write in a synced folder, and another one take it over", asy
   await second.page.getByRole("button", { name: "Take Ownership" }).click();
   await there.filter({ hasText: "First. First line" }).waitFor();
   await first.page.getByText("so this window is read-only").waitFor();
+  // The one that takes over may hear of it a moment later.
+  await second.page.getByText("Editing locked").waitFor({ state: "detached" });
   await there.click();
   await second.page.keyboard.press("Control+End");
   await second.page.keyboard.type("Second.");

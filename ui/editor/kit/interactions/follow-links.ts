@@ -46,7 +46,7 @@ export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers): ()
       // Whoever may only read a shared folder wanted to read this one, and can't make it.
       if (ownHandlers.vault?.workspacePolicy.role === "viewer")
         showToast({ message: `“${title}” isn’t in this folder.` });
-      else shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, ...(subdir && { subdir }) });
+      else shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir });
     },
     ...ownHandlers,
   };
