@@ -42,7 +42,7 @@ export interface ShareAdmissionContext {
   isDuplicate(noteId: string): boolean;
   /** Whether a file lies at a path that is no note. */
   hasAsset?(path: string): boolean;
-  /** Whether only private and locked notes show a file. */
+  /** Whether a file that is no note is its owner's alone, such as a picture that only private notes show. */
   isSecret?(path: string): Promise<boolean>;
   /** The id of the note that a link leads to. */
   resolveLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;

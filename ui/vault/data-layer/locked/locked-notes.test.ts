@@ -326,7 +326,7 @@ it("keeps its banner when folders are renamed, and a word that is called like on
   const { data } = await open({ ...FILES, "Diary.md": diary, "img/b.png": "y" });
   await data.setupLocker("pass");
   await data.lockNote("d");
-  expect(await data.audienceOf("img/b.png")).toBe("owner");
+  expect(await data.isSecretFile("img/b.png", [""])).toBe(true);
   await data.renameFolder("img", "pictures");
   const { rawText } = await data.readLockedNote("d");
   expect(rawText).toBe(diary.replaceAll("img/", "pictures/"));

@@ -48,9 +48,6 @@ export interface FileDeletionPreview extends ReferenceQueryResult {
   readonly selectionKey: string;
 }
 
-/** "owner" where only notes show a file that are the owner's alone. */
-export type FileAudience = "owner" | "others";
-
 /** The lines in which references stand, what can't be read, and word of every change. */
 export type FileReferenceDetails = Pick<ReferenceIndex, "occurrences" | "canvasDetail" | "diagnostics" | "subscribe">;
 
@@ -65,11 +62,6 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   _publishObserved(paths: Iterable<string>, publish: () => void): void;
   _referenceResolution(): Promise<ReferenceResolutionContext>;
   getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
-  /**
-   * Who may see a file, such as a picture, by the notes that show it: one that only private and locked notes show is as
-   * secret as they are, also once these are gone. Null where no note shows it.
-   */
-  audienceOf(path: string): Promise<FileAudience | null>;
   readonly fileReferenceDetails: FileReferenceDetails;
 
   // Open views, each until the answer is called.

@@ -37,6 +37,11 @@ export interface SharingOperations {
    * note.
    */
   acceptsFromMember(path: string, bytes: Uint8Array, roots: readonly string[], isByOwner?: boolean): Promise<boolean>;
+  /**
+   * Whether a file that is no note, such as a picture, is its owner's alone where the folders `roots` are shared: private or
+   * locked notes show it, and no note there does. It stays so once these notes are gone. Fails while nobody can tell.
+   */
+  isSecretFile(path: string, roots: readonly string[]): Promise<boolean>;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
   isPersonalInbox(path: string): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */

@@ -7,7 +7,6 @@ import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
 import type { FileReferenceQuery, ReferenceOperations } from "../operations/references";
 import { BulkStats } from "../writing/bulk-stats";
-import { FileAudiences } from "./audience";
 import { createReferencePort } from "./reference-port";
 import { ReferenceTargets } from "./reference-resolution";
 import { ReferenceSourceFiles, referencePathOf } from "./reference-sources";
@@ -19,7 +18,6 @@ type ReferenceFamily = Pick<
   | "_publishObserved"
   | "_referenceResolution"
   | "getFileReferences"
-  | "audienceOf"
   | "fileReferenceDetails"
   | "registerFileReferenceSourceOwner"
   | "registerFileReferenceBodySource"
@@ -33,13 +31,11 @@ type ReferenceFamily = Pick<
 export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
   const references = new VaultReferences(data);
   const { views } = references;
-  const audiences = new FileAudiences(data);
   return {
     _referenceSources: () => references.service(),
     _publishObserved: (paths, publish) => references.publishObserved(paths, publish),
     _referenceResolution: () => references.targets.context(),
     getFileReferences: (targets, query) => references.query(targets, query),
-    audienceOf: (path) => audiences.of(path),
     get fileReferenceDetails() {
       return references.service();
     },

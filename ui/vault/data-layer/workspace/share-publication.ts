@@ -42,7 +42,7 @@ export function shareAdmissionContext(data: DataLayerInternals, roots: readonly 
       const [owner, ...others] = index.listInkSidecarOwners(path);
       return owner === undefined || others.length > 0 ? null : find(index.getNoteMeta(owner));
     },
-    isSecret: async (path) => (await data.audienceOf(path)) === "owner",
+    isSecret: (path) => data.isSecretFile(path, roots),
     isDuplicate: (noteId) => index.isDuplicateNoteId(noteId),
     resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
     read: (path) => data.fs.read(path),

@@ -65,6 +65,7 @@ it("leaves pictures with their owner that only private and locked notes show", a
     "Team/Plan.md": noteText("plan", "Plan", "![](shown.png)"),
     "Team/Secret.md": noteText("secret", "Secret", "![](scan.png) ![[shown.png]]", "private: true\n"),
     "Team/Bare.md": "---\nprivate: true\n---\n![[letter.png]]",
+    "Plans.md": noteText("plans", "Plans", "![](Team/scan.png)"),
     "Diary.md": "---\nid: diary\ntitle: Diary\nlocked: 1\nlockedKey: k\nlockedAssets: [Team/sealed.png]\n---\nx",
   });
   const files = ["scan.png", "letter.png", "sealed.png", "shown.png", "loose.png"];

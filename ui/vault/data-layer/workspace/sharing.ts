@@ -2,6 +2,7 @@ import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { NoteEditors } from "./note-editors";
+import { SecretFiles } from "./secret-files";
 import {
   acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
@@ -16,10 +17,12 @@ import { SharedLinks } from "./shared-links";
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const links = new SharedLinks(data);
   const editors = new NoteEditors();
+  const secrets = new SecretFiles(data);
   data.sharedScope = links;
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
+    isSecretFile: (path, roots) => secrets.has(path, roots),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),

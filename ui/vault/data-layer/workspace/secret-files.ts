@@ -1,14 +1,14 @@
+import { isInFolder } from "../../../../shared/fs/paths";
 import type { NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
-import type { FileAudience } from "../operations/references";
 import { STATE_FOLDER } from "../vault-files";
 
 /** The files that only their owner was to see when somebody asked. Such a note may be deleted, and leave its pictures. */
 const SECRET_FILES_PATH = `${STATE_FOLDER}/secret-files.json`;
 
-/** Tells by the notes that show a file who may see it. */
-export class FileAudiences {
+/** Tells which files besides notes are their owner's alone. */
+export class SecretFiles {
   private sealed: { readonly files: readonly NoteMeta[]; readonly shown: ReadonlySet<string> } | null = null;
 
   /** As the disk has them. Read once: nobody else writes them. */
@@ -20,13 +20,13 @@ export class FileAudiences {
     });
   }
 
-  async of(path: string): Promise<FileAudience | null> {
-    const audience = await this.byNotes(path);
+  /** Whether nobody else may see a file where these folders are shared. */
+  async has(path: string, folders: readonly string[]): Promise<boolean> {
+    const isSecret = await this.isShownInPrivate(path, folders);
     const isNoted = (await this.readSecrets()).has(path);
-    if (audience === null) return isNoted ? "owner" : null;
-    const isSecret = audience === "owner";
+    if (isSecret === null) return isNoted;
     if (isNoted !== isSecret) await this.note(path, isSecret);
-    return audience;
+    return isSecret;
   }
 
   private async readSecrets(): Promise<ReadonlySet<string>> {
@@ -51,20 +51,22 @@ export class FileAudiences {
     });
   }
 
-  private async byNotes(path: string): Promise<FileAudience | null> {
+  /** Whether private notes show it, and none of these folders does. Null where no such note shows it. */
+  private async isShownInPrivate(path: string, folders: readonly string[]): Promise<boolean | null> {
     const { index } = this.data;
     let isShown = this.shownBySealedNotes().has(path);
     for (let offset = 0, hasMore = true; hasMore; ) {
       const found = await this.data.getFileReferences([{ kind: "path", path }], { offset });
       for (const { source } of found.rows) {
         const note = source.noteId === undefined ? index.getBareFile(source.path) : index.getNoteMeta(source.noteId);
-        if (note && !isWithheld(note)) return "others";
-        isShown ||= note !== null;
+        if (!note) continue;
+        if (isWithheld(note)) isShown = true;
+        else if (folders.some((folder) => isInFolder(source.path, folder))) return false;
       }
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
-    return isShown ? "owner" : null;
+    return isShown ? true : null;
   }
 
   /** The text of a locked note can't be searched, but its header lists the files that it shows. */
