@@ -11,6 +11,8 @@ const CELLS = 30;
 const JUMPS = 9;
 /** In milliseconds, for Ctrl+End. */
 const JUMP_LIMIT = 50;
+const WIDE_ROWS = 4000;
+const WIDE_COLUMNS = 5;
 
 /** Typing in a very long note with everything in it, beside the bare text editor with Markdown. */
 export default async function measure(bench: Bench): Promise<void> {
@@ -62,10 +64,15 @@ export default async function measure(bench: Bench): Promise<void> {
     }
     const jumps = await page.evaluate((count) => jumpToEnd(count), JUMPS);
     bench.row(`Ctrl+End in ${LINES} lines, of ${JUMP_LIMIT} ms`, share(jumps, 0.5), JUMP_LIMIT);
-    const table = longTable();
+    const table = longTable(1000, 10);
     const cells = await page.evaluate(([body, count]) => editCells(body, count), [table, CELLS] as const);
     const bare = await page.evaluate(([body, count]) => editBareTable(body, count), [table, CELLS] as const);
     bench.row("leaving a cell in a table of 10000", share(cells, 0.5), share(bare, 0.5));
+    // Each cell of its first row is the widest of its column, so that every row changes with it.
+    const widening = longTable(WIDE_ROWS, WIDE_COLUMNS, "the widest of its column");
+    const widened = await page.evaluate(([body, count]) => editCells(body, count), [widening, WIDE_COLUMNS] as const);
+    const letters = await page.evaluate(([body, count]) => editBareTable(body, count), [widening, CELLS] as const);
+    bench.row(`a longer cell in ${WIDE_ROWS} rows`, share(widened, 0.5), share(letters, 0.5));
   } finally {
     await browser.close();
   }
@@ -88,10 +95,12 @@ function longNote(): string {
   return lines.slice(0, LINES).join("\n");
 }
 
-/** A thousand rows of ten cells, lined up as the editor writes them. */
-function longTable(): string {
+/** A table lined up as the editor writes it. */
+function longTable(count: number, columns: number, widest = ""): string {
+  const width = Math.max(16, widest.length);
   const row = (text: (column: number) => string) =>
-    `|${Array.from({ length: 10 }, (_, column) => ` ${text(column).padEnd(16)} `).join("|")}|`;
-  const rows = Array.from({ length: 1000 }, (_, index) => row((column) => `cell ${index} ${column}`));
-  return [row((column) => `Column with ${column}`), row(() => "-".repeat(16)), ...rows, "", "End"].join("\n");
+    `|${Array.from({ length: columns }, (_, column) => ` ${text(column).padEnd(width)} `).join("|")}|`;
+  const rows = Array.from({ length: count }, (_, index) => row((column) => `cell ${index} ${column}`));
+  if (widest) rows[0] = row(() => widest);
+  return [row((column) => `Column with ${column}`), row(() => "-".repeat(width)), ...rows, "", "End"].join("\n");
 }

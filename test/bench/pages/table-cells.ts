@@ -3,6 +3,7 @@ import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
+import { sharedText } from "./shared-text";
 
 declare global {
   function editCells(text: string, count: number): Promise<number[]>;
@@ -11,7 +12,13 @@ declare global {
 
 /** What the main thread does when a changed cell is left for the next one, its layout included. */
 globalThis.editCells = async (text, count) => {
-  const editor = createEditor({ el: emptyPage(), vault: null, content: text, noteId: "bench", onChange: () => {} });
+  const editor = createEditor({
+    el: emptyPage(),
+    vault: null,
+    ytext: sharedText(text),
+    noteId: "bench",
+    onChange: () => {},
+  });
   await settled();
   document.querySelector<HTMLElement>(".cm-table tbody td")!.click();
   const times: number[] = [];

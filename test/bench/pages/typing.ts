@@ -2,8 +2,8 @@ import { cursorDocEnd, cursorDocStart, history } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import * as Y from "yjs";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
+import { sharedText } from "./shared-text";
 import "./table-cells";
 
 declare global {
@@ -35,13 +35,6 @@ globalThis.openNote = (kind, text) => {
   // Only an editor with the focus shows the source at its caret and opens menus.
   view.focus();
 };
-
-/** A note's session hands its editor a shared text. */
-function sharedText(text: string): Y.Text {
-  const shared = new Y.Doc().getText();
-  shared.insert(0, text);
-  return shared;
-}
 
 /** What the main thread does for each letter, its layout included. */
 globalThis.typeLetters = async (count) => {

@@ -18,9 +18,8 @@ import { tableEdits } from "./table-edits";
 import { type CellAddress, showTableContextMenu } from "./table-menu";
 import {
   parseMarkdownTable,
-  serializeMarkdownTable,
+  rewriteMarkdownTable,
   type TableModel,
-  tableAnchors,
   withCell,
   withoutRow,
   withRowInserted,
@@ -280,8 +279,7 @@ export class TableGrid {
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
   private write(table: TableModel): boolean {
-    const indent = /^[ \t]*/.exec(this.source)![0];
-    return this.writeSource(serializeMarkdownTable(table).replace(/^/gm, indent) + tableAnchors(this.source));
+    return this.writeSource(rewriteMarkdownTable(this.source, this.model, table));
   }
 
   private writeSource(source: string): boolean {

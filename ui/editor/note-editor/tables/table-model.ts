@@ -11,6 +11,8 @@ export interface TableModel {
   readonly rows: readonly (readonly string[])[];
 }
 
+const MAX_ALIGNED_ROWS = 500;
+
 const DELIMITER_CELL = /^(:?)-+(:?)$/;
 
 /** What links lead to the table by. It stands behind the last row, and is no cell of that. */
@@ -47,11 +49,31 @@ export function parseMarkdownTable(source: string): TableModel | null {
 export function serializeMarkdownTable({ headers, alignments, rows }: TableModel): string {
   const lines = [headers, ...rows].map((cells) => cells.map(escapeCell));
   const widths = headers.map((_, column) => lines.reduce((width, line) => Math.max(width, line[column]!.length), 3));
-  const writeRow = (cells: readonly string[]) =>
-    `|${cells.map((cell, column) => ` ${cell.padEnd(widths[column] ?? 0)} `).join("|")}|`;
   const delimiter = `|${widths.map((width, column) => ` ${delimiterCell(alignments[column] ?? null, width)} `).join("|")}|`;
-  const [header, ...body] = lines.map(writeRow);
+  const [header, ...body] = lines.map((cells) => writeRow(cells, widths));
   return [header, delimiter, ...body].join("\n");
+}
+
+function writeRow(cells: readonly string[], widths: readonly number[]): string {
+  return `|${cells.map((cell, column) => ` ${cell.padEnd(widths[column] ?? 0)} `).join("|")}|`;
+}
+
+/**
+ * Writes a changed table into the source that it was read from. Of a long one, only the rows that changed are written: a
+ * longer cell would make its column wider in thousands of others, at each pause in the typing.
+ */
+export function rewriteMarkdownTable(source: string, before: TableModel, table: TableModel): string {
+  const indent = /^[ \t]*/.exec(source)![0];
+  const anchors = tableAnchors(source);
+  const isSameShape = table.headers.length === before.headers.length && table.alignments === before.alignments;
+  if (!isSameShape || before.rows.length <= MAX_ALIGNED_ROWS) {
+    return serializeMarkdownTable(table).replace(/^/gm, indent) + anchors;
+  }
+  const [header, delimiter, ...body] = source.replace(ANCHOR, "").split("\n");
+  const widths = splitTableRow(delimiter!).map(({ length }) => length);
+  const lines = new Map([[before.headers, header!], ...before.rows.map((row, index) => [row, body[index]!] as const)]);
+  const writeLine = (row: readonly string[]) => lines.get(row) ?? indent + writeRow(row.map(escapeCell), widths);
+  return [writeLine(table.headers), delimiter, ...table.rows.map(writeLine)].join("\n") + anchors;
 }
 
 function delimiterCell(alignment: ColumnAlignment, width: number): string {

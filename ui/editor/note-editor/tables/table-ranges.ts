@@ -54,22 +54,22 @@ export function followTables(tables: readonly TableRange[], transaction: Transac
   if (!hasSameFences(getStructureIndex(startState).fences, fences)) {
     return tablesOfLines(state.doc, index, 0, lineCount);
   }
-  const touched: { first: number; end: number }[] = [];
+  const touched: { first: number; end: number; to: number }[] = [];
   changes.iterChangedRanges((_fromA, _toA, fromB, toB) => {
+    const before = touched.at(-1);
+    // A column that grows changes every row, and all of them are found with the first.
+    if (before && toB <= before.to) return;
     let first = state.doc.lineAt(fromB).number - 1;
     let end = state.doc.lineAt(toB).number;
     while (first > 0 && state.doc.line(first).text.includes("|")) first -= 1;
     while (end < lineCount && state.doc.line(end + 1).text.includes("|")) end += 1;
-    const before = touched.at(-1);
-    if (before && first <= before.end) before.end = Math.max(before.end, end);
-    else touched.push({ first, end });
+    const { to } = state.doc.line(end);
+    if (before && first <= before.end) Object.assign(before, { end, to });
+    else touched.push({ first, end, to });
   });
   const found = touched.flatMap(({ first, end }) => tablesOfLines(state.doc, index, first, end));
   if (tables.length === 0 && found.length === 0) return tables;
-  const ranges = touched.map(({ first, end }) => ({
-    from: state.doc.line(first + 1).from,
-    to: state.doc.line(end).to,
-  }));
+  const ranges = touched.map(({ first, to }) => ({ from: state.doc.line(first + 1).from, to }));
   const kept = tables.flatMap((table) => {
     const from = changes.mapPos(table.from, 1);
     const to = changes.mapPos(table.to, -1);
