@@ -58,7 +58,7 @@ export class IndexedVault implements SyncedVault {
   }
 
   async planMove(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
-    return this.do((data) => data.planMoveIn(move, sources));
+    return this.do((data) => data.planMoveIn([move], sources));
   }
 
   /** The watcher tells of a file. */

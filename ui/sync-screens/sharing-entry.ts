@@ -106,6 +106,8 @@ export async function openOwnedFolders() {
       // Until then nobody can tell what the folder had before, which goes to nobody else by itself.
       if (await controller.isArriving())
         throw new Error("This vault is still on its way to this device. Try again soon.");
+      // Before anybody has a note, so that none is ever without its pictures.
+      await data.bringShownFiles(sourcePath);
       return share({ sourcePath, name });
     },
     stop: (shareSpaceId: string) => shares.stop(shareSpaceId),

@@ -8,14 +8,15 @@ export interface SharingQuestion {
   readonly heading: string;
   readonly message: string;
   readonly confirmText: string;
-  readonly detail?: string;
+  /** Paragraphs below the message. */
+  readonly details?: readonly string[];
   /** False where nothing is lost by it. */
   readonly danger?: boolean;
 }
 
 /** Asks before a change that others notice. Whoever doesn't answer has said no. */
 export function confirmSharingChange(question: SharingQuestion): Promise<boolean> {
-  const { heading, message, confirmText, detail, danger = true } = question;
+  const { heading, message, confirmText, details = [], danger = true } = question;
   return new Promise((resolve) => {
     const shell = createModalShell({ testIdPrefix: "sharing-confirm", onCancel: () => resolve(false) });
     shell.titleEl.textContent = shownText(heading);
@@ -28,8 +29,7 @@ export function confirmSharingChange(question: SharingQuestion): Promise<boolean
         resolve(true);
       },
     });
-    shell.body.append(buildElement("p", { text: message }));
-    if (detail !== undefined) shell.body.append(buildElement("p", { text: detail }));
+    shell.body.append(...[message, ...details].map((text) => buildElement("p", { text })));
     shell.footer.append(cancel, confirm);
     shell.askWithCare();
     cancel.focus();

@@ -17,7 +17,7 @@ import type { ShareContentPreview } from "../../vault/data-layer/operations/shar
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
 import { confirmSharingChange, showSharingMessage } from "./ask";
 import { openDeletedFiles } from "./deleted-files";
-import { describeAdopted, describeHeldBack } from "./held-back";
+import { describeAdopted, describeComingAlong, describeHeldBack } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
 import { folderCode, securityCode } from "./security-code";
@@ -280,14 +280,18 @@ class FolderShareDialog {
     this.progress.textContent = "Checking what would be shared…";
     const preview = await this.sharing.preview(this.folder);
     const count = preview.noteCount + preview.assetCount;
-    const details = [describeAdopted(preview.adoptedCount), describeHeldBack(preview.heldBack)].filter(Boolean);
+    const details = [
+      describeComingAlong(preview.comingAlong),
+      describeAdopted(preview.adoptedCount),
+      describeHeldBack(preview.heldBack),
+    ].filter(Boolean);
     const isSure = await confirmSharingChange({
       heading: `Share ${this.name}?`,
       message:
         count === 0
           ? "What you put into the folder goes to everybody you add."
           : `${count === 1 ? "One file goes" : `${count} files go`} to everybody you add, and so does what you put into the folder later.`,
-      ...(details.length > 0 && { detail: details.join(" ") }),
+      details,
       confirmText: "Share",
       danger: false,
     });

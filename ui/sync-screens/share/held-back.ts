@@ -12,6 +12,12 @@ export function describeAdopted(count: number): string {
   return `${subject} an id, a title and dates among their properties, so that everybody has the same note.`;
 }
 
+/** Says which files from elsewhere go to others, too. */
+export function describeComingAlong(paths: ShareContentPreview["comingAlong"]): string {
+  if (paths.length === 0) return "";
+  return `These come along, because notes in the folder show them: ${listNames(paths.map(fileNameOf))}.`;
+}
+
 /** Says what of a folder stays on the owner's devices, and why. */
 export function describeHeldBack(heldBack: ShareContentPreview["heldBack"]): string {
   if (heldBack.length === 0) return "";

@@ -25,6 +25,6 @@ export function createSyncedVault(
       await data.rename(noteId, title, skipSources && { skipSources });
     },
     changed: (...args) => data.applySyncedPathChanges(...args),
-    planMove: (move, sources) => data.planMoveIn(move, sources),
+    planMove: (move, sources) => data.planMoveIn([move], sources),
   };
 }

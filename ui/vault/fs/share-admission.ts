@@ -32,6 +32,8 @@ export interface ShareAdmissionContext {
   readonly isIncoming?: boolean;
   /** Notes that the file here shows already. Their owner may have moved them out of the folder since. */
   readonly shownHere?: { has(noteId: string): boolean };
+  /** Files that lie elsewhere, and come along into the shared folders before anything of these leaves. */
+  readonly comingAlong?: { has(path: string): boolean };
   /** Whether a path belongs to the person alone, also inside a shared folder. */
   isPersonal?(path: string): boolean;
   noteAtPath(path: string): ShareNote | null;
@@ -196,7 +198,9 @@ async function admitSidecar(
 function isSharedAsset(context: ShareAdmissionContext, path: string): boolean {
   if (classifyVaultPath(path).category !== "ordinary-asset") return false;
   return (
-    rootOf(context, path) !== null || placesInShare(context.roots, path).some((place) => context.hasAsset?.(place))
+    context.comingAlong?.has(path) ||
+    rootOf(context, path) !== null ||
+    placesInShare(context.roots, path).some((place) => context.hasAsset?.(place))
   );
 }
 

@@ -1,11 +1,9 @@
 import { joinPath } from "../../../../shared/fs/paths";
+import { ATTACHMENTS_FOLDER } from "../../../vault/data-layer/operations/assets";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { folderForNew } from "../../../vault/data-layer/workspace/workspace-policies";
 import { isWithheld } from "../../../vault/index/withheld";
 import { sharedFolderOf } from "../shared-folder-of";
-
-/** Where the vault keeps files that are given without a folder. */
-export const ATTACHMENTS_FOLDER = "assets";
 
 /**
  * Where files lie that a note is to show. Of a note that others have, they lie within what others have: elsewhere, members

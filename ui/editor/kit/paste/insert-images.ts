@@ -4,12 +4,13 @@ import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import { readLineStart } from "../../../note/text/line-start";
+import { ATTACHMENTS_FOLDER } from "../../../vault/data-layer/operations/assets";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { insertLate } from "../late-change";
 import { editorServices } from "../services";
 import { editorSourceNoteId, editorVault } from "../state-values";
 import { trackRange } from "../tracked-range";
-import { ATTACHMENTS_FOLDER, attachmentsFolderOf } from "./attachments-folder";
+import { attachmentsFolderOf } from "./attachments-folder";
 import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 

@@ -7,7 +7,7 @@ import { isAssetPath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isSameEntry } from "../notes/note-names";
-import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
+import { type AssetOperations, type AssetReferenceOptions, ATTACHMENTS_FOLDER } from "../operations/assets";
 import { sharedAssetAt } from "../workspace/shared-assets";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { AssetUrls } from "./asset-urls";
@@ -15,8 +15,6 @@ import { listUnclaimedBoardFiles } from "./board-files";
 import { indexedAssetOperations, mayReadAsset } from "./indexed-assets";
 import { propertyImageOperations } from "./property-images";
 
-/** Where files go that are dropped into a note without a folder of their own. */
-const UPLOADS_FOLDER = "assets";
 const NOTHING: readonly never[] = [];
 const HTML = /\.html?$/i;
 
@@ -64,6 +62,10 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
     },
     saveAsset: (path, file) => saveAsset(data, path, file),
+    async _saveNewAsset(path, bytes) {
+      await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
+      await takeIn(data, path);
+    },
     _clearAssetCaches: (path) => urls.forget(path),
   };
 }
@@ -158,13 +160,13 @@ async function resolveAssetPath(
 }
 
 async function saveAsset(data: DataLayerInternals, given: string, file: Blob): Promise<void> {
-  const { fs, index, workspace } = data;
+  const { fs, workspace } = data;
   const bytes = new Uint8Array(await file.arrayBuffer());
   const named = normalizeVaultPath(given);
   if (named === "" || named.endsWith("/") || named.split("/").some((name) => name === "." || name === "..")) {
     throw new Error("Invalid asset path");
   }
-  const path = named.includes("/") ? named : joinPath(UPLOADS_FOLDER, named);
+  const path = named.includes("/") ? named : joinPath(ATTACHMENTS_FOLDER, named);
   workspace.policy.assertCanMutate(path, "asset");
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
@@ -174,6 +176,12 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob): P
     if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
     await untilReplaced(path, () => replaceAsset(data, path, bytes));
   }
+  await takeIn(data, path);
+}
+
+/** Makes everybody know a file that was just written. */
+async function takeIn(data: DataLayerInternals, path: string): Promise<void> {
+  const { fs, index } = data;
   const batch = createIndexChangeBatch();
   await index.reindexVaultPath(fs, path, "modified", batch, { authoritative: true });
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });

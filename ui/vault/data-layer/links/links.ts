@@ -55,6 +55,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     carryText: (...args) => carryText(data, ...args),
     carryBlocks: (...args) => carryBlocks(data, ...args),
     guardLost: guards.lost,
+    _staysOnDevice: guards.staysOnDevice,
     textForNote: (...args) => textForNote(data, ...args),
     textForNew: (...args) => textForNew(data, ...args),
     applyStructuralBody: (...args) => applyStructuralBody(data, ...args),

@@ -37,6 +37,8 @@ export class WordGuards {
     data.index.subscribeVaultFile(IGNORE_FILE, reload);
   }
 
+  readonly staysOnDevice = (path: string): boolean => this.keptHere.has(path);
+
   readonly lost: LinkOperations["guardLost"] = (from, to) => {
     const source = this.data.getFile(from);
     const target = typeof to === "string" ? this.data.getFile(to) : to;

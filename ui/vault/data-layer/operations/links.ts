@@ -133,6 +133,8 @@ export interface LinkOperations {
 
   /** What words of a note would lose in another place. Null where nobody else could read them. */
   guardLost(from: FileKey, to: FileKey | NewNotePlace): WordGuard | null;
+  /** Whether the vault's ".quimbelignore" names a file: it goes neither to other devices nor to other people. */
+  _staysOnDevice(path: string): boolean;
   /**
    * The one way of a text into another note: its links and pictures lead to the same files there, and the note gets the
    * live blocks that the text names. Fails when one can't go along, and with a `GuardLostError` where more could read it

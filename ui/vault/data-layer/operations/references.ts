@@ -132,10 +132,10 @@ export interface ReferenceRepairOperations {
    */
   planRedirect(from: string, to: string): Promise<() => Promise<IndexChangeBatch>>;
   /**
-   * The same of a file that is about to move, and only in the files at `paths`. Waits for no other references, and the
-   * answer for nothing but the turns of these files.
+   * The same of files that are about to move or to be copied, and only in the files at `paths`. Waits for no other references,
+   * and the answer for nothing but the turns of these files.
    */
-  planMoveIn(move: FileMove, paths: readonly string[]): Promise<() => Promise<void>>;
+  planMoveIn(moves: readonly FileMove[], paths: readonly string[]): Promise<() => Promise<void>>;
   /** Tells what refers to files that somebody is about to delete. */
   previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }

@@ -6,11 +6,29 @@ export interface ShareContentPreview {
   readonly noteCount: number;
   /** Everything but notes and what belongs to them. */
   readonly assetCount: number;
+  /** Those of them that lie elsewhere, and come along because notes in the folders show them. */
+  readonly comingAlong: readonly string[];
   readonly bytes: number;
   /** How many notes of other programs get an id, a title and dates on their way. */
   readonly adoptedCount: number;
   /** What stays on the owner's own devices. */
   readonly heldBack: readonly { readonly path: string; readonly code: ShareRefusal }[];
+}
+
+/** A file that notes of a shared folder show, and that lies elsewhere: the others find nothing in its place. */
+export interface ShownFile {
+  readonly path: string;
+  readonly size: number;
+  /** What shows it there: notes, and files beside them. */
+  readonly sources: readonly string[];
+  /** Whether it has to stay where it is, so that the others get a copy. */
+  readonly isNeededHere: boolean;
+}
+
+export interface ShownFiles {
+  /** Those that may go to others. */
+  readonly files: readonly ShownFile[];
+  readonly heldBack: ShareContentPreview["heldBack"];
 }
 
 /** Knows who else is at work on the files of shared folders. */
@@ -49,6 +67,11 @@ export interface SharingOperations {
     roots: readonly string[],
     options?: { readonly signal?: AbortSignal; readonly onProgress?: (files: number) => void },
   ): Promise<ShareContentPreview>;
+  /**
+   * Has the files that notes of a folder show from elsewhere in the vault come along into its attachments, before or after it
+   * is shared. It asks nobody: whoever calls it has said that they go to others.
+   */
+  bringShownFiles(folder: string): Promise<void>;
   /** Where links inside the folders lead, without a word of what isn't shared. */
   buildOwnerShareScopeLinkProjection(roots: readonly string[]): Promise<{ readonly document: ShareLinkDocument }>;
 

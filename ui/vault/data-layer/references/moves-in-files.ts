@@ -7,12 +7,12 @@ import type { FileMove } from "../operations/file-operations";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /**
- * Notes what these files say of one that is about to move. Once it has, the answer lets them follow. All others go on to
- * name whatever comes to its old place.
+ * Notes what these files say of others that are about to move. Once they have, the answer lets these follow. All others go on
+ * to name whatever comes to the old places.
  */
 export async function planMoveIn(
   data: DataLayerInternals,
-  move: FileMove,
+  moves: readonly FileMove[],
   paths: readonly string[],
 ): Promise<() => Promise<void>> {
   const references = data._referenceSources();
@@ -24,14 +24,14 @@ export async function planMoveIn(
       console.warn(`What ${path} refers to can't be read: ${messageOf(error)}`);
       return null;
     });
-    const plan = record && planReferenceRepair(record, [move]);
+    const plan = record && planReferenceRepair(record, moves);
     if (plan && plan.edits.length > 0) plans.push(plan);
   }
   return async () => {
     if (plans.length === 0) return;
     const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
     for (const plan of plans) {
-      await applyReferenceRewrite(data, plan, [move], batch).catch((error: unknown) => {
+      await applyReferenceRewrite(data, plan, moves, batch).catch((error: unknown) => {
         const { path } = plan.record.source;
         console.warn(`Links in ${path} could not follow: ${messageOf(error)}`);
         data.deps.onLinksLeftBehind?.(path);

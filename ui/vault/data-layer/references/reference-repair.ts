@@ -95,7 +95,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
     _forgetReferencesOf: (noteId) => inTurn(() => records.forgetNote(noteId)),
     planRedirect: (from, to) => planRedirect(data, from, to),
-    planMoveIn: (move, paths) => planMoveIn(data, move, paths),
+    planMoveIn: (moves, paths) => planMoveIn(data, moves, paths),
     previewFileDeletion: (targets) => previewFileDeletion(data, targets),
   };
 }

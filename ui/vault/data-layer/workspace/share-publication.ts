@@ -18,7 +18,7 @@ import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
 import { inboxFolder } from "../notes/note-creation";
-import type { ShareContentPreview, SharingOperations } from "../operations/sharing";
+import type { ShareContentPreview, SharingOperations, ShownFiles } from "../operations/sharing";
 
 /** Whether a path lies where the owner of the vault collects what comes in: that is nobody else's, whatever is shared. */
 export function isPersonalInbox(data: DataLayerInternals, path: string): boolean {
@@ -124,12 +124,15 @@ type PreviewOptions = Parameters<SharingOperations["previewOwnerShare"]>[1];
 export async function previewOwnerShare(
   data: DataLayerInternals,
   roots: readonly string[],
+  { files: shown, heldBack: kept }: ShownFiles,
   { signal, onProgress }: PreviewOptions = {},
 ): Promise<ShareContentPreview> {
   assertOwnersVault(data);
-  const context = shareAdmissionContext(data, roots);
-  const heldBack: ShareContentPreview["heldBack"][number][] = [];
-  const preview = { noteCount: 0, assetCount: 0, bytes: 0, adoptedCount: 0 };
+  const comingAlong = new Set(shown.map(({ path }) => path));
+  const context = { ...shareAdmissionContext(data, roots), comingAlong };
+  const heldBack = [...kept];
+  const bytes = shown.reduce((sum, { size }) => sum + size, 0);
+  const preview = { noteCount: 0, assetCount: shown.length, bytes, adoptedCount: 0 };
   const slices = new Slices();
   let files = 0;
   for (const root of roots) {
@@ -156,10 +159,10 @@ export async function previewOwnerShare(
       if (slices.due()) await slices.rest();
     }
   }
-  return { ...preview, heldBack };
+  return { ...preview, comingAlong: [...comingAlong], heldBack };
 }
 
-function refusalIn(error: unknown): ShareRefusal {
+export function refusalIn(error: unknown): ShareRefusal {
   return error instanceof ShareAdmissionError ? error.code : "unreadable";
 }
 

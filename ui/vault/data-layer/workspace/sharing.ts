@@ -1,6 +1,7 @@
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
+import { bringShownFiles } from "./bring-files";
 import { NoteEditors } from "./note-editors";
 import { SecretFiles } from "./secret-files";
 import {
@@ -12,6 +13,7 @@ import {
   previewOwnerShare,
 } from "./share-publication";
 import { SharedLinks } from "./shared-links";
+import { findShownFiles } from "./shown-files";
 
 /** What leaves for shared folders, and what comes from them. */
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
@@ -24,7 +26,12 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isSecretFile: (path, roots) => secrets.has(path, roots),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
-    previewOwnerShare: (...args) => previewOwnerShare(data, ...args),
+    async previewOwnerShare(roots, options) {
+      const shown = await Promise.all(roots.map((root) => findShownFiles(data, root)));
+      const all = { files: shown.flatMap(({ files }) => files), heldBack: shown.flatMap(({ heldBack }) => heldBack) };
+      return previewOwnerShare(data, roots, all, options);
+    },
+    bringShownFiles: async (folder) => void (await bringShownFiles(data, folder)),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),
     validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),

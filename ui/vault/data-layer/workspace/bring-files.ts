@@ -1,0 +1,174 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { fileNameOf, joinPath } from "../../../../shared/fs/paths";
+import { admitShareContent } from "../../fs/share-admission";
+import type { FileKey } from "../../index/records";
+import type { ReferenceSource } from "../../references/records";
+import { orderMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import { inLinkTurn } from "../links/link-turns";
+import { knownFolder } from "../notes/note-names";
+import { ATTACHMENTS_FOLDER } from "../operations/assets";
+import type { FileMove } from "../operations/file-operations";
+import type { ShownFile } from "../operations/sharing";
+import { isPlainFile, sameBytes } from "../writing/file-comparison";
+import { shareAdmissionContext } from "./share-publication";
+import { findShownFiles, isForOthers } from "./shown-files";
+
+/** A file that has come to a shared folder, and where it was, or still is. */
+export interface BroughtFile extends FileMove {
+  readonly isCopy: boolean;
+}
+
+/**
+ * Has the files that notes of a shared folder show from elsewhere come along into its attachments. One that is needed where
+ * it lies is copied, and the shared notes show the copy. It bears a name that no other file has: by a name alone, notes
+ * outside would show what others can replace.
+ */
+export async function bringShownFiles(
+  data: DataLayerInternals,
+  folder: string,
+  notes?: ReadonlySet<FileKey>,
+): Promise<readonly BroughtFile[]> {
+  const { files } = await findShownFiles(data, folder, notes);
+  if (files.length === 0) return [];
+  const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));
+  const names = new FileNames(data);
+  const moved = await moveFiles(
+    data,
+    files.filter(({ isNeededHere }) => !isNeededHere),
+    target,
+    names,
+  );
+  const needed = files.filter(({ isNeededHere }) => isNeededHere);
+  return [...moved, ...(await copyFiles(data, needed, folder, target, names))];
+}
+
+/** How many files of the vault have a name, whatever folder they lie in. */
+class FileNames {
+  private readonly counts = new Map<string, number>();
+
+  constructor({ index }: DataLayerInternals) {
+    for (const { path } of index.listAssetMeta()) this.add(fileNameOf(path));
+  }
+
+  count(name: string): number {
+    return this.counts.get(keyOf(name)) ?? 0;
+  }
+
+  add(name: string): void {
+    this.counts.set(keyOf(name), this.count(name) + 1);
+  }
+
+  /** Of a name with numbers behind it, the first that is free. */
+  free(name: string): string {
+    for (let number = 2; ; number += 1) if (this.count(numbered(name, number)) === 0) return numbered(name, number);
+  }
+}
+
+function keyOf(name: string): string {
+  return name.normalize("NFC").toLowerCase();
+}
+
+function numbered(name: string, number: number): string {
+  const dot = name.lastIndexOf(".");
+  return dot > 0 ? `${name.slice(0, dot)}-${number}${name.slice(dot)}` : `${name}-${number}`;
+}
+
+async function moveFiles(
+  data: DataLayerInternals,
+  files: readonly ShownFile[],
+  folder: string,
+  names: FileNames,
+): Promise<readonly BroughtFile[]> {
+  const before = new Map<string, string>();
+  for (const { path } of files) {
+    const name = fileNameOf(path);
+    const isAlone = names.count(name) === 1;
+    const now = isAlone ? path : await data.renameVaultFile(path, names.free(name));
+    if (!isAlone) names.add(fileNameOf(now));
+    before.set(`raw:${now}`, path);
+  }
+  const moved: BroughtFile[] = [];
+  const onFileMoved = (item: string, to: string) => moved.push({ from: before.get(item)!, to, isCopy: false });
+  const [failure] = await data.moveFiles([...before.keys()], folder, { onFileMoved });
+  if (failure) throw failure.reason;
+  return moved;
+}
+
+/** All notes name their copies at once: each has one version more in its history. */
+async function copyFiles(
+  data: DataLayerInternals,
+  files: readonly ShownFile[],
+  folder: string,
+  target: string,
+  names: FileNames,
+): Promise<readonly BroughtFile[]> {
+  const copies: BroughtFile[] = [];
+  for (const { path } of files) {
+    const to = await placeCopy(data, await data.fs.read(path), fileNameOf(path), folder, target, names);
+    copies.push({ from: path, to, isCopy: true });
+  }
+  const sources = new Set(files.flatMap((file) => file.sources));
+  await leadTo(data, orderMoves(copies), (source) => sources.has(source.path) && isForOthers(data, folder, source));
+  return copies;
+}
+
+/** Has some of the files that show others show their copies, or the other way round. */
+function leadTo(
+  data: DataLayerInternals,
+  moves: readonly FileMove[],
+  isMeant: (source: ReferenceSource) => boolean,
+): Promise<void> {
+  return inLinkTurn(data, async () => {
+    const { index } = data._referenceSources();
+    const sources = moves.flatMap(({ from }) =>
+      [...index.visit({ kind: "path", path: from })].map((row) => row.source),
+    );
+    const paths = new Set(sources.filter(isMeant).map(({ path }) => path));
+    const follow = await data.planMoveIn(moves, [...paths]);
+    await follow();
+  });
+}
+
+/** Writes the copy, or finds the one that other notes show already, or that was made before the application ended. */
+async function placeCopy(
+  data: DataLayerInternals,
+  bytes: Uint8Array,
+  wanted: string,
+  folder: string,
+  target: string,
+  names: FileNames,
+): Promise<string> {
+  for (let number = 2; ; number += 1) {
+    const name = numbered(wanted, number);
+    const path = joinPath(target, name);
+    if (names.count(name) > 0) {
+      if (await isSharedCopy(data, path, bytes, folder)) return path;
+      continue;
+    }
+    names.add(name);
+    try {
+      await data._saveNewAsset(path, bytes);
+      return path;
+    } catch (error) {
+      // Another program was faster.
+      if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
+    }
+  }
+}
+
+async function isSharedCopy(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  folder: string,
+): Promise<boolean> {
+  const stat = await data.fs.stat(path);
+  if (!isPlainFile(stat) || stat.size !== bytes.length) return false;
+  if (!sameBytes(await data.fs.read(path), bytes)) return false;
+  // One that only a private note shows stays that note's.
+  return admitShareContent(shareAdmissionContext(data, [folder]), path, bytes).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,71 @@
+import { expect, it } from "vitest";
+import { noteText, openTestVault } from "../test-vault";
+
+const ATTACHED = ["only", "logo", "md", "root", "html", "sealed", "twin", "banner", "bare", "card", "hush", "loose"];
+const BODY = `![[only.gif]] ![[logo.gif|200]] ![](../assets/md.gif) ![x](assets/root.gif) [plan](../assets/my%20plan.txt)
+
+<img src="../assets/html.gif">
+
+[[table.csv]] ![[own.gif]] ![[sealed.gif]] ![[Photos/photo.gif]] ![](../assets/twin.gif)
+
+![](../../outside.gif) ![](https://example.org/x.gif) ![[kept.gif]] ![[mail.gif]] [[run.sh]] [[Diary]]`;
+
+const OWNED = {
+  "Team/Plan.md": noteText("plan", "Plan", BODY, "banner: assets/banner.gif\n"),
+  "Team/Bare.md": "![[bare.gif]]",
+  "Team/assets/own.gif": "own",
+  "Team/Hush.md": noteText("hush", "Hush", "![[hush.gif]]", "private: true\n"),
+  "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+  "Team/Board.canvas.json": JSON.stringify({
+    version: 1,
+    nodes: [{ id: "n", type: "card", props: { target: { kind: "asset", path: "assets/card.gif" } } }],
+    edges: [],
+  }),
+  "Diary.md": noteText("diary", "Diary", "![[logo.gif]] ![[twin.gif]]"),
+  "Sealed.md": "---\nid: sealed\ntitle: S\nlocked: 1\nlockedKey: k\nlockedAssets: [assets/sealed.gif]\n---\nx",
+  "Photos/photo.gif": "photo",
+  "Photos/twin.gif": "another one",
+  ".quimbelignore": "kept.gif\n",
+  "assets/kept.gif": "kept",
+  "Inbox/mail.gif": "mail",
+  "assets/run.sh": "rm",
+  "assets/my plan.txt": "plan",
+  "assets/table.csv": "a,b",
+  ...Object.fromEntries(ATTACHED.map((name) => [`assets/${name}.gif`, `GIF89a${name}`])),
+};
+
+it("brings what notes of a folder show from elsewhere along, and leaves a file where something else needs it", async () => {
+  const settings = { get: (key: string) => (key === "general.inboxFolder" ? "Inbox" : undefined) };
+  const { data, paths, text } = await openTestVault(OWNED, { settings });
+  const { comingAlong, heldBack } = await data.previewOwnerShare(["Team"]);
+  expect(comingAlong).toHaveLength(13);
+  expect(heldBack.map(({ path, code }) => `${path} ${code}`).toSorted()).toEqual([
+    "Inbox/mail.gif personal-inbox",
+    "Team/Hush.md private-note",
+    "assets/kept.gif kept-here",
+    "assets/run.sh unshareable-content",
+  ]);
+
+  await data.bringShownFiles("Team");
+  const shown = "banner bare card html logo-2 md only own photo-2 root sealed-2 twin-2".split(" ");
+  const files = [...shown.map((name) => `${name}.gif`), "my plan.txt", "table.csv"].toSorted();
+  const all = await paths();
+  expect(all.filter((path) => path.startsWith("Team/assets/"))).toEqual(files.map((name) => `Team/assets/${name}`));
+  const left = "hush kept logo loose sealed".split(" ").map((name) => `assets/${name}.gif`);
+  expect(all.filter((path) => path.startsWith("assets/"))).toEqual([...left, "assets/run.sh"].toSorted());
+
+  const plan = await text("Team/Plan.md");
+  expect(plan).toContain("banner: Team/assets/banner.gif");
+  expect(plan).toContain("![[only.gif]] ![[logo-2.gif|200]] ![](assets/md.gif) ![x](Team/assets/root.gif)");
+  expect(plan).toContain('<img src="assets/html.gif">');
+  expect(plan).toContain("![[sealed-2.gif]] ![[Team/assets/photo-2.gif]] ![](assets/twin-2.gif)");
+  expect(await text("Team/Board.canvas.json")).toContain("Team/assets/card.gif");
+  expect(await text("Diary.md")).toBe(OWNED["Diary.md"]);
+
+  // Once more there is nothing to do, also where the application ended before a note named its copy.
+  await data.update("plan", {}, "![[logo.gif]]");
+  await data.bringShownFiles("Team");
+  expect(await text("Team/Plan.md")).toContain("![[logo-2.gif]]");
+  const isVersion = (path: string) => path.startsWith(".quimbel/versions/");
+  expect((await paths()).filter((path) => !isVersion(path))).toEqual(all.filter((path) => !isVersion(path)));
+});
