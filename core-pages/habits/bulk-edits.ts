@@ -173,7 +173,7 @@ export async function addPropertyToHabits(
     try {
       await store.savePropertyDefinition(key, def);
     } catch (error) {
-      return messageOf(error) || "The property could not be saved";
+      return messageOf(error) || "Could not save the property definition";
     }
   }
   const value = startingPropertyValue(def) as FrontmatterValue;

@@ -108,7 +108,7 @@ export class HabitsToolbar {
       { class: "habits-controls", id: uniqueElementId("habits-controls") },
       search,
       createSelect({
-        label: "Filter by schedule",
+        label: "Filter by cadence",
         choices: CADENCES,
         onChoose: (cadence) => ports.setFilter({ cadence }),
       }),
@@ -187,7 +187,7 @@ export class HabitsToolbar {
     this.group.value = state.group;
     const sorted = state.sortLevels > 0 ? `Sort (${state.sortLevels})` : "Sort: Manual order";
     this.sort.querySelector("span")!.textContent = sorted;
-    this.sort.setAttribute("aria-label", "Sort habits");
+    this.sort.setAttribute("aria-label", "Configure habit sorting");
     this.addProperty.disabled = !state.canEdit;
     this.selecting.disabled = !state.canEdit;
     this.all.disabled = !state.canEdit;

@@ -110,7 +110,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     title: "Import routines",
     group: "Organising",
     html: `<p>A list of customers, a bank’s statement or a reading log can become notes, and bring them up to date next week. Set up a routine for it under Settings, Import routines: “New routine” leads through five steps, and “Run” imports.</p>
-<h4>How rows find their notes</h4><p>One column names the thing, such as a customer number or an ISBN. A row belongs to the note whose property has the same value. A row without a note makes one, if you tick “Make a new note when there is none for a row”.</p>
+<h4>How rows find their notes</h4><p>One column names the thing, such as a customer number or an ISBN. A row belongs to the note whose property has the same value. A row without a note makes one, if you tick “Create a new note when no note has this identity”.</p>
 <h4>First you see it</h4><p>An import shows what it would change, row by row. Untick what you don’t want. Only then anything is written, and older versions of the notes are kept.</p>
 <h4>What it reads</h4><p>Excel workbooks, and CSV files in UTF-8 or UTF-16. Numbers are written like <code>1234.56</code>, dates like <code>2025-12-31</code>.</p>`,
   },

@@ -7,33 +7,33 @@ import { createButton } from "../../ui/kit/controls";
 import { showToast } from "../../ui/kit/toast";
 
 export const OUTCOME_LABELS: Readonly<Record<ImportJobOutcome, string>> = {
-  preview: "Looked at; nothing changed yet",
+  preview: "Preview refreshed",
   "folder-missing": "Nothing imported: the folder for new notes is gone or renamed. Edit the routine",
   applied: "Done",
-  partial: "Done in part",
+  partial: "Partially applied",
   timeout: "Timed out",
   cancelled: "Cancelled",
   failed: "Failed",
 };
 
 const PAUSES: Readonly<Record<ImportJobPause, string>> = {
-  "vault-not-ready": "Waits for the vault",
-  "app-suspended": "Rests while the window is hidden",
-  "source-unavailable": "The file is missing",
-  "preview-only": "Looks at each new version of the file",
-  "approval-required": "Waits for your OK",
-  "runner-not-designated": "Waits until a device is chosen for it",
-  "runner-taken-over": "Another device runs it",
-  "initial-catch-up": "Waits until sync has caught up",
+  "vault-not-ready": "Waiting for vault",
+  "app-suspended": "Paused while app is hidden",
+  "source-unavailable": "Source unavailable",
+  "preview-only": "Watching for preview",
+  "approval-required": "Approval required",
+  "runner-not-designated": "Runner device required",
+  "runner-taken-over": "Another runner selected",
+  "initial-catch-up": "Waiting for initial sync",
 };
 
 /** What a routine does by itself, in a few words. */
 export function automationLabel({ automation }: ImportRoutine, status: ImportRoutineJobStatus | null): string {
   if (!automation.watchSource) return "Manual";
-  if (!status) return automation.autoApply ? "Checking…" : "Looks at each new version of the file";
+  if (!status) return automation.autoApply ? "Checking automation" : "Watching for preview";
   const { running, automationPausedReason: pause } = status;
-  if (running) return pause ? "Looking at the file…" : "Changing notes…";
-  return pause ? PAUSES[pause] : "Runs by itself";
+  if (running) return pause ? "Refreshing preview" : "Applying automatically";
+  return pause ? PAUSES[pause] : "Automatic apply ready";
 }
 
 /** What a routine that writes by itself may do on this device. It follows the routine's status until the signal. */
@@ -61,21 +61,21 @@ export function createAutomationControls(
     controls.hidden = !status;
     hint.hidden = !status || status.watching;
     if (!status) {
-      runner.textContent = "Checking…";
+      runner.textContent = "Checking this device’s local automation state…";
       return;
     }
     const { approved, watching, localRunner, expectedRunner } = status;
     runner.textContent = localRunner
-      ? "This device runs it."
+      ? "This device is the designated runner."
       : expectedRunner
         ? `“${expectedRunner.label}” runs it.`
-        : "No device is chosen to run it.";
-    approval.textContent = approved ? "Ask before changes" : "Let it run by itself";
+        : "No runner device is designated.";
+    approval.textContent = approved ? "Revoke automatic approval" : "Approve automatic writes";
     approval.disabled = !approved && !watching;
     device.textContent = localRunner
-      ? "Stop using this device"
+      ? "Release this device"
       : expectedRunner
-        ? "Use this device instead"
+        ? "Take over on this device"
         : "Use this device";
   };
   show();

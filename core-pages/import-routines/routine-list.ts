@@ -37,7 +37,7 @@ export function createRoutineList(options: RoutineListOptions): readonly HTMLEle
     createButton({ label: "New routine", icon: "add", kind: "primary", onClick: () => options.create() }),
     buildElement("p", {
       class: "import-intro",
-      text: "They bring CSV and Excel tables into your notes, again and again. You see each change before it is made.",
+      text: "Reusable, preview-first CSV and Excel configurations for your personal vault.",
     }),
   );
   const list =

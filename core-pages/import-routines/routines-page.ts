@@ -170,7 +170,7 @@ export class RoutinesPage {
 
   private async importJson(data: VaultDataLayer): Promise<void> {
     const text = await showPromptDialog({
-      heading: "Import a routine",
+      heading: "Import routine JSON",
       message: "Paste the text of a routine that was exported from Quimbel.",
       placeholder: "{ … }",
       confirmText: "Import routine",
@@ -180,7 +180,7 @@ export class RoutinesPage {
     await this.attempt(async () => {
       await data.importImportRoutine(text);
       showToast({ message: "Import routine added." });
-    }, "This is no routine.");
+    }, "The routine JSON is invalid.");
   }
 
   private async remove(data: VaultDataLayer, routine: ImportRoutine): Promise<void> {

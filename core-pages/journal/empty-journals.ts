@@ -51,7 +51,7 @@ export async function removeEmptyJournals(
     showToast({
       message:
         removed.length === 0
-          ? "No journal file was removed, because there is text in them now."
+          ? "No empty journal files were removed because their contents changed."
           : `Moved ${files(removed.length)} to Trash.`,
     });
   } catch (error) {

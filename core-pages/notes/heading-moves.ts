@@ -59,7 +59,7 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
           showToast({ message: "Columns can't stand in other columns." });
           return null;
         }
-        if (moved.reason === "over-depth") showToast({ message: "Headings go six levels deep." });
+        if (moved.reason === "over-depth") showToast({ message: "That move would place a heading below H6." });
         return null;
       }),
     onShiftHeading: (heading, step) => edit([heading], (text) => shiftHeadingLevels(text, heading, step)),

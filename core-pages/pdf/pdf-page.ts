@@ -491,7 +491,7 @@ export class PdfPage implements PageInstance {
     const annotation = this.find(id);
     if (!annotation) {
       if (this.pendingFocus?.annotationId === id) this.pendingFocus = null;
-      this.say("That annotation isn't there any more.", "error");
+      this.say("Annotation was not found.", "error");
       return;
     }
     this.currentId = id;
@@ -603,18 +603,18 @@ export class PdfPage implements PageInstance {
 
   private async copyQuote(annotation: PdfAnnotation): Promise<void> {
     const copied = await this.tryCopy(annotation);
-    this.say(copied ? "Quote copied." : "Copying failed.", copied ? "ok" : "error");
+    this.say(copied ? "Annotation quote copied." : "Copying failed.", copied ? "ok" : "error");
   }
 
   private async insertQuote(annotation: PdfAnnotation): Promise<void> {
     const note = getActiveNoteTarget();
     const gap = note?.gapBeforeParagraph?.() ?? "";
     if (note?.insert?.(`${gap}${this.quoteOf(annotation)}\n\n`)) {
-      this.say("The quote is in the note where you wrote last.", "ok");
+      this.say("Annotation quote inserted into the last active note.", "ok");
       return;
     }
     const copied = await this.tryCopy(annotation);
-    this.say(copied ? "Quote copied." : "Highlighted, but the quote could not be copied.", copied ? "ok" : "error");
+    this.say(copied ? "Annotation quote copied." : "Annotation created. Copy failed.", copied ? "ok" : "error");
   }
 
   private togglePanel(): void {

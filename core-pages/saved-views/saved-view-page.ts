@@ -104,10 +104,10 @@ export class SavedViewPage {
       const record = await data.getSavedView(id);
       if (this.isDestroyed || id !== this.id) return;
       if (record) this.show(record);
-      else this.showLost("Saved View not found", "It may have been deleted.");
+      else this.showLost("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
     } catch (error) {
       if (this.isDestroyed || id !== this.id) return;
-      const text = messageOf(error) || "It could not be read.";
+      const text = messageOf(error) || "The definition could not be read.";
       this.showLost("Could not open Saved View", text, () => void this.load());
     }
   }
@@ -162,8 +162,8 @@ export class SavedViewPage {
         },
       });
     } catch (error) {
-      const text = messageOf(error) || "Try again.";
-      this.showState("The Saved View can't be shown", text, () => this.show(record));
+      const text = messageOf(error) || "Try refreshing this Saved View.";
+      this.showState("Saved View query failed", text, () => this.show(record));
     }
   }
 
@@ -229,7 +229,7 @@ export class SavedViewPage {
     }
     this.showName(before);
     if (outcome.status === "stale") {
-      const text = "It was changed elsewhere meanwhile, so it kept its name. Look at it first.";
+      const text = "A newer definition was loaded. Review it before renaming again.";
       this.showState("Saved View changed", text, () => this.show(outcome.current));
     } else
       this.showFailure(outcome, "Could not rename Saved View", "The name was not changed.", () =>
@@ -267,11 +267,11 @@ export class SavedViewPage {
   private showConflict(draft: SearchConfig, opensFirst: string | null, current: SavedViewRecord): void {
     this.showChoice(
       "Saved View changed",
-      "It was changed elsewhere meanwhile. Take that version, or put yours in its place.",
+      "It was changed elsewhere meanwhile. Reload the newer version, or retry your changes.",
       [
-        createButton({ label: "Take that version", kind: "primary", onClick: () => this.show(current) }),
+        createButton({ label: "Reload newer version", kind: "primary", onClick: () => this.show(current) }),
         createButton({
-          label: "Use mine",
+          label: "Retry my changes",
           onClick: () => {
             this.show(current);
             const shown = { ...draft, activeView: this.shown.of({ ...current, config: draft }) };
@@ -290,7 +290,7 @@ export class SavedViewPage {
     retry: () => void,
   ): void {
     if (outcome.status === "gone") {
-      this.showState("Saved View not found", "It was deleted meanwhile.");
+      this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
     } else this.showState(heading, messageOf(outcome.error) || text, retry);
   }
 }

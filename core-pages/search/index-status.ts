@@ -24,8 +24,7 @@ export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
   const again = (work: () => Promise<void>) => {
     isPaused = false;
     work().catch(() => {
-      if (!isDisposed)
-        message.textContent = "Searches take longer now, because their index can't be opened. Try again.";
+      if (!isDisposed) message.textContent = "Search index unavailable. Retry when storage is available.";
     });
   };
   const pause = button("Pause indexing", () => {
@@ -63,7 +62,7 @@ function messageOf({ state, indexed, pending, error }: SearchIndexStatus): strin
       return `Search index ready · ${countOf(indexed, "note")}`;
     case "error": {
       const code = error ? ` (${error})` : "";
-      return `Search indexing stopped · ${countOf(indexed, "note")} indexed. Searches take longer meanwhile.${code}`;
+      return `Search indexing stopped · ${countOf(indexed, "note")} indexed. Search will use available fallback.${code}`;
     }
     case "paused":
       return "Search indexing paused.";

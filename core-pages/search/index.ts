@@ -274,7 +274,7 @@ class SearchPage {
     } catch (error) {
       if (running !== this.running || running.signal.aborted || isErrorNamed(error, "AbortError")) return;
       this.results.replaceChildren();
-      this.say("That didn't work. Try a simpler search.", true);
+      this.say("Search error — try simplifying your query", true);
     }
   }
 
@@ -337,7 +337,7 @@ class SearchPage {
     const empty = createEmptyState({
       icon: "warning",
       title: "Invalid query",
-      text: "Something in it can't be read. The “?” beside the box shows what can be written.",
+      text: "Fix the syntax issue and search again.",
     });
     empty.classList.add("search-empty", "search-empty-error");
     empty.setAttribute("role", "alert");

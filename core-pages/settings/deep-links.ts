@@ -15,7 +15,7 @@ export function createDeepLinksSection(): HTMLElement {
     type: "text",
     class: "settings-input kit-input",
     placeholder: "For example zotero",
-    "aria-label": "Beginning of the link",
+    "aria-label": "Deep link protocol",
     spellcheck: "false",
     autocomplete: "off",
     onKeydown: (event) => {
@@ -26,7 +26,7 @@ export function createDeepLinksSection(): HTMLElement {
   });
   const policy = buildElement(
     "select",
-    { class: "settings-select kit-input", "aria-label": "Allow or block" },
+    { class: "settings-select kit-input", "aria-label": "Deep link policy" },
     buildElement("option", { value: "allow", text: "Allow" }),
     buildElement("option", { value: "block", text: "Block" }),
   );
@@ -49,7 +49,7 @@ export function createDeepLinksSection(): HTMLElement {
   function add(): void {
     const scheme = readSchemeName(input.value);
     if (scheme === "") say("Enter what stands before “://”, such as zotero.");
-    else if (isWebScheme(scheme)) say("Links to web pages are always allowed.");
+    else if (isWebScheme(scheme)) say("Web links are always allowed and do not need a saved rule.");
     else if (isPermanentlyBlockedScheme(scheme)) say(`${scheme}:// is always blocked, because it can do harm.`);
     else {
       decide(scheme, policy.value as ExternalLinkDecision);
@@ -75,8 +75,8 @@ export function createDeepLinksSection(): HTMLElement {
   function showLists(): void {
     const { allowed, unconfirmed, blocked } = listLinkSchemes();
     lists.replaceChildren(
-      createList("Allowed", allowed, "Block", "block"),
-      createList("Blocked", blocked, "Allow", "allow"),
+      createList("Allowed protocols", allowed, "Block", "block"),
+      createList("Blocked protocols", blocked, "Allow", "allow"),
       ...(unconfirmed.length > 0
         ? [createList("Allowed in this vault, not yet on this device", unconfirmed, "Allow", "allow")]
         : []),

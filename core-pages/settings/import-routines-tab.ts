@@ -7,7 +7,7 @@ import type { SettingsTabContent } from "./tab";
 export const importRoutinesTab: SettingsTabContent = {
   failure: {
     title: "Import routines unavailable",
-    text: "The import routines could not be opened. Leave Settings and try again.",
+    text: "The routine workspace could not be opened safely. Leave Settings and try again.",
   },
   async mount(panel, { ctx }, params) {
     const { mount } = await loadCorePageModule(CORE_PAGES.find(({ id }) => id === "import-routines")!);

@@ -79,10 +79,10 @@ export function createRetentionRows({ data }: SettingsPagePorts): readonly HTMLE
     if (!isSure || mine !== run) return;
     writeSetting("history.retentionDays", wanted);
     input.value = String(days());
-    say("Deleting older versions…");
+    say("Cleaning up older local snapshots…");
     await data.pruneAllHistoryVersions().then(
-      () => say("Older versions deleted."),
-      () => say("Saved. The older versions are deleted later."),
+      () => say("Older local snapshots cleaned up."),
+      () => say("Retention saved; cleanup will retry later."),
     );
   }
 }

@@ -76,7 +76,7 @@ class PropertyManager implements MountedTab {
       this.render();
     },
   });
-  private readonly register = createButton({ label: "Set up selected", onClick: () => void this.registerSelected() });
+  private readonly register = createButton({ label: "Register selected", onClick: () => void this.registerSelected() });
   private readonly unregisteredTools = buildElement(
     "div",
     { class: "settings-manager-tools settings-manager-register", hidden: true },
@@ -119,7 +119,7 @@ class PropertyManager implements MountedTab {
         hint: "What your notes can tell of themselves, such as a date or an author, and how it is shown. Click a property to find the notes that have it.",
         tools: [
           this.filter,
-          createIconButton({ label: "Count again", icon: "refresh", onClick: () => void this.reload() }),
+          createIconButton({ label: "Refresh property data", icon: "refresh", onClick: () => void this.reload() }),
         ],
       },
       this.unregisteredTools,
@@ -188,9 +188,9 @@ class PropertyManager implements MountedTab {
     const heading = (text: string, note: string): Row => ({ key: `heading:${text}`, shape: "heading", text, note });
     this.virtual.setRows([
       ...(found.length > 0
-        ? [heading("Only in notes", "Notes have them, but nothing says yet what kind of values they hold"), ...found]
+        ? [heading("Unregistered properties", "Found in notes, without a definition"), ...found]
         : []),
-      ...(known.length > 0 ? [heading("Properties of this vault", ""), ...known] : []),
+      ...(known.length > 0 ? [heading("Registered properties", ""), ...known] : []),
     ]);
     const isEmpty = found.length + known.length === 0;
     this.list.hidden = isEmpty;
@@ -200,7 +200,8 @@ class PropertyManager implements MountedTab {
     this.selectAll.checked = count > 0 && count === unregistered.length;
     this.selectAll.indeterminate = count > 0 && count < unregistered.length;
     this.register.disabled = count === 0;
-    this.register.querySelector("span")!.textContent = count === 0 ? "Set up selected" : `Set up selected (${count})`;
+    this.register.querySelector("span")!.textContent =
+      count === 0 ? "Register selected" : `Register selected (${count})`;
   }
 
   private createRow(row: Row): HTMLElement {
@@ -348,7 +349,7 @@ class PropertyManager implements MountedTab {
     const values =
       count > 0
         ? `It goes from this list. ${countOf(count, "note")} ${count === 1 ? "keeps its value" : "keep their values"}.`
-        : "No note has it.";
+        : "This unused property definition will be removed.";
     const rest =
       references === 0
         ? ""
@@ -376,7 +377,7 @@ class PropertyManager implements MountedTab {
       showToast({ message: `${countOf(added.length, "property", "properties")} set up.` });
       await this.reload();
     } catch (error) {
-      showToast({ message: messageOf(error) || "The selected properties could not be set up." });
+      showToast({ message: messageOf(error) || "The selected properties could not be registered." });
       this.register.disabled = false;
     }
   }

@@ -174,9 +174,9 @@ it("changes what was decided about links to other programs", () => {
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: ["ssh"] });
   press("Remove ssh");
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
-  const input = section.querySelector<HTMLInputElement>('[aria-label="Beginning of the link"]')!;
+  const input = section.querySelector<HTMLInputElement>('[aria-label="Deep link protocol"]')!;
   for (const [typed, answer] of [
-    ["https", "Links to web pages are always allowed"],
+    ["https", "Web links are always allowed"],
     ["javascript", "is always blocked"],
     ["?!", "Enter what stands before"],
   ] as const) {

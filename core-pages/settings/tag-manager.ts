@@ -73,11 +73,11 @@ class TagManager implements MountedTab {
     this.ctx = page.ctx;
     this.data = page.data;
     const rebuild = createButton({
-      label: "Count again",
+      label: "Rebuild inline counts",
       small: true,
       kind: "quiet",
       onClick: () => void this.rebuild(rebuild),
-      attributes: { title: "Count the tags in the texts of all notes" },
+      attributes: { title: "Scan all note bodies and recalculate inline tag counts" },
     });
     showManager(
       panel,
@@ -335,7 +335,7 @@ class TagManager implements MountedTab {
   private async delete({ tag }: TagRow): Promise<void> {
     const isSure = await showConfirmDialog({
       heading: `Delete tag "${tag}"`,
-      message: "No note has it.",
+      message: "This tag is unused and will be removed from the registry.",
       confirmText: "Delete",
       danger: true,
     });
@@ -349,7 +349,7 @@ class TagManager implements MountedTab {
 
   private async rebuild(button: HTMLButtonElement): Promise<void> {
     const isSure = await showConfirmDialog({
-      heading: "Count all tags again?",
+      heading: "Rebuild inline tag counts",
       message: "All notes are read for that, which may take a moment.",
       confirmText: "Rebuild",
     });
@@ -359,7 +359,7 @@ class TagManager implements MountedTab {
     label.textContent = "Rebuilding…";
     await this.work(() => this.tags().rebuildInlineTagCounts());
     await this.refresh();
-    label.textContent = "Count again";
+    label.textContent = "Rebuild inline counts";
     button.disabled = false;
   }
 

@@ -24,7 +24,7 @@ export async function fillTemplatesSection(panel: HTMLElement, page: SettingsPag
     rows.push(
       createSettingsRow(
         "Today journal footer",
-        "Shown below today’s journal, without being a part of it",
+        "Rendered below today’s journal without being saved in the journal file",
         choice("todayJournalFooter", "journal"),
         { id: "journal-footer-template", keywords: "daily note template" },
       ),
@@ -130,7 +130,7 @@ function showTemplateSyntaxHelp(trigger: HTMLElement): void {
       ["{{time:FORMAT}}", "the time in your format"],
       ["{{cursor}}", "nothing: the caret lands here"],
     ]),
-    buildElement("h4", { text: "Properties" }),
+    buildElement("h4", { text: "Property merge" }),
     buildElement("p", {
       text: "Tags, priority, status and custom properties of the template fill what the note lacks. A value that the note has is never replaced, and id, title, created and updated are left out. The template's type is taken over as it is.",
     }),

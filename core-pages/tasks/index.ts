@@ -20,7 +20,7 @@ import { type DefinitionStore, TasksLayout } from "./tasks-layout";
 import "./tasks.css";
 
 const LOCKED = "The layout of this page can't be read, so it can't be changed now. Its file stays as it is.";
-const NOT_VISIBLE = "This page shows none of that day’s tasks now. A filter may hide them.";
+const NOT_VISIBLE = "None of that day’s tasks are visible in the current Tasks view.";
 
 /** All tasks of the vault, in views that its devices share. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {

@@ -28,7 +28,7 @@ export interface TasksLayoutPorts {
   tell(message: string): void;
 }
 
-const DISPLAY_NOT_SAVED = "How the tasks are shown could not be remembered on this device.";
+const DISPLAY_NOT_SAVED = "Tasks display preferences could not be saved on this device.";
 const CHANGES_NOT_SAVED = "The layout could not be saved yet. Your next change tries again.";
 
 const DEFAULT_DEFINITION = tasksDefinitionFromConfig(DEFAULT_TASKS_CONFIG, null, NO_PRESENTATION);

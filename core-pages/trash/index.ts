@@ -173,7 +173,7 @@ export class TrashPage {
     try {
       entries = joinCopies(await this.vault().listTrash());
     } catch (error) {
-      if (!this.isDestroyed) this.say(`The trash could not be read: ${messageOf(error)}`);
+      if (!this.isDestroyed) this.say(`Failed to read trash: ${messageOf(error)}`);
       return;
     }
     // A later reading knows more.
@@ -235,7 +235,7 @@ export class TrashPage {
   }
 
   private sayEmpty(text?: string): void {
-    this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in the trash", text }));
+    this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in trash.", text }));
   }
 
   private sayDone(): void {
@@ -274,7 +274,7 @@ export class TrashPage {
     this.cancelButton.hidden = !this.isRestoringAll;
     this.cancelButton.disabled = this.isCancelled;
     this.bulkButton.textContent =
-      count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Restore ${count} selected`;
+      count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Bulk restore (${count})`;
   }
 
   private createRow(row: Row): HTMLElement {
@@ -347,7 +347,7 @@ export class TrashPage {
     try {
       if (wanted) await this.restoreEntry(key, entry, wanted);
     } catch (error) {
-      this.tell(`That could not be restored: ${messageOf(error)}`);
+      this.tell(`Restore failed: ${messageOf(error)}`);
     }
     this.busy.delete(key);
     this.render();
@@ -375,7 +375,7 @@ export class TrashPage {
     try {
       return await askForOlderTexts(items, (entry) => this.vault().whatRestoreReplaces(entry));
     } catch (error) {
-      this.tell(`That could not be restored: ${messageOf(error)}`);
+      this.tell(`Restore failed: ${messageOf(error)}`);
       return null;
     }
   }
@@ -436,7 +436,7 @@ export class TrashPage {
     const restored = wanted.length - left - failures.length;
     const outcome = [
       left > 0 && `Restored ${countUntilStop(restored, countOf(wanted.length, "item"))}.`,
-      first && failures.length === 1 && `“${first.title}” could not be restored: ${first.message}`,
+      first && failures.length === 1 && `Restore failed for ${first.title}: ${first.message}`,
       first &&
         failures.length > 1 &&
         `${failures.length} items could not be restored. The first is “${first.title}”: ${first.message}`,

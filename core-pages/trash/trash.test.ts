@@ -73,10 +73,10 @@ it("restores what is selected one after another, and keeps what can't be restore
   });
   for (const check of document.querySelectorAll<HTMLInputElement>(".trash-row-check")) check.click();
   const bulk = document.querySelector<HTMLButtonElement>(".trash-bulk-restore")!;
-  expect(bulk.textContent).toBe("Restore 3 selected");
+  expect(bulk.textContent).toBe("Bulk restore (3)");
   bulk.click();
   expect(bulk).toMatchObject({ textContent: "Restoring 3…", disabled: true });
-  await expect.poll(status).toBe("“b” could not be restored: no room");
+  await expect.poll(status).toBe("Restore failed for b: no room");
   expect([restored, rows(), bulk.hidden]).toEqual([["a", "c"], ["b"], true]);
 });
 
@@ -105,7 +105,7 @@ it("goes on restoring when the page is closed, and still says what failed", asyn
   for (const check of document.querySelectorAll<HTMLInputElement>(".trash-row-check")) check.click();
   document.querySelector<HTMLButtonElement>(".trash-bulk-restore")!.click();
   const toast = () => document.querySelector(".quimbel-toast-message")?.textContent;
-  await expect.poll(toast).toBe("“b” could not be restored: no room");
+  await expect.poll(toast).toBe("Restore failed for b: no room");
   expect(restored).toEqual(["a", "c"]);
 });
 

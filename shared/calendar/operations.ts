@@ -106,10 +106,10 @@ export function toCalendarReplicaError(failure: unknown): CalendarError {
   return {
     code,
     message: isAccountFailure
-      ? "Sign in to your account first."
+      ? "Calendar access requires an active account session."
       : /protocol|invalid|corrupt/.test(code)
-        ? "What the calendar sent can't be read."
-        : "The calendars could not be updated.",
+        ? "Calendar data could not be validated safely."
+        : "Calendar sync could not be completed.",
     retryable: !isAccountFailure,
   };
 }

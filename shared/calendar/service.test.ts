@@ -145,11 +145,16 @@ it("makes operations of what the service holds", () => {
 });
 
 it.each([
-  [{ code: "Auth-Expired!" }, "auth-expired-", "Sign in to your account first.", false],
-  [{ code: "calendar-bootstrap-invalid" }, "calendar-bootstrap-invalid", "What the calendar sent can't be read.", true],
-  [{ code: "calendar-authority-failed" }, "calendar-authority-failed", "The calendars could not be updated.", true],
-  ["no", "calendar-replica-failed", "The calendars could not be updated.", true],
-  [new RangeError("secret"), "rangeerror", "The calendars could not be updated.", true],
+  [{ code: "Auth-Expired!" }, "auth-expired-", "Calendar access requires an active account session.", false],
+  [
+    { code: "calendar-bootstrap-invalid" },
+    "calendar-bootstrap-invalid",
+    "Calendar data could not be validated safely.",
+    true,
+  ],
+  [{ code: "calendar-authority-failed" }, "calendar-authority-failed", "Calendar sync could not be completed.", true],
+  ["no", "calendar-replica-failed", "Calendar sync could not be completed.", true],
+  [new RangeError("secret"), "rangeerror", "Calendar sync could not be completed.", true],
 ])("tells people of the failure %j", (failure, code, message, retryable) => {
   expect(toCalendarReplicaError(failure)).toEqual({ code, message, retryable });
 });

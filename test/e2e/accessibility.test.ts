@@ -121,7 +121,7 @@ it("keeps nobody out of a page or a dialog", { timeout: 180_000 }, async () => {
     flashcards: "text=Review all",
     search: "text=Search your vault",
     ai: "text=Choose who answers",
-    trash: "text=Nothing in the trash",
+    trash: "text=Nothing in trash",
     help: ".help-prose",
   };
   for (const [id, sign] of Object.entries(pages)) {

@@ -280,7 +280,7 @@ it("gives a card the size of the mind map in it by keys alone, and takes that ba
   await page.keyboard.up("Alt");
   await nodeOf(page, "a").focus();
   await page.keyboard.press("Shift+F10");
-  await page.getByRole("menuitem", { name: "Fit the card to the map" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Fit container to map" }).press("Enter");
   // A map of one heading is lower than a card may be.
   await expect.poll(size).toEqual([[expect.any(Number), 160]]);
   await centre.press("ControlOrMeta+Z");

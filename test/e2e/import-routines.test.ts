@@ -43,13 +43,13 @@ it("imports the same table every week, and changes only what was seen and chosen
   await page.getByText("“31.12.2025” in row 7 can't be read.").waitFor();
   await page.getByLabel("Keep a history").nth(1).check();
   await next.click();
-  await page.getByLabel("Make a new note when there is none for a row").check();
+  await page.getByLabel("Create a new note when no note has this identity").check();
   await page.getByPlaceholder("Sales/Prospects").fill("Customers");
   await page.getByRole("button", { name: "Save routine" }).click();
   await page.getByRole("button", { name: "Run it" }).click();
 
   const preview = async (file: ReturnType<typeof csv>, rows: readonly string[]) => {
-    await page.getByLabel("Choose the file to import").setInputFiles(file);
+    await page.getByLabel("Choose import source file").setInputFiles(file);
     await page.getByRole("button", { name: "Preview changes" }).click();
     await page.getByRole("heading", { name: "Preview changes" }).waitFor();
     const filters = page.getByRole("group", { name: "Filter import rows by status" }).getByRole("button");
@@ -78,7 +78,7 @@ it("imports the same table every week, and changes only what was seen and chosen
   await apply();
   expect(await application.read("Customers/Ada.md")).toContain("stage: lost\n");
   expect(await application.read("Customers/Eve.md")).toContain("customer: A-4\n");
-  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Create fresh preview" }).click();
   await page.getByRole("button", { name: "Unchanged 3" }).waitFor();
 
   await page.getByRole("button", { name: "Open note Ada" }).click();
@@ -115,18 +115,18 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   await page.getByRole("button", { name: "All", exact: true }).click();
   await next.click();
   await next.click();
-  await page.getByLabel("Change the notes, too").check();
+  await page.getByLabel("Apply automatically").check();
   await page.getByRole("button", { name: "Save routine" }).click();
   await page.getByRole("button", { name: "Back to routines" }).click();
-  await page.getByText("Waits for your OK").waitFor();
-  await page.getByRole("button", { name: "Let it run by itself" }).click();
+  await page.getByText("Approval required").waitFor();
+  await page.getByRole("button", { name: "Approve automatic writes" }).click();
   await page.getByTestId("confirm-dialog-confirm").click();
-  await page.getByText("Waits until a device is chosen for it").waitFor();
+  await page.getByText("Runner device required").waitFor();
   expect(await application.read("Customers/Ada.md")).toBe(ada);
   await page.getByRole("button", { name: "Use this device" }).click();
   await page.getByTestId("confirm-dialog-confirm").click();
   await expect.poll(() => application.read("Customers/Ada.md")).toContain("stage: won");
-  await page.getByText("Runs by itself").waitFor();
+  await page.getByText("Automatic apply ready").waitFor();
   await page.getByText("Done ·").waitFor();
 
   // Another program changes the file: a row more, and the same row as before.
@@ -141,6 +141,6 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("lost", "asleep"));
   await application.restart();
   await application.page.getByRole("tab", { name: "Import routines" }).click();
-  await application.page.getByText("Looked at; nothing changed yet ·").waitFor();
+  await application.page.getByText("Preview refreshed ·").waitFor();
   expect(await application.read("Customers/Ada.md")).toContain("stage: asleep");
 });

@@ -225,7 +225,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await saved("inbox/Packing for Oslo.md").toBeNull();
     await window().locator('[data-nav="trash"]').click();
     await window().getByRole("button", { name: "Restore Packing for Oslo" }).click();
-    await window().getByText("Nothing in the trash").waitFor();
+    await window().getByText("Nothing in trash.").waitFor();
     await saved("inbox/Packing for Oslo.md").toContain("the blue umbrella");
   });
 

@@ -60,7 +60,7 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByRole("menuitem", { name: "Trash" }).click();
   await expect.poll(() => files.isVisible()).toBe(false);
   await page.getByRole("button", { name: "Restore Plan" }).click();
-  await page.getByText("Nothing in the trash").waitFor();
+  await page.getByText("Nothing in trash.").waitFor();
   expect(await application.read("Plan.md")).toBe(plan);
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByRole("treeitem", { name: "Plan" }).click();
@@ -68,7 +68,7 @@ it("puts deleted notes back as they were, also in a small window", async () => {
 
   // The trash is in view while something else is deleted.
   await page.locator('[data-nav="trash"]').click();
-  await page.getByText("Nothing in the trash").waitFor();
+  await page.getByText("Nothing in trash.").waitFor();
   await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("button", { name: "Delete", exact: true }).click();

@@ -21,7 +21,7 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   const sentence = page.getByRole("region", { name: "Page 40", exact: true }).getByText("Seeds sleep");
   await sentence.click({ clickCount: 3 });
   await page.getByRole("button", { name: "Highlight", exact: true }).click();
-  await page.getByText("The quote is in the note where you wrote last.").waitFor();
+  await page.getByText("Annotation quote inserted into the last active note.").waitFor();
   await expect.poll(() => application.read("Plan.md")).toContain("> Seeds sleep until the rain. [Book.pdf, page 40](");
 
   await page.getByRole("treeitem", { name: "Book.pdf" }).click({ button: "right" });

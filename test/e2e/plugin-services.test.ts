@@ -82,7 +82,7 @@ it("lets a plug-in reach an address with a secret, write a note and run a job on
   await page.locator('[data-open="shelf"]').click();
   expect(seen).toEqual(["Bearer sesame"]);
   await button("Withdraw").click();
-  await dialog.getByRole("button", { name: "No longer allow" }).click();
+  await dialog.getByRole("button", { name: "Revoke approval" }).click();
   await expect.poll(() => seen).toEqual(["Bearer sesame", "ended"]);
 
   await page.getByRole("tab", { name: "Sync" }).click();

@@ -196,7 +196,7 @@ it("says that it was updated when a page is no longer where this window looks fo
   await page.getByText("This page failed to load").waitFor();
   await page.unroute(/page-trash/);
   await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
-  await page.getByText("Nothing in the trash").waitFor();
+  await page.getByText("Nothing in trash.").waitFor();
   await expect.poll(() => tabs(application)).toEqual(["Trash"]);
 
   await page.route(/page-habits/, (route) => route.abort());

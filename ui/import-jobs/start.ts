@@ -38,9 +38,9 @@ const FIRST_RUN =
 
 const confirmAutoApply: ImportJobsPorts["confirmAutoApply"] = ({ title, source }) =>
   showConfirmDialog({
-    heading: `Let “${title}” run by itself?`,
+    heading: `Allow automatic writes for ${title}?`,
     message: `Whenever ${source} changes, this device changes your notes without asking. Once somebody changes what the routine does, it asks again. ${FIRST_RUN}`,
-    confirmText: "Let it run by itself",
+    confirmText: "Allow automatic writes",
     cancelText: "Go on asking",
     danger: true,
     careful: true,
@@ -52,7 +52,7 @@ const confirmRunnerTakeover: ImportJobsPorts["confirmRunnerTakeover"] = ({ title
     message: current
       ? `So far, “${current}” runs it. If that device is offline now, both may run it until it hears of this. It runs only while Quimbel is open. ${FIRST_RUN}`
       : `Only one of your devices runs it, while Quimbel is open there. ${FIRST_RUN}`,
-    confirmText: "Use this device",
+    confirmText: current ? "Take over runner" : "Use this device",
     cancelText: "Cancel",
     danger: current !== null,
     careful: true,

@@ -24,7 +24,7 @@ export async function openVaultCardMenu(
   const store = getPropertyDefinitionStore();
   const noteId = target?.kind === "meta" ? target.id : null;
   if (noteId !== null) {
-    await store.loadDefs().catch(() => showToast({ message: "The properties could not be loaded." }));
+    await store.loadDefs().catch(() => showToast({ message: "Could not load property definitions." }));
   }
   const note = noteId === null ? null : await data.get(noteId).catch(() => null);
   if (request !== latest || !trigger.isConnected) return;

@@ -2,8 +2,8 @@ export type NoteSessionAcquisitionKind = "missing-note" | "authorization" | "pol
 
 const ACQUISITION_MESSAGES: Readonly<Partial<Record<NoteSessionAcquisitionKind, string>>> = {
   "missing-note": "The note no longer exists.",
-  authorization: "This note can't be changed here.",
-  policy: "This note can't be opened here.",
+  authorization: "The note is not authorized for editing in this workspace.",
+  policy: "Workspace policy prevented the note from being opened.",
 };
 
 /** Why a note can't be opened, or why it lost its file. */

@@ -274,7 +274,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     async disable({ pluginId, title }) {
       const isSure = await showConfirmDialog({
         heading: `Disable ${title || pluginId}?`,
-        message: "Its views close, and it stops running on this device.",
+        message: "This closes its open views and removes its active registrations on this device.",
         confirmText: "Disable plugin",
         cancelText: "Cancel",
         danger: true,

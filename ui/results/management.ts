@@ -108,7 +108,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
       if (!view.isEditing || view.options.queryReadOnly) return;
       const answer = await view.dialogs.query({
         heading: "Edit search query",
-        message: "What this search looks for.",
+        message: "Change the saved query for this search node.",
         defaultValue: view.config.query,
         placeholder: "type:note tag:work",
         confirmText: "Apply",

@@ -149,8 +149,8 @@ function buildDiagnostic({ severity, message }: ShownDiagnostic): HTMLElement {
       role: isError ? "alert" : "status",
       "aria-live": isError ? "assertive" : "polite",
     },
-    buildElement("strong", { text: isError ? "This search can't be read" : "This search may not find all" }),
-    `: ${message || "Please look at it again."}`,
+    buildElement("strong", { text: isError ? "Search query error" : "Search query warning" }),
+    `: ${message || "The query could not be evaluated."}`,
   );
 }
 

@@ -30,7 +30,7 @@ export function createConnectView(ports: ConnectViewPorts) {
         ]
       : [
           buildElement("p", {
-            text: "This browser can't open folders.",
+            text: "Quimbel requires the File System Access API, which is not available in this browser.",
           }),
           buildElement("p", { text: "Please use a Chromium-based browser such as Chrome or Edge." }),
         ];

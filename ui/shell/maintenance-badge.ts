@@ -30,7 +30,7 @@ export function mountMaintenanceBadge(button: HTMLElement | null, target: EventT
 
   function draw(): void {
     const incomplete = [...checks.values()].includes("incomplete");
-    const title = incomplete ? "Not all files could be checked — open Settings" : "Checking local changes…";
+    const title = incomplete ? "Local checks incomplete — open Settings" : "Checking local changes…";
     button!.hidden = checks.size === 0;
     button!.title = title;
     button!.setAttribute("aria-label", title);

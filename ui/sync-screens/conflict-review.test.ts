@@ -38,7 +38,7 @@ it("says that others have decided by then", async () => {
 it("leaves what somebody made of both versions on the screen when others have decided by then", async () => {
   const press = await openDecided();
   document.querySelector("textarea")!.value = "a and b";
-  press("Keep my edited version");
+  press("Publish edited result");
   await expect.poll(() => document.body.textContent).toContain("what you wrote isn't in the note");
   expect(document.querySelector("textarea")!.value).toBe("a and b");
 });

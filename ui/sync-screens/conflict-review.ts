@@ -24,12 +24,12 @@ export function openConflictReviewModal(path: string, sync: ReviewedSync): void 
   void new ConflictReviewModal(path, sync).load();
 }
 
-const COULD_NOT_RESOLVE = "That didn't work. Please try again.";
+const COULD_NOT_RESOLVE = "Could not resolve this conflict. Please retry.";
 
 /** What is said of a choice that changed nothing. */
 const REFUSALS: Partial<Readonly<Record<ConflictResolutionResult["kind"], string>>> = {
-  "evidence-unavailable": "One of the two versions isn't on this device yet, so nothing was changed.",
-  "preservation-failed": "No copy of the other version could be kept, so nothing was changed. Please try again.",
+  "evidence-unavailable": "The required conflict evidence is unavailable. No changes were made.",
+  "preservation-failed": "Could not preserve the conflict evidence. No changes were made; please retry.",
 };
 
 class ConflictReviewModal {
@@ -44,7 +44,7 @@ class ConflictReviewModal {
   private readonly keepLocal = createButton({ label: "Keep local", onClick: () => this.choose("keep-local") });
   private readonly edited: EditedNote;
   private readonly publish = createButton({
-    label: "Keep my edited version",
+    label: "Publish edited result",
     onClick: async () => this.choose("manual", await this.edited.version()),
   });
   private readonly choices = [
@@ -71,7 +71,7 @@ class ConflictReviewModal {
     titleEl.textContent = "Review differences";
     this.file.textContent = path;
     body.append(this.file, this.content, this.status);
-    const later = createButton({ label: "Decide later", onClick: () => this.shell.cancel() });
+    const later = createButton({ label: "Reconcile later", onClick: () => this.shell.cancel() });
     this.publish.hidden = true;
     footer.append(...this.choices, later);
     later.focus();

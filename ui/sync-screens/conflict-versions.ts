@@ -116,7 +116,7 @@ function describeLocks(sides: readonly ReadVersion[], isShared: boolean): readon
 const ACCEPTED = "Version before";
 const LOCKED_ALONE = "If you keep only this one, the other is gone for good, also from History.";
 const LIMITED =
-  "This preview is limited to keep the app responsive. Choose “Decide later” if you want to see more of it first.";
+  "This preview is limited to keep the app responsive. Choose Reconcile later if you need to inspect more before deciding.";
 
 /** Of canvases, the cards that differ. */
 function showCards(

@@ -20,7 +20,7 @@ export class EditedNote {
     spellcheck: false,
     onInput: () => void unsent.set(this.path, { begun: this.begun, typed: this.field.value }),
   });
-  readonly element = createField("The note as it will be", this.field);
+  readonly element = createField("Resolved Markdown", this.field);
   private local: { readonly bytes: Uint8Array; readonly text: string } | null = null;
   /** What the field began with. */
   private begun = "";

@@ -228,7 +228,7 @@ class VaultPicker {
     try {
       await deps.assertCanConnectVault({ vaultId, name });
     } catch (error) {
-      return this.fail(error, "This folder syncs with another vault. Choose another folder for this one.");
+      return this.fail(error, "Choose or create a different local folder for this server vault.");
     }
     openPassphraseModal({
       mode: "connect",
@@ -250,7 +250,7 @@ class VaultPicker {
     try {
       await deps.assertCanCreateVault();
     } catch (error) {
-      return this.fail(error, "This folder syncs with a vault already. Choose another folder for a new one.");
+      return this.fail(error, "Choose or create a different local folder before creating a synced vault.");
     }
     askForName((name) =>
       openPassphraseModal({

@@ -33,7 +33,7 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
   }
   return {
     heading: `Change ${countOf(changes.length, "file")}?`,
-    message: "History keeps the files as they are now.",
+    message: "Version snapshots will be saved for all modified files.",
     bodyNode: previewBody(
       buildElement(
         "p",

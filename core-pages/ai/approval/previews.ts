@@ -58,7 +58,7 @@ function genericPreview({ toolName, input }: ToolApprovalRequest): ToolPreview {
   const isPlugin = toolName.includes("live_plugin") || toolName === "restore_plugin_revision";
   return {
     heading: `AI wants to run ${toolName}`,
-    message: "This is what it would do it with:",
+    message: "Review the arguments below before approving.",
     bodyNode: previewBody(
       previewCode(
         isPlugin
@@ -97,7 +97,7 @@ async function noteUpdatePreview(
   data: AssistantData,
 ): Promise<ToolPreview> {
   const id = textOf(input, "id");
-  const message = "History keeps the note as it is now.";
+  const message = "A version snapshot will be saved so you can revert.";
   const plan =
     (given as NoteUpdatePlan | undefined) ??
     (await planNoteUpdate(input, { data, workspaceContext: data.workspaceContext, sessionId: "" }).catch(() => null));
@@ -139,7 +139,7 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
   return {
     heading: `Move ${countOf(ids.length, "note")} to ${destination}`,
-    message: "Links to it follow. Its text stays as it is.",
+    message: "Folder-qualified links are updated automatically. Note content is unchanged.",
     bodyNode: previewBody(
       previewRow("Destination", destination),
       previewRow("Notes", String(ids.length)),

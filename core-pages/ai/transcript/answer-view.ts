@@ -117,8 +117,8 @@ function createBlock(): HTMLElement {
       type: "button",
       class: "ai-block-handle",
       draggable: "true",
-      "data-tooltip": "Drag the answer into a note",
-      "aria-label": "Drag this part into a note",
+      "data-tooltip": "Drag Markdown into a note",
+      "aria-label": "Drag Markdown block into a note",
       onDragstart: (event) => {
         const { dataTransfer } = event;
         const source = block.dataset.source ?? "";

@@ -64,7 +64,7 @@ export function createToolCallChip(options: ToolCallChipOptions): HTMLElement {
       type: "button",
       class: "ai-chip-header",
       "aria-expanded": "false",
-      "data-tooltip": isWrite ? "Asks before it changes anything" : "Only reads",
+      "data-tooltip": isWrite ? "Write tool — requires confirmation" : "Read tool",
       onClick: toggle,
     },
     createIcon("chevron-right", 14),

@@ -66,7 +66,7 @@ async function sortKeys(
   if (field !== "property") return canvasSortKeyOf(field, (noteId) => editor.data.getFile(noteId));
   const name = await showPromptDialog({
     heading: "Sort by property",
-    message: "Enter the name of a property, such as status, due or one of your own.",
+    message: "Enter the property name, such as status, due or a custom frontmatter key.",
     placeholder: "Property name",
     confirmText: "Sort",
     validate: (value) => (value.trim() === "" ? "Enter a property name." : null),

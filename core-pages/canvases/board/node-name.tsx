@@ -14,7 +14,7 @@ import { canvasCardLabel } from "../piles/card-label";
 import { useNoteTitle } from "./use-note-title";
 
 const KINDS: Readonly<Record<string, string>> = {
-  [AGGREGATE_WIDGET_NODE]: "Figures",
+  [AGGREGATE_WIDGET_NODE]: "Aggregate",
   [ANNOTATION_NODE]: "Text",
   [ARROW_NODE]: "Arrow",
   [FRAME_NODE]: "Frame",

@@ -35,7 +35,7 @@ async function readNote(editor: CanvasEditorInternals, { note, target }: CardSet
   try {
     await getPropertyDefinitionStore().loadDefs();
   } catch {
-    showToast({ message: "The properties could not be loaded." });
+    showToast({ message: "Could not load property definitions." });
   }
   return (note as CardNote | undefined) ?? (await editor.data.get(target.id).catch(() => null)) ?? {};
 }

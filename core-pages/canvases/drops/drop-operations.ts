@@ -130,7 +130,7 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   if (files.length === 0 && url === null) {
     if (!hasPicture && text.trim() === "") return;
     take();
-    if (hasPicture) showToast({ message: "The address of the picture can't be read." });
+    if (hasPicture) showToast({ message: "Could not read the dropped image URL." });
     else await addDroppedText(editor, event, text);
     return;
   }

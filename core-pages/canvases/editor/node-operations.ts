@@ -42,7 +42,7 @@ export function frameDropFeedback(drop: FrameDrop): FrameDropFeedback | null {
     targetFrameId,
     suppressed,
   });
-  if (suppressed) return say("suppressed", start ? "Stays as it is" : "Keep outside frame", originalFrameId);
+  if (suppressed) return say("suppressed", start ? "Membership unchanged" : "Keep outside frame", originalFrameId);
   if (!container) return say("remove", "Release to remove from frame", null);
   if (container.id !== start?.id) {
     return start

@@ -76,7 +76,7 @@ export function CanvasPickerResultRow(props: CanvasPickerResultRowProps) {
         <span className="canvas-picker-existing-actions">
           <span
             className="canvas-picker-presence"
-            title="Cards on this canvas"
+            title="Instances on canvas"
             role="img"
             aria-label={`${countOf(found.length, "instance")} on canvas`}
           >

@@ -64,7 +64,7 @@ export const CANVAS_ACTIONS: readonly CanvasAction[] = [
   },
   {
     id: "aggregate",
-    label: "Figures",
+    label: "Aggregate",
     title: "Add a card with figures about notes",
     icon: Calculator,
     adds: AGGREGATE_WIDGET_NODE,

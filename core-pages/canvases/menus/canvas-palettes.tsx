@@ -141,7 +141,7 @@ function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly Me
   ];
   return [
     { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
-    ...(map ? [{ label: "Fit the card to the map", onSelect: () => map.fitContainer() }] : []),
+    ...(map ? [{ label: "Fit container to map", onSelect: () => map.fitContainer() }] : []),
     ...(canvasLinkSubject(node)
       ? [{ label: "Connections", icon: "link" as const, onSelect: () => editor.view.set({ connectionsOf: nodeId }) }]
       : []),

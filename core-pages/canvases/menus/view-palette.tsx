@@ -57,14 +57,14 @@ export function CanvasViewPalette(props: CanvasViewPaletteProps) {
         onClick={props.onRedo}
       />
       <PaletteButton
-        label="Previous view"
+        label="Previous viewport"
         shortcut="Mod+["
         icon="arrow-left"
         disabled={!props.canGoBack}
         onClick={props.onGoBack}
       />
       <PaletteButton
-        label="Next view"
+        label="Next viewport"
         shortcut="Mod+]"
         icon="arrow-right"
         disabled={!props.canGoForward}

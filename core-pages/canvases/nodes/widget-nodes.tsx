@@ -41,7 +41,7 @@ export function SearchWidgetNode({ id, data }: CanvasNodeComponentProps) {
       <div className="canvas-search-node-header">{typeof title === "string" && title ? title : "Search"}</div>
       {unavailable === true || problem ? (
         <div className="canvas-search-node-body canvas-widget-notice">
-          {problem || "Searches aren't shown in shared folders"}
+          {problem || "Search unavailable in shared workspaces"}
         </div>
       ) : (
         <div ref={body} className="canvas-search-node-body nodrag nowheel" />
@@ -75,7 +75,7 @@ export function AggregateWidgetNode({ id, data }: CanvasNodeComponentProps) {
     >
       {unavailable === true || problem ? (
         <div className="canvas-aggregate-node-body canvas-widget-notice">
-          {problem || "Figures aren't shown in shared folders"}
+          {problem || "Aggregate unavailable in shared workspaces"}
         </div>
       ) : (
         <div ref={body} className="canvas-aggregate-node-body nowheel" />

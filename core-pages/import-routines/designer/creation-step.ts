@@ -18,7 +18,7 @@ export function createCreationStep(state: DesignerState): HTMLElement {
   const { create, scope } = state.draft;
   const step = buildElement("div", { class: "import-step" }, [
     createCheck(
-      "Make a new note when there is none for a row",
+      "Create a new note when no note has this identity",
       create.enabled,
       (isEnabled) => {
         create.enabled = isEnabled;
@@ -149,7 +149,7 @@ function createTemplate(state: DesignerState): HTMLElement {
     hint:
       omitted.length > 0
         ? `New notes begin like it, but without ${omitted.join(", ")}. Later changes to the template don't count here.`
-        : "New notes begin like it. Later changes to the template don't count here.",
+        : "Its body and writable default properties are captured when the routine is saved.",
     error: "templateFile",
   });
 }

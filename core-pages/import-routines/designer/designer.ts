@@ -111,7 +111,7 @@ export class RoutineDesigner {
         createButton({ label: "Back to routines", icon: "arrow-left", onClick: () => options.leave() }),
         buildElement("p", {
           class: "import-intro",
-          text: "It tells how a table becomes notes. You see each change before it is made.",
+          text: "Configure a reusable, preview-first import. Saving does not change notes.",
         }),
       ),
       ...(this.current === undefined
@@ -215,7 +215,7 @@ export class RoutineDesigner {
       buildElement("div", { class: "kit-toolbar" }, [
         current
           ? createButton({
-              label: "Take that version",
+              label: "Reload newer version",
               onClick: () => {
                 state.routine = current;
                 state.draft = routineToDraft(current, state.draft.headers);
@@ -227,7 +227,7 @@ export class RoutineDesigner {
             })
           : null,
         createButton({
-          label: "Compare with mine",
+          label: "Compare my draft",
           kind: "primary",
           onClick: () => {
             this.current = undefined;

@@ -21,7 +21,7 @@ export function confirmRetention(
     label: "Export property history first",
     onClick: async () => {
       download.disabled = true;
-      status.textContent = "Preparing the export…";
+      status.textContent = "Preparing bounded export…";
       try {
         const policyIds = [...new Set(changes.map(({ policyId }) => policyId))];
         const history = await new Response(data.exportPropertyAuditHistory(policyIds)).arrayBuffer();
@@ -30,7 +30,7 @@ export function confirmRetention(
         status.textContent =
           outcome === "saved" ? "Export downloaded. You can now confirm the reduction." : "Nothing was exported.";
       } catch (error) {
-        status.textContent = messageOf(error) || "The export failed. Nothing was changed.";
+        status.textContent = messageOf(error) || "Export failed. Retention has not been changed.";
       } finally {
         download.disabled = false;
       }
@@ -40,8 +40,8 @@ export function confirmRetention(
     ? `${countOf(eventsToPrune, "earlier value")} of ${countOf(affectedNotes, "note")} will be deleted for good.`
     : `${countOf(eventsToPrune, "earlier value")} or more will be deleted for good.`;
   return showConfirmDialog({
-    heading: "Keep fewer earlier values?",
-    message: "The routine is to keep fewer changes of its properties than before.",
+    heading: "Reduce retained property history?",
+    message: "Saving these lower limits permanently removes complete older property values.",
     bodyNode: buildElement(
       "div",
       { class: "import-retention" },
@@ -52,7 +52,7 @@ export function confirmRetention(
       download,
       status,
     ),
-    confirmText: "Save and delete",
+    confirmText: "Save and reduce history",
     cancelText: "Keep current settings",
     danger: true,
     width: 560,

@@ -41,7 +41,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
       ? buildElement("p", {
           class: "kit-notice kit-notice--danger",
           role: "alert",
-          text: errors.save || errors.stale || "Some fields still need a look.",
+          text: errors.save || errors.stale || "Fix the marked fields before saving.",
         })
       : null,
   ]);
@@ -55,18 +55,18 @@ function createAutomation(state: DesignerState): HTMLElement {
     state.draw();
   };
   const hint = source.filePerRun
-    ? "That works with a file in your vault, which you choose in the first step."
+    ? "Choose a vault file in Source before watch or automatic apply can be enabled."
     : "Each device asks you once before it changes notes by itself, and again when you change this routine.";
   return buildElement("fieldset", { class: "import-choices" }, [
     buildElement("legend", { class: "kit-field-label", text: "By itself" }),
     createCheck(
-      "Look at the file whenever it changes",
+      "Watch source: refresh previews when this vault file changes",
       automation.watchSource && !source.filePerRun,
       (watchSource) => choose(watchSource ? { watchSource } : { watchSource, autoApply: false }),
       { "data-field": "watch-source", disabled: source.filePerRun },
     ),
     createCheck(
-      "Change the notes, too: once saved, choose the device that does it",
+      "Apply automatically: requires separate approval and a runner device after saving",
       automation.autoApply && !source.filePerRun,
       (autoApply) => choose(autoApply ? { watchSource: true, autoApply } : { autoApply }),
       { "data-field": "auto-apply", disabled: source.filePerRun },

@@ -60,7 +60,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
   try {
     await registerNewProperties(state);
   } catch (error) {
-    return problem(3, { save: messageOf(error) || "The new properties could not be made." });
+    return problem(3, { save: messageOf(error) || "The new mapping properties could not be registered." });
   }
   const writable = new Set(state.references?.catalogue.definitions.flatMap((each) => (each.writable ? [each.id] : [])));
   const kept = draft.mappings.find(({ confirmed, property }) => confirmed && !writable.has(property));
@@ -83,7 +83,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
       return problem(5, { save: messageOf(error) || "The routine could not be saved." });
     }
     state.errors = {
-      stale: "This routine was changed elsewhere meanwhile. Take that version, or compare it with what you have here.",
+      stale: "This routine was changed elsewhere meanwhile. Reload the newer version, or compare your draft with it.",
     };
     return { status: "stale", current: (error as { readonly current: ImportRoutine | null }).current };
   }
@@ -101,7 +101,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
         preview = await data.previewPropertyAuditRetention(counted.map(requestOf));
       } catch (error) {
         return problem(5, {
-          save: messageOf(error) || "The earlier values that would go could not be counted, so nothing was saved.",
+          save: messageOf(error) || "Affected property history could not be counted safely.",
         });
       }
       const isAsked = counted.some(isReduced) || preview.eventsToPrune > 0;

@@ -171,21 +171,21 @@ export function validateRoutineDraft(draft: RoutineDraft, writable: ReadonlySet<
   const isKnown = identity.property === "" || isTitleIdentity(identity) || writable?.has(identity.property) !== false;
   const problems: readonly (readonly [DraftErrorKey, boolean, string])[] = [
     ["name", isBlank(draft.name), "Give this routine a name."],
-    ["headers", draft.headers.length === 0, "Choose a sample file, or enter its columns."],
+    ["headers", draft.headers.length === 0, "Enter or detect at least one source header."],
     ["identitySource", identity.sourceField === "", "Choose the Unique ID column."],
     ["identityProperty", identity.property === "", "Choose the Matching note property."],
     [
       "identityProperty",
       create.enabled && !isKnown,
-      "No import can fill this property, so new notes would not be found again. Choose another one.",
+      "Choose or create a writable matching property before creating new notes.",
     ],
     [
       "scope",
       draftScopeQuery(draft).query === "",
       scope.kind === "entire" ? "Confirm Entire vault before continuing." : "Choose a folder or enter a search.",
     ],
-    ["asset", !source.filePerRun && !source.assetPath, "Choose a file of the vault, or one for every import."],
-    ["sheet", source.kind === "xlsx" && isBlank(source.sheet), "Choose a sheet."],
+    ["asset", !source.filePerRun && !source.assetPath, "Choose an indexed vault file, or select a file each run."],
+    ["sheet", source.kind === "xlsx" && isBlank(source.sheet), "Choose an Excel worksheet."],
     ["createFolder", create.enabled && isBlank(create.folder), "Choose a destination folder for new notes."],
     ["titleTemplate", create.enabled && isBlank(titleTemplateOf(draft)), "Give new notes a title template."],
   ];

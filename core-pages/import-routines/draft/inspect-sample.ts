@@ -61,13 +61,13 @@ export function describeSampleError(error: unknown): string {
   const code = codeOf(error);
   if (isErrorNamed(error, "AbortError") || code === "cancelled") return "";
   if (/size|limit/.test(code)) {
-    return "The file is too large. A part of it is enough.";
+    return "This sample exceeds the safe import limits. Choose a smaller CSV or workbook.";
   }
   if (/sheet|workbook|xlsx|archive/.test(code)) {
     return "The workbook can't be read. Is it an .xlsx file without a password?";
   }
   if (code.includes("header")) {
-    return "There are no headings in that row.";
+    return "No usable headers were found on that row. Check the header row and worksheet.";
   }
   return "The file can't be read as a table.";
 }

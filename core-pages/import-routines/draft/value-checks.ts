@@ -10,8 +10,8 @@ import type { IdentityType } from "../../../ui/import/tables/values";
 const FORMS: Readonly<Record<CellConversion, string>> = {
   text: "It stands for a value that the table doesn't have, or for a formula without a saved result.",
   number: "Numbers are written like 1234.56.",
-  date: "Dates are written like 2025-12-31.",
-  boolean: "Write true, false, yes or no.",
+  date: "Use YYYY-MM-DD or an ISO timestamp.",
+  boolean: "Use true, false, yes, no, y, or n.",
 };
 
 /** What was found out about a table, which every drawing asks for again. */

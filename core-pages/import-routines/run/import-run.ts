@@ -114,7 +114,7 @@ export class ImportRun {
       const { table, fingerprint, sheets } = await this.read(source, signal);
       this.sheets = sheets.map(({ name }) => name);
       this.fileHeaders = usableColumns(table);
-      this.tell({ label: "Looking for the notes" });
+      this.tell({ label: "Matching notes" });
       return { table: applyHeaderMatches(table, this.matches), fingerprint, label: this.sourceLabel };
     };
     return planRoutine(this.data, this.routine, readSource, signal);
@@ -141,7 +141,7 @@ export class ImportRun {
     if (this.isDestroyed || !preview || this.invalidation !== "") return null;
     let outcome: ImportApplyRunDetailV1["status"] | null = null;
     const signal = this.begin("applying");
-    this.tell({ label: "Checking that nothing has changed" });
+    this.tell({ label: "Revalidating preview" });
     try {
       const { detail, preflightFailure } = await data.applyImportPreview(
         {
@@ -230,8 +230,8 @@ export class ImportRun {
       (routine) =>
         routine?.revision === preview.routine.revision
           ? ""
-          : "The routine was changed since. Look again before you change notes.",
-      () => "The routine can't be read any more. Look again before you change notes.",
+          : "The routine changed after this preview. Create a fresh preview before applying any changes.",
+      () => "The routine can no longer be verified. Create a fresh preview before applying any changes.",
     );
     if (invalidation === "" || this.preview !== preview || this.isDestroyed) return;
     this.invalidation = invalidation;
@@ -267,9 +267,9 @@ export class ImportRun {
   }
 
   private async read(source: ImportSource, signal: AbortSignal): Promise<ReadTable> {
-    this.tell({ label: "Reading the file" });
+    this.tell({ label: "Reading source" });
     const bytes = await this.readBytes(source, signal, ({ loaded, total }) =>
-      this.tell({ label: "Reading the file", loaded, total }),
+      this.tell({ label: "Reading source", loaded, total }),
     );
     return readTable({ bytes, fileName: this.sourceLabel, source, detects: false }, signal);
   }

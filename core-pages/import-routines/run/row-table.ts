@@ -71,7 +71,7 @@ export function createRowTable(options: RowTableOptions): HTMLElement {
             buildElement("td", {
               colspan: headings.length + (choice ? 1 : 0),
               class: "import-none",
-              text: "There are no such rows.",
+              text: "No rows match this status filter.",
             }),
           ),
     ),
@@ -109,7 +109,7 @@ class RowChoice {
     private readonly selection: RowSelection,
   ) {
     this.ids = rows.flatMap(({ operation }) => operation?.operationId ?? []);
-    this.all = this.createBox("Select all changes", this.ids);
+    this.all = this.createBox("Select all selectable preview changes", this.ids);
     this.all.disabled = this.ids.length === 0;
     this.show();
   }
@@ -153,7 +153,7 @@ function createRow(shown: ShownRow, choice: RowChoice | null, openNote: (noteId:
     choice ? cell(operation ? choice.createRowBox(operation.operationId, operation.sourceRow) : "—") : null,
     cell(
       buildElement("span", { class: "kit-chip import-status", text: labels[key] ?? key }),
-      leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Leaves the notes in reach" }) : null,
+      leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Will leave scope" }) : null,
     ),
     cell(source ? String(source.sourceRow) : "—"),
     name(source && source.identity !== null ? propertyValueText(source.identity) : "—"),

@@ -25,12 +25,12 @@ import {
 const SHOWN_DIAGNOSTICS = 25;
 const OPENED_NOTES = 10;
 const BUSY: Readonly<Record<string, readonly [heading: string, note: string]>> = {
-  planning: ["Looking at the file", "Nothing is changed yet."],
-  applying: ["Changing the notes", "If you stop, what is done by then stays."],
+  planning: ["Creating preview", "No note writes can happen during preview."],
+  applying: ["Applying changes", "Completed changes are preserved if another row fails or cancellation arrives."],
 };
 const STEPS: Readonly<Record<ImportRun["step"], string>> = {
-  source: "First you see what would change. Nothing is written before you agree.",
-  planning: "Nothing is written yet.",
+  source: "Choose the exact source for a write-free preview.",
+  planning: "Reading and planning without changing notes.",
   preview: "Choose what is to be changed.",
   applying: "Only what you chose is written.",
   results: "What became of each row.",
@@ -135,7 +135,7 @@ export class ImportRunWorkspace {
     const sheet = source.sheet === null ? "" : ` · sheet “${source.sheet}”`;
     this.showSelection();
     return buildElement("section", { class: "import-review" }, [
-      createInvalidation(run, "This preview is out of date"),
+      createInvalidation(run, "Preview invalidated"),
       buildElement("h2", { class: "import-heading", tabindex: "-1", text: "Preview changes" }),
       buildElement("p", {
         class: "kit-field-hint",
@@ -190,7 +190,7 @@ export class ImportRunWorkspace {
     this.selectionBar.replaceChildren(
       buildElement("span", { role: "status", text: `${countOf(selected, "change")} selected` }),
       buildElement("span", { class: "import-gap" }),
-      createButton({ label: "Look again", onClick: () => void run.plan() }),
+      createButton({ label: "Create fresh preview", onClick: () => void run.plan() }),
       createButton({
         label: applyText(selected),
         disabled: selected === 0 || run.invalidation !== "",
@@ -242,7 +242,7 @@ export class ImportRunWorkspace {
       .filter(([count]) => count !== 0)
       .map(([count, what]) => `${count!.toLocaleString()} ${what}`);
     return buildElement("section", { class: "import-review" }, [
-      createInvalidation(run, "Look again before you go on"),
+      createInvalidation(run, "Fresh preview required"),
       buildElement("h2", { class: "import-heading", tabindex: "-1", text: "Import results" }),
       createRunError(run),
       ...(run.counts
@@ -252,7 +252,7 @@ export class ImportRunWorkspace {
               outcomes.map((key) => [key, OUTCOME_LABELS[key], run.countOf(key)] as const),
               total,
             ),
-            this.createTable("What became of each row", [...known, ...unlisted], false),
+            this.createTable("Import operation results", [...known, ...unlisted], false),
           ]
         : []),
       run.omittedStatuses > 0
@@ -270,10 +270,10 @@ export class ImportRunWorkspace {
             })
           : null,
         opened.length > 0
-          ? createButton({ label: "Open the changed notes", onClick: () => this.openAffectedNotes() })
+          ? createButton({ label: "Open affected notes", onClick: () => this.openAffectedNotes() })
           : null,
         createButton({
-          label: "Look again",
+          label: "Create fresh preview",
           kind: run.invalidation === "" ? "secondary" : "primary",
           onClick: () => void run.plan(),
         }),
@@ -349,7 +349,7 @@ export class ImportRunWorkspace {
     try {
       const isConfirmed = await showConfirmDialog({
         heading: `${text}?`,
-        message: "History keeps the notes as they are now.",
+        message: "Review the exact selection before changing notes.",
         bodyNode,
         confirmText: text,
         cancelText: "Keep reviewing",

@@ -39,7 +39,7 @@ function createFileField(run: ImportRun): HTMLElement {
     type: "file",
     accept: isWorkbook ? ".xlsx" : ".csv,.tsv,text/csv",
     hidden: true,
-    "aria-label": "Choose the file to import",
+    "aria-label": "Choose import source file",
     onChange: () => {
       const [file] = input.files ?? [];
       if (file) run.chooseFile(file);
@@ -53,7 +53,7 @@ function createFileField(run: ImportRun): HTMLElement {
       "div",
       { class: "import-file" },
       createButton({
-        label: run.file ? "Choose another file" : "Choose file",
+        label: run.file ? "Choose different file" : "Choose file",
         icon: "upload",
         onClick: () => input.click(),
         attributes: run.file ? {} : { class: "kit-button kit-button--secondary import-main" },
@@ -80,11 +80,11 @@ function createMatching(run: ImportRun): HTMLElement {
     const select = createSelect({
       label,
       value: actual,
-      choices: [["", "Choose a column…"], ...choices],
+      choices: [["", "Choose a file column…"], ...choices],
       onChoose: (header) => run.matchColumns(chooseHeader(matches, expected, header)),
     });
     select.dataset["field"] = label;
-    const status = actual === "" ? "To be chosen" : automatic ? "Found" : "Chosen";
+    const status = actual === "" ? "Needs a match" : automatic ? "Matched automatically" : "Matched manually";
     return buildElement(
       "tr",
       null,
@@ -93,9 +93,9 @@ function createMatching(run: ImportRun): HTMLElement {
       buildElement("td", { class: actual === "" ? "import-missing" : "import-none", text: status }),
     );
   });
-  const headings = ["The routine expects", "Column in this file", "Status"];
+  const headings = ["Expected routine column", "Actual column in file", "Status"];
   return buildElement("section", { class: "import-matching" }, [
-    buildElement("h3", { text: "This file has other columns" }),
+    buildElement("h3", { text: "Match the file columns to this routine" }),
     buildElement("p", {
       class: "kit-field-hint",
       text: "Choose which column of the file stands for each one that the routine expects. Columns without a choice are left out.",
@@ -105,7 +105,7 @@ function createMatching(run: ImportRun): HTMLElement {
       { class: "import-rows-scroll" },
       buildElement(
         "table",
-        { class: "import-rows import-rows--middle", "aria-label": "Columns of the file" },
+        { class: "import-rows import-rows--middle", "aria-label": "Import column matching" },
         buildElement(
           "thead",
           null,
@@ -127,16 +127,19 @@ function createMatching(run: ImportRun): HTMLElement {
         null,
         run.fileHeaders.map((header) => {
           const owner = ownerOf(header);
-          return buildElement("li", { text: `${header} ${owner ? `→ ${owner}` : "left out"}` });
+          return buildElement("li", { text: `${header} ${owner ? `→ ${owner}` : "Not mapped; ignored"}` });
         }),
       ),
     ),
     buildElement("p", {
       role: "status",
-      text: missing === 0 ? "All columns are chosen." : `${countOf(missing, "column")} still to be chosen.`,
+      text:
+        missing === 0
+          ? "All required routine columns are matched. You can retry the preview."
+          : `${countOf(missing, "expected column")} still need a match.`,
     }),
     createButton({
-      label: "Use these columns",
+      label: "Use matches and retry preview",
       kind: "primary",
       disabled: missing > 0,
       onClick: () => void run.plan(),

@@ -35,22 +35,22 @@ export const OUTCOME_LABELS: Readonly<Record<ImportApplyOperationOutcome, string
 export function describeImportFailure(error: unknown): string {
   const code = codeOf(error);
   if (isErrorNamed(error, "AbortError") || code === "cancelled") {
-    return "The import was stopped. Nothing more is changed.";
+    return "The import was cancelled. No further changes will be submitted.";
   }
   if (/sheet|workbook|xlsx/.test(code)) {
     return "The sheet can't be read. Look at the sheet and the row of the headings in the routine.";
   }
-  if (code.includes("header")) return "The row of the headings lacks columns that this routine needs.";
+  if (code.includes("header")) return "The configured header row does not contain the columns this routine needs.";
   if (/source|file|archive|csv/.test(code)) {
-    return "The file can't be read.";
+    return "The selected source could not be read safely. Check its type and size, then try again.";
   }
   if (/query|scope/.test(code)) {
-    return "The routine no longer says clearly which notes it may change. Edit it.";
+    return "The saved note scope is no longer valid. Edit the routine before creating a fresh preview.";
   }
   if (code.includes("routine")) {
-    return "The routine was changed or deleted. Open it again from the list.";
+    return "The routine changed or is no longer available. Return to the list and reopen it.";
   }
-  return "That didn't work. No note was changed.";
+  return "The preview could not be completed safely. No note changes were made.";
 }
 
 /** Why a preview can't be applied any more. */
@@ -58,13 +58,13 @@ export function describePreflightFailure(code: string): string {
   switch (code) {
     case "routine-not-found":
     case "routine-changed":
-      return "The routine was changed since. Look again before you change notes.";
+      return "The routine changed after this preview. Create a fresh preview before applying any changes.";
     case "source-changed":
-      return "The file was changed since. Look again before you change notes.";
+      return "The file changed after this preview. Create a fresh preview before applying any changes.";
     case "scope-changed":
-      return "Other notes are in reach by now. Look again before you change notes.";
+      return "The notes in reach changed after this preview. Create a fresh preview before applying any changes.";
     default:
-      return `This preview no longer holds (${code}). Look again.`;
+      return `This preview no longer holds (${code}). Create a fresh preview.`;
   }
 }
 
@@ -72,8 +72,8 @@ const CONVERSIONS = { text: "text", string: "text", number: "a number", boolean:
 
 const CONVERSION_HINTS = {
   number: "Numbers are written like 1234.56, and an empty cell has no dash.",
-  boolean: "Write true, false, yes or no.",
-  date: "Dates are written like 2025-12-31.",
+  boolean: "Use true, false, yes, no, y, or n.",
+  date: "Use YYYY-MM-DD or an ISO timestamp.",
   text: "The table has an error there in place of a value, or a formula without a saved result.",
 };
 
@@ -93,32 +93,32 @@ export function describeImportDiagnostic(
       return "—";
     case "invalid-conversion": {
       const kind = mapping ? ` as ${CONVERSIONS[mapping.conversion]}` : "";
-      return `The value${place} can't be read${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
+      return `Invalid source row: Invalid conversion${place}${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
     }
     case "invalid-blank-value":
-      return `The cell${place} is empty, which this column doesn't allow. The routine can leave such properties as they are, or empty them.`;
+      return `Invalid source row: Blank value${place} cannot use the selected blank policy. Choose Ignore blank or Clear property.`;
     case "protected-mapping":
-      return "No import can fill this property. Choose another one.";
+      return "Protected property mapping. Choose a writable target property.";
     case "missing-identity":
-      return `It has nothing in “${column}”, by which its note is found.`;
+      return `Invalid source row: it has nothing in “${column}”, by which its note is found.`;
     case "invalid-identity":
-      return `What stands in “${column}” can't be read as ${CONVERSIONS[identity.type]}.`;
+      return `Invalid source row: what stands in “${column}” can't be read as ${CONVERSIONS[identity.type]}.`;
     case "blank-record":
-      return "The row is empty.";
+      return "Invalid source row: all source cells are blank.";
     case "malformed-record":
-      return "The row has more or fewer cells than there are headings.";
+      return "Invalid source row: the row has a different number of cells from the header.";
     case "duplicate-source-identity":
-      return `Another row has the same value in “${column}”, so nobody can tell which one holds.`;
+      return `Invalid source row: another row has the same value in “${column}”, so nobody can tell which one holds.`;
     case "create-disabled":
-      return "There is no such note, and this routine makes no new ones.";
+      return "Invalid source row: there is no such note, and this routine makes no new ones.";
     case "protected-create-property":
-      return "The new note would get a property that no import can fill.";
+      return "Invalid source row: creating this note would write to a protected property.";
     case "invalid-create-destination":
-      return "New notes can't go into the folder that the routine names.";
+      return "Invalid source row: the configured destination folder is not valid for a new note.";
     case "invalid-create-title":
-      return "The title of the new note would be empty or too long, or hold “/”, “\\” or a line break.";
+      return "Invalid source row: the title of the new note would be empty or too long, or hold “/”, “\\” or a line break.";
     case "invalid-create-body":
-      return "The text of the new note would be too long, or its template can't be filled.";
+      return "Invalid source row: the generated note body is too large or could not be rendered.";
     default:
       return `${GENERAL[code] ?? "This row can't be imported."}${field && ` · ${field}`}`;
   }
@@ -137,7 +137,7 @@ export function describeOperationStatus({
 }: Pick<ImportApplyOperationStatusV1, "outcome" | "code">): string {
   switch (outcome) {
     case "stale":
-      return "The note was changed since you looked. Look again to see how.";
+      return "The note was changed after this preview. A fresh preview shows how.";
     case "missing":
       return "The note was deleted after the preview.";
     case "identity-conflict":

@@ -54,7 +54,7 @@ export class ScaledPanel {
           ),
         ]),
       ),
-      buildElement("p", { class: "recipe-scaled-foot" }, "The recipe itself stays as it is. ", button),
+      buildElement("p", { class: "recipe-scaled-foot" }, "Projection only — the file is unchanged. ", button),
     );
     if (hadFocus) button.focus();
   }

@@ -176,7 +176,7 @@ class CalendarSection {
     }
     this.pending = pending;
     this.failure = null;
-    this.say("Saving…");
+    this.say("Calendar setting pending…");
     this.saveSoon();
   }
 
@@ -443,6 +443,6 @@ function withDiscoveryFailure(connection: CalendarProviderConnection, failure: u
   return {
     ...connection,
     state: needsSignIn ? "reauthorization-required" : connection.state,
-    error: { code, message: "The calendars could not be listed.", retryable: !needsSignIn },
+    error: { code, message: "Calendar discovery failed.", retryable: !needsSignIn },
   };
 }

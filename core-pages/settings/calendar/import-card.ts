@@ -14,7 +14,7 @@ const FIELD_TEXTS: Readonly<
   daysAhead: { label: "Days ahead", name: "Calendar days ahead", testId: "calendar-days-ahead" },
   retentionDays: {
     label: "Keep ended events (days)",
-    name: "Days to keep ended events",
+    name: "Calendar event retention days",
     testId: "calendar-event-retention-days",
   },
 };
@@ -133,40 +133,40 @@ function buildActions({ manager, work, isLocked, run, confirm }: CalendarSection
       attributes: { "data-testid": `calendar-${kind}` },
     });
   const refresh = () => {
-    const texts = { begun: "Asking for new events…", done: "New events come in a moment." };
+    const texts = { begun: "Requesting Calendar refresh…", done: "Calendar refresh accepted." };
     void run({ kind: "refresh" }, texts, () => manager.refresh());
   };
   const rebuild = async () => {
     const isWanted = await confirm({
-      heading: "Fetch all events anew?",
+      heading: "Rebuild this device’s Calendar cache?",
       message:
         "This device forgets what it knows of your calendars, and asks the account server again. Your files and settings stay.",
-      confirmText: "Fetch anew",
+      confirmText: "Rebuild cache",
     });
     if (!isWanted) return;
     const texts = {
-      begun: "Fetching all events anew…",
-      done: "All events were fetched anew.",
+      begun: "Rebuilding this device’s Calendar cache…",
+      done: "This device’s Calendar cache was rebuilt.",
     };
     await run({ kind: "rebuild-cache" }, texts, () => manager.rebuildLocalCache());
   };
   const reload = async () => {
     const isWanted = await confirm({
-      heading: "Compare with your calendars from the start?",
+      heading: "Run a full Calendar reload?",
       message:
         "Events that your calendars no longer have, or that you no longer import, go to Trash. They can be restored from there, with what you wrote in them.",
-      confirmText: "Compare",
+      confirmText: "Run full reload",
       danger: true,
     });
     if (!isWanted) return;
-    const texts = { begun: "Comparing with your calendars…", done: "The events are compared in a moment." };
+    const texts = { begun: "Requesting authoritative Calendar reload…", done: "Full Calendar reload accepted." };
     await run({ kind: "full-reload" }, texts, () => manager.fullReload());
   };
   return buildElement(
     "div",
     { class: "settings-buttons" },
     button("refresh", ["Refresh all", "Refreshing all…"], refresh),
-    button("rebuild-cache", ["Fetch all anew", "Fetching…"], () => void rebuild()),
+    button("rebuild-cache", ["Rebuild local cache", "Rebuilding cache…"], () => void rebuild()),
     button("full-reload", ["Compare from the start", "Reloading…"], () => void reload()),
   );
 }

@@ -32,12 +32,12 @@ export function buildProviderCard(section: CalendarSectionParts, provider: Calen
     buildElement(
       "div",
       { class: "settings-row" },
-      buildElement("span", { text: "Quimbel reads your events, and can't change them there." }),
+      buildElement("span", { text: "Read-only calendar access. Quimbel cannot edit provider events." }),
       buildElement(
         "span",
         { class: "calendar-pills" },
         connectionPill(connection.state),
-        !isAvailable && pill(availability === "disabled" ? "Switched off" : "Not offered by your server", "warning"),
+        !isAvailable && pill(availability === "disabled" ? "Provider disabled" : "Not configured by server", "warning"),
       ),
     ),
     ...(isAvailable
@@ -198,7 +198,7 @@ function buildCalendar(section: CalendarSectionParts, calendar: ProviderCalendar
         ),
       })),
   });
-  const facts = [calendar.primary && "Primary", calendar.timezone, calendar.readOnly && "Read only"];
+  const facts = [calendar.primary && "Primary", calendar.timezone, calendar.readOnly && "Provider read-only"];
   return buildElement(
     "div",
     { class: "calendar-list-item" },
@@ -313,7 +313,7 @@ function buildMissing(
       buildElement("span", { text: "Previously selected calendar" }),
       buildElement("span", {
         class: "settings-hint",
-        text: "This account no longer has it. Untick it before you choose another one.",
+        text: "No longer available from this account. Uncheck it before selecting a replacement.",
       }),
     ),
     pill("Unavailable", "warning"),

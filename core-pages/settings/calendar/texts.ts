@@ -102,14 +102,14 @@ export function healthPill(health: Health): HTMLElement {
 }
 
 function healthLabel(health: Health): string {
-  if (!health) return "State unknown";
+  if (!health) return "Health unavailable";
   const { state, phase } = health;
   if (state === "paused") return "Import paused";
-  if (phase === "retry-wait") return "Trying again soon";
-  if (phase === "queued") return "Import waits its turn";
+  if (phase === "retry-wait") return "Retry scheduled";
+  if (phase === "queued") return "Import queued";
   if (phase === "reconciling" || state === "syncing") return "Importing";
   if (state === "error") return "Import needs attention";
-  return state === "healthy" ? "Import works" : "Waiting for import";
+  return state === "healthy" ? "Import healthy" : "Waiting for import";
 }
 
 function healthTone(health: Health): Tone {

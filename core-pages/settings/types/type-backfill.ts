@@ -38,7 +38,7 @@ export async function runTypeBackfill(type: string, ports: BackfillPorts, retryI
   const stop = new AbortController();
   const stopButton = createButton({ label: "Stop", small: true, onClick: () => stop.abort() });
   const { signal } = stop;
-  say("Looking for notes…");
+  say(retryIds ? "Preparing unresolved notes…" : "Finding indexed notes…");
   try {
     const preview = await planNoteTypeBackfill(type, {
       data,
@@ -108,7 +108,7 @@ function reportBackfillResult(
     undone > 0 && `${countOf(undone, "note")} could not be changed.`,
   ];
   const retry = createButton({
-    label: cancelled ? "Go on" : "Try again",
+    label: "Retry unresolved",
     small: true,
     onClick: () => void runTypeBackfill(type, ports, unresolvedIds),
     attributes: { "data-type-backfill-retry": type },

@@ -185,7 +185,7 @@ export class TypeEditor {
     });
     return createSettingsSection(
       "Name and look",
-      createSettingsRow("Display name", "Shown in menus and notes.", label),
+      createSettingsRow("Display name", "Shown in menus, headers and the catalogue.", label),
       createSettingsRow(
         "Name",
         draft.name
@@ -253,7 +253,7 @@ export class TypeEditor {
         return option(name, `${label} (${name})`, problem);
       }),
       ...BUILT_IN_NOTE_TYPES.filter(({ type }) => type !== "note").map(({ type, label }) =>
-        option(type, `${label} (built-in)`, "Other types can't be based on this one yet."),
+        option(type, `${label} (built-in)`, "Built-in types cannot be extended yet."),
       ),
     );
     const isKnown = [...select.options].some(({ value }) => value === draft.parent);
@@ -291,14 +291,16 @@ export class TypeEditor {
   }
 
   private creationSection(resolved: ResolvedNoteType): HTMLElement {
-    return createSettingsSection("New notes", ...this.folderRows(resolved), ...this.templateRows(resolved));
+    return createSettingsSection("Creation defaults", ...this.folderRows(resolved), ...this.templateRows(resolved));
   }
 
   private folderRows(resolved: ResolvedNoteType): readonly HTMLElement[] {
     const { draft } = this;
     if (draft.folderMode === "fixed") {
       const hint =
-        draft.name === "event" ? "Events of your calendars come here." : "These go into the folder for all new notes.";
+        draft.name === "event"
+          ? "Calendar synchronisation owns this folder."
+          : "This built-in type uses the general fallback folder.";
       return [
         createSettingsRow("Folder", hint, buildElement("span", { text: describeTypeFolder(draft.name, resolved) })),
       ];
@@ -307,7 +309,7 @@ export class TypeEditor {
     const usual = draft.builtin
       ? {
           value: "builtin",
-          label: `As usual: ${describeTypeFolder(draft.name, resolved, { builtinDefault: true })}`,
+          label: `Use built-in default (${describeTypeFolder(draft.name, resolved, { builtinDefault: true })})`,
         }
       : { value: "inherit", label: `As in ${parent.label}: ${describeTypeFolder(draft.parent, parent)}` };
     const mode = createSettingsSelect(
@@ -321,7 +323,7 @@ export class TypeEditor {
       const path = createFolderInput(this.ports.data, draft.folderValue, "Vault root", (folderValue) =>
         this.set({ folderValue }),
       );
-      rows.push(createSettingsRow("Folder path", "Such as “Reading/Books”.", path));
+      rows.push(createSettingsRow("Folder path", "Relative to the vault root.", path));
     }
     return rows;
   }
@@ -341,8 +343,8 @@ export class TypeEditor {
     mode.disabled = !usesTemplates;
     mode.dataset.typeField = "templateMode";
     const hint = usesTemplates
-      ? "One for this type, or for a type that it is based on."
-      : "Notes of this type begin without a template.";
+      ? "Templates targeted at this type or an ancestor are eligible."
+      : "This built-in type does not use templates.";
     const rows = [createSettingsRow("Template", hint, mode)];
     if (draft.templateMode === "choose") {
       const select = createSettingsSelect([], "", (id) => void this.chooseTemplate(id));
@@ -381,7 +383,7 @@ export class TypeEditor {
       hint.classList.add("type-editor-error");
       hint.textContent = saved
         ? `The template is for ${target}. Choose another one, or none.`
-        : "The template was deleted. Choose another one, or none.";
+        : "The saved template no longer exists. Choose a replacement or None.";
     }
     options.push(
       ...eligible.map(({ id, title, targetType }) =>

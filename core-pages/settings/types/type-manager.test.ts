@@ -55,7 +55,7 @@ it("keeps the types that another device adds while it asks whether to delete one
   await vi.waitFor(() => expect(document.body.textContent).toContain("Delete Book?"));
   await store({ book, film: { label: "Film", properties: [] } });
   await vi.waitFor(() => expect(panel.textContent).toContain("Film"));
-  await press("Delete type");
+  await press("Delete definition");
   await vi.waitFor(async () => expect(Object.keys((await data.getNoteTypeDefs()).definitions)).toEqual(["film"]));
 });
 

@@ -22,7 +22,7 @@ import "../managers.css";
 import "./types.css";
 
 export const typesTab: SettingsTabContent = {
-  failure: { title: "Types unavailable", text: "The types could not be opened." },
+  failure: { title: "Types unavailable", text: "The type catalogue could not be opened." },
   async mount(panel, page) {
     const manager = new TypeManager(panel, page);
     await manager.reloadCatalogue();
@@ -90,7 +90,7 @@ class TypeManager implements MountedTab {
       this.snapshot = snapshot;
       this.counts = registry.getCounts();
       if (snapshot.state === "malformed") {
-        this.say("The file with your types is damaged. The next change here repairs it.", {
+        this.say("The type registry needs explicit repair before ordinary saves.", {
           action: listOf(snapshot.diagnostics.map(({ message }) => message)),
         });
       } else if (!this.status.dataset.lasting) this.say("");
@@ -103,8 +103,8 @@ class TypeManager implements MountedTab {
       if (this.isDestroyed) return;
       this.snapshot = null;
       this.editor?.close();
-      this.say(messageOf(error) || "This folder has no types of its own.", { isError: true });
-      const text = "The types could not be loaded.";
+      this.say(messageOf(error) || "Types are unavailable in this workspace.", { isError: true });
+      const text = "The type catalogue could not be loaded.";
       this.list.replaceChildren(buildElement("p", { class: "settings-hint", text }));
     }
   }
@@ -284,7 +284,7 @@ class TypeManager implements MountedTab {
       );
       await showConfirmDialog({
         heading: `${label} can't be deleted yet`,
-        message: "Other types are based on it.",
+        message: "The type is a parent of other custom types.",
         bodyNode: buildElement("div", null, "Base them on another type first:", listOf(links)),
         confirmText: "OK",
         signal: leaving.signal,
@@ -298,7 +298,7 @@ class TypeManager implements MountedTab {
         count === 0
           ? "No note has this type."
           : `${countOf(count, "note")} of this type ${count === 1 ? "stays" : "stay"} as ${count === 1 ? "it is" : "they are"}, with all properties.`,
-      confirmText: "Delete type",
+      confirmText: "Delete definition",
       danger: true,
     });
     if (!isSure || !this.snapshot) return false;
@@ -325,7 +325,7 @@ class TypeManager implements MountedTab {
     const request = { baseRevision: sourceRevision, ...change };
     if (state === "malformed") {
       const isSure = await showConfirmDialog({
-        heading: "Repair the file with your types?",
+        heading: "Repair malformed type registry?",
         message: "Types that can't be read any more are left out. A copy of the file as it is now goes to Trash.",
         bodyNode: listOf(diagnostics.map(({ message }) => message)),
         confirmText: words.isDeletion ? "Repair and delete" : "Repair and save",
@@ -382,7 +382,7 @@ class TypeManager implements MountedTab {
 
   private vault(): VaultDataLayer {
     const { data } = this.page;
-    if (!data) throw new Error("This folder has no types of its own.");
+    if (!data) throw new Error("Types are unavailable in this workspace.");
     return data;
   }
 

@@ -31,7 +31,7 @@ async function measureRestores(count: number, withPage: boolean): Promise<number
   list.dispatchEvent(point("mousedown", 1));
   document.dispatchEvent(point("mousemove", 1e6));
   document.dispatchEvent(point("mouseup", 1e6));
-  if (bulk.textContent !== `Restore ${count} selected`) throw new Error(`Not all are selected: ${bulk.textContent}`);
+  if (bulk.textContent !== `Bulk restore (${count})`) throw new Error(`Not all are selected: ${bulk.textContent}`);
   const start = performance.now();
   bulk.click();
   await new Promise<void>((resolve) => {
@@ -39,7 +39,7 @@ async function measureRestores(count: number, withPage: boolean): Promise<number
     new MutationObserver(() => status.textContent && resolve()).observe(status, { childList: true, subtree: true });
   });
   const time = performance.now() - start;
-  if (!container.textContent?.includes("Nothing in the trash"))
+  if (!container.textContent?.includes("Nothing in trash."))
     throw new Error(`Not all came back: ${container.textContent}`);
   page.destroy();
   return time;

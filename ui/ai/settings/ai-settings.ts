@@ -254,7 +254,7 @@ function createTranslationLanguageInput(value: string, write: (code: string) => 
   const input = createSettingsTextInput("", "Ask each time", (text) => {
     const code = normalizeLanguageCode(text);
     if (code === null && text.trim() !== "") {
-      input.setCustomValidity("Enter a language, such as Polish or pl.");
+      input.setCustomValidity("Enter a language name or BCP-47 code, such as Polish or pl.");
       input.reportValidity();
       return;
     }

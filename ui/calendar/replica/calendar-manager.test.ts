@@ -162,7 +162,7 @@ it("tells of a failed action, and of a folder that changed under it", async () =
   await expect(manager.refresh()).rejects.toThrow("secret");
   expect(manager.status().error).toEqual({
     code: "session_invalid",
-    message: "Sign in to your account first.",
+    message: "Calendar access requires an active account session.",
     retryable: false,
   });
   feed.beforeCall = () => {

@@ -485,7 +485,9 @@ function toCalendarActionError(failure: unknown): CalendarError {
   const { code, retryable } = toCalendarReplicaError(failure);
   return {
     code,
-    message: retryable ? "The calendar action could not be completed." : "Sign in to your account first.",
+    message: retryable
+      ? "The calendar action could not be completed."
+      : "Calendar access requires an active account session.",
     retryable,
   };
 }

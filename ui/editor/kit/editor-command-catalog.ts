@@ -20,7 +20,7 @@ type ActionRow = readonly [string, string, string, SlashCommandAction, Partial<S
 /** What adds a live block, for each kind. */
 const BLOCK_COMMANDS: Readonly<Record<BlockFence, ActionRow>> = {
   "quimbel-search": ["search-node", "Live search", "/search", "insert-search"],
-  "quimbel-aggregate": ["aggregate-card", "Figures", "/aggregate", "insert-aggregate"],
+  "quimbel-aggregate": ["aggregate-card", "Aggregate Card", "/aggregate", "insert-aggregate"],
   "quimbel-region": ["region", "Region", "/region", "insert-region"],
   "quimbel-plugin": ["plugin-block", "Plugin block", "/plugin", "insert-plugin-block"],
 };

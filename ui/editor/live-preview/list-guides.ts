@@ -108,8 +108,8 @@ class ListGuidesWidget extends WidgetType {
         "span",
         {
           class: "cm-list-guide-hit",
-          title: "Fold or unfold what is below",
-          "aria-label": "Fold or unfold what is below",
+          title: "Toggle child bullets",
+          "aria-label": "Toggle child bullets",
           role: "button",
           "data-line": lineNumber,
           onMousedown: (event) => {

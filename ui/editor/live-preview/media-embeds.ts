@@ -55,7 +55,7 @@ class MediaEmbedWidget extends WidgetType {
       "div",
       { class: `cm-media-embed cm-media-${isVideo ? "youtube" : "tweet"}`, contenteditable: "false" },
       createMediaFrame(this.media, view),
-      createEmbedEditButton(view, isVideo ? "Edit the address of the video" : "Edit the address of the post"),
+      createEmbedEditButton(view, isVideo ? "Edit video markdown" : "Edit post markdown"),
     );
   }
 
@@ -164,7 +164,7 @@ export function createEmbedEditButton(view: EditorView, label: string): HTMLElem
     {
       type: "button",
       class: "cm-media-embed-edit",
-      title: "Edit the address",
+      title: "Edit markdown",
       "aria-label": label,
       onClick: (event) => {
         event.preventDefault();

@@ -240,7 +240,7 @@ class NotePane implements EditorPane {
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>
       handleColumnsDrop(event, noteId, this.columns, (reason) =>
-        this.messages.showNotice(`The text stays where it is: ${reason}.`),
+        this.messages.showNotice(`Columns move failed: ${reason}.`),
       ),
     );
     window.addEventListener("quimbel:sync-state-detail", this.takeSyncState, { signal: this.closing.signal });
@@ -491,7 +491,7 @@ class NotePane implements EditorPane {
           onAskAi: options.onAskAi,
           pluginExtensionContext: { noteType: this.noteType(), readOnly },
         }),
-        onError: (error) => this.messages.showNotice(`The columns stay as they are: ${failureReason(error)}.`),
+        onError: (error) => this.messages.showNotice(`Columns update failed: ${failureReason(error)}.`),
       }) ?? null;
 
     const { ytext } = session;
@@ -696,7 +696,7 @@ class NotePane implements EditorPane {
       editor.focus();
       session.replaceBody(editor.getContent(), { force: true, intent: "programmatic" });
       await session.flushPersistence();
-      this.messages.showToast("The file is there again.");
+      this.messages.showToast("File re-saved");
     };
     if (onExternalDelete) {
       onExternalDelete({

@@ -46,8 +46,8 @@ export function validateNoteTypeDraft(
   );
   const taken = Object.keys(builtinDeclarations).some((builtin) => comparisonForm(builtin) === comparisonForm(name));
   check(!taken, `Quimbel has a type “${name}” already.`);
-  check(Boolean(draft.label?.trim()), "Give the type a display name.");
-  check(parent !== name, "A type can't be based on itself.");
+  check(Boolean(draft.label?.trim()), "A display name is required.");
+  check(parent !== name, "A type cannot extend itself.");
   if (parent !== "note") {
     if (isBuiltinNoteType(parent)) problems.push(`Other types can't be based on “${parent}” yet.`);
     else check(Object.hasOwn(definitions, parent), `The type “${parent}”, on which this one is based, is gone.`);
@@ -62,7 +62,7 @@ function propertyProblems(
 ): string[] {
   const seen = new Set<string>();
   return properties.flatMap(({ key, create }) => {
-    if (typeof key !== "string" || key.trim() === "") return ["One of the properties has no name."];
+    if (typeof key !== "string" || key.trim() === "") return ["Every type property must have a key."];
     const problems: string[] = [];
     if (seen.has(key)) problems.push(`Property “${key}” is listed more than once.`);
     seen.add(key);

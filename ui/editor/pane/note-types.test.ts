@@ -115,11 +115,11 @@ it("tells what is wrong with a type before it is saved", () => {
     "Property “due” is listed more than once.",
     "Every note has “title” already.",
     "There is no property “unheard” any more.",
-    "One of the properties has no name.",
+    "Every type property must have a key.",
   ]);
   expect(validateNoteTypeDraft("ta-sk", { label: " " })).toEqual([
     "Quimbel has a type “ta-sk” already.",
-    "Give the type a display name.",
+    "A display name is required.",
   ]);
   expect(validateNoteTypeDraft("book2", { label: "Book" })).toEqual([]);
 });

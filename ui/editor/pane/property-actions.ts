@@ -40,7 +40,9 @@ export class PropertyActions {
     const { options, messages, getProperties } = this.ports;
     if (this.ports.isReadOnly()) {
       messages.showNotice(
-        this.ports.isViewer() ? "You can read these folders, but not change them." : "This note can't be changed here.",
+        this.ports.isViewer()
+          ? "This shared workspace is read-only for your Viewer role."
+          : "This embedded editor is read-only.",
       );
       return;
     }

@@ -132,7 +132,7 @@ export function showBulkTypeDialog(options: BulkTypeOptions): Promise<string | t
       select,
       buildElement("p", {
         class: "kit-field-hint",
-        text: "Events and recipes keep their type.",
+        text: "Events and recipes are skipped because they need a dedicated conversion.",
       }),
     );
     const newType = createAction(

@@ -131,7 +131,7 @@ export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeIma
     return { ...draft, image: await save(ports.data, file, recipeImageName(draft.title)) };
   } catch (error) {
     console.warn("[recipes] the image could not be saved", error);
-    tell("The photo could not be saved in your vault. It is still shown from the web.");
+    tell("The recipe image could not be saved locally. The original image URL was kept.");
     return draft;
   }
 }

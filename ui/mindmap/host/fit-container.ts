@@ -21,7 +21,7 @@ export function fitMindmapContainer(
   const { width, height, viewport } = fit;
   return history.commitLayout({
     id: `mindmap:fit-container:${containerId}:${Date.now()}`,
-    label: "Fit the card to the map",
+    label: "Fit container to map",
     kind: "fit-container",
     fields: [
       { path: "width", after: width },

@@ -24,7 +24,7 @@ export function createSessionColumnsController(options: SessionColumnsOptions): 
     noteId,
     session,
     propertyPort,
-    onError: (result) => void showToast({ message: `The columns stay as they are: ${failureReason(result)}.` }),
+    onError: (result) => void showToast({ message: `Columns update failed: ${failureReason(result)}.` }),
     createEditor: columnEditorFactory(vault, noteId, childEditorOptions),
   });
 }

@@ -89,7 +89,7 @@ async function replaceRegistry(
       ? parseNoteTypeRegistryDocument(current)
       : { snapshot: absentNoteTypeSnapshot(), raw: null };
     if (snapshot.sourceRevision !== request.baseRevision) {
-      const message = "The types were changed elsewhere meanwhile.";
+      const message = "The note-type registry changed after editing began.";
       throw new NoteTypeRegistryError("note-type-defs-conflict", message, snapshot);
     }
     const malformed = snapshot.state === "malformed";

@@ -133,7 +133,7 @@ function resolveBuiltinNoteType(type: string, sources: TypeSources): ResolvedNot
 
 function resolveUnknownNoteType(type: string): ResolvedNoteType {
   const collector = collectorFor(type, sourcesOf({}));
-  if (type !== "note") report(collector.problems, type, "unknown-type", `There is no type “${type}”.`);
+  if (type !== "note") report(collector.problems, type, "unknown-type", `The note type “${type}” is not defined.`);
   return finish(collector, {
     label: type,
     chain: ["note"],

@@ -42,7 +42,7 @@ interface FindRequest extends Pick<PluginSearchObservation, "includeBare" | "inc
 
 const MAX_QUERY_CHARACTERS = 8_192;
 const MAX_DIAGNOSTICS = 32;
-const UNANSWERED = "The search can't be read.";
+const UNANSWERED = "Search query could not be evaluated.";
 
 /** The vault's search without private and locked notes. */
 export const searchService: PluginService = (context) => ({

@@ -36,7 +36,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
       if (focused) section.querySelector<HTMLElement>(`[data-connection="${CSS.escape(focused)}"]`)?.focus();
       status.textContent = "";
     } catch {
-      status.textContent = "The connections can't be read.";
+      status.textContent = "Network connection approvals are unavailable.";
     }
     section.hidden = false;
   };
@@ -53,7 +53,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
       onClick: () => void change(connection),
       attributes: { "data-connection": connectionId },
     });
-    const state = approved ? "Approved on this device" : "Waits for your OK";
+    const state = approved ? "Approved on this device" : "Approval required";
     return createSettingsRow(connectionId, `${origin} · ${state}`, button);
   }
 
@@ -65,7 +65,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
         const isSure = await confirm({
           heading: `No longer allow “${connectionId}”?`,
           message: `What the plugin is fetching from ${origin} is stopped at once. Its settings and secrets stay.`,
-          confirmText: "No longer allow",
+          confirmText: "Revoke approval",
           cancelText: "Cancel",
           danger: true,
         });

@@ -13,12 +13,12 @@ export interface JobsPorts {
 
 const PAUSES: Readonly<Record<JobPause, string>> = {
   capacity: "Waits for other jobs to end.",
-  "app-suspended": "Rests while the window is hidden.",
-  "vault-not-ready": "Waits for the vault.",
+  "app-suspended": "Paused while app is hidden.",
+  "vault-not-ready": "Waiting for vault.",
   "approval-required": "Waits until all its network connections are approved.",
-  "runner-not-designated": "Waits until a device is chosen for it.",
-  "runner-taken-over": "Another device runs it.",
-  "initial-catch-up": "Waits until sync has caught up.",
+  "runner-not-designated": "Runner device required.",
+  "runner-taken-over": "Another runner selected.",
+  "initial-catch-up": "Waiting for initial sync.",
   "plugin-secret-migration": "Waits until the secrets have moved into the vault.",
   "invalid-trigger-setting": "Waits for a setting that is missing or wrong.",
 };
@@ -57,7 +57,7 @@ export function createJobs({ pluginId, jobs, signal }: JobsPorts): HTMLElement {
   );
   const show = (inspection: PluginJobInspection) => {
     if (inspection.pluginId !== pluginId) return;
-    device.show(describeRunner(inspection.runner), isHere() ? "Stop using this device" : "Use this device");
+    device.show(describeRunner(inspection.runner), isHere() ? "Release this device" : "Use this device");
     device.button.hidden = !inspection.runner?.sideEffecting;
     for (const status of inspection.statuses) {
       const row = rows.get(status.localId);

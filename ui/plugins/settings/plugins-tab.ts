@@ -25,7 +25,8 @@ const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
 };
 
 const PACKAGE_TURN_OFF = {
-  message: "Its views close, and it stops running on this device. Its settings and secrets stay.",
+  message:
+    "This closes its open views and removes its active registrations on this device. Its settings and secrets stay.",
   confirmText: "Disable plugin",
 };
 
@@ -170,7 +171,7 @@ export class PluginSettingsSection implements PluginsTabView {
       if (message) this.notice = { pluginId, message, offersReload };
       this.wasOn = this.isOn(pluginId);
     } catch (error) {
-      this.error = { pluginId, message: messageOf(error) || "That didn't work." };
+      this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
     }
     this.busy = null;
     this.render();

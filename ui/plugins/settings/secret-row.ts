@@ -21,7 +21,7 @@ export const SECRET_PLACES: Readonly<Record<PluginSecretStorageState["mode"], st
   "device-local": "Secrets stay on this device.",
   unavailable: "Secrets can’t be kept here.",
 };
-const TOO_LARGE = "The secret is too long.";
+const TOO_LARGE = "The secret is larger than the 16 KiB UTF-8 limit.";
 
 /** A setting whose value is entered, replaced and removed, and never shown. */
 export class SecretRow {
@@ -87,7 +87,7 @@ export class SecretRow {
     const { title } = this.field;
     this.problem.textContent = "";
     if (this.input.value === "") {
-      this.problem.textContent = "Enter the secret first.";
+      this.problem.textContent = "Enter a secret value before saving.";
       return;
     }
     const isSure =
@@ -144,7 +144,7 @@ export class SecretRow {
       code === "plugin-secrets.plaintext-limit"
         ? TOO_LARGE
         : code === "workspace-unavailable"
-          ? "Secrets can be kept once your own vault is open."
+          ? "Secret storage is unavailable until a personal vault is ready."
           : `The secret could not be ${verb}.`;
   }
 }

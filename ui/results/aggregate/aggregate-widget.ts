@@ -53,7 +53,7 @@ export function mountAggregateWidget(container: HTMLElement, options: AggregateW
 }
 
 /** Marks the place of a card that isn't live. */
-export function renderAggregatePlaceholder(container: HTMLElement, text = "Figures"): void {
+export function renderAggregatePlaceholder(container: HTMLElement, text = "Aggregate card"): void {
   container.classList.add(WIDGET);
   container.replaceChildren(buildElement("div", { class: "quimbel-aggregate-placeholder", text }));
 }
@@ -124,8 +124,8 @@ class AggregateWidget {
         buildElement("button", {
           type: "button",
           class: "quimbel-aggregate-settings-btn nodrag",
-          "data-tooltip": "Settings of the figures",
-          "aria-label": "Settings of the figures",
+          "data-tooltip": "Aggregate settings",
+          "aria-label": "Aggregate settings",
           text: "...",
           onClick: (event) => {
             event.stopPropagation();
@@ -204,8 +204,8 @@ function createDiagnostic({ severity, message }: AggregateDiagnostic): HTMLEleme
       role: isError ? "alert" : "status",
       "aria-live": isError ? "assertive" : "polite",
     },
-    buildElement("strong", { text: isError ? "This can't be counted" : "This may not count all" }),
-    ` ${message || "The search can't be read."}`,
+    buildElement("strong", { text: isError ? "Query error" : "Query warning" }),
+    ` ${message || "The aggregate query could not be evaluated."}`,
   );
 }
 

@@ -75,7 +75,7 @@ export class MetricRows {
       type: "text",
       class: "kit-input",
       placeholder: "Label",
-      "aria-label": "Name of the figure",
+      "aria-label": "Metric label",
       onInput: () => this.change(id, { label: name.value }),
     });
     name.value = label;
@@ -92,14 +92,14 @@ export class MetricRows {
     });
     places.value = String(decimals);
     const choice = createSelect({
-      label: "How it is counted",
+      label: "Aggregate function",
       choices: AGGREGATE_FUNCTIONS.map((value) => [value, FUNCTION_LABELS[value]]),
       value: fn,
       onChoose: (value) => this.change(id, { fn: value as AggregateFunction }),
     });
     choice.disabled = source.kind === "count";
     const sources = createSelect({
-      label: "What is counted",
+      label: "Metric source",
       choices: sourceChoices(source.kind === "property" ? source.key : null),
       value: source.kind === "count" ? COUNT : source.key,
       onChoose: (value) => this.changeSource(id, value),

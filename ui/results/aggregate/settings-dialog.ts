@@ -33,7 +33,7 @@ export function openAggregateSettingsDialog(
       onBeforeEscape: (event) => settings.takesKey(event),
     });
     shell.card.classList.add("quimbel-aggregate-settings", "auth-modal-card--growing");
-    shell.titleEl.textContent = "Settings of the figures";
+    shell.titleEl.textContent = "Aggregate settings";
     shell.body.append(...settings.elements);
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),

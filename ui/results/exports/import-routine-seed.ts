@@ -20,7 +20,7 @@ export async function copyViewToImportRoutine(view: SearchView): Promise<void> {
   try {
     ({ definitions } = await view.data.getImportPropertyDefinitionSnapshot());
   } catch {
-    view.showToast("The properties for the import could not be prepared.", TOAST_FAILURE_MS);
+    view.showToast("Could not prepare import property suggestions.", TOAST_FAILURE_MS);
     return;
   }
   const known = new Map(definitions.map((definition) => [foldedName(definition.id), definition]));

@@ -444,7 +444,7 @@ export class PropertyPicker {
       ...(relations.length > 0 ? [heading("Referenced by")] : []),
       ...relations.map(({ key, label }) =>
         relatedButton(
-          { "data-referenced-by": key, "aria-label": `Count or add up over ${label}` },
+          { "data-referenced-by": key, "aria-label": `Add a rollup over ${label}` },
           () => {
             this.close();
             const relation = source.referencedBy.find(({ id }) => id === key);

@@ -17,7 +17,7 @@ export function askExpression(view: SearchView, current: string, isEdit: boolean
   const nodeQuery = view.config.query.trim() || "(empty)";
   return view.dialogs.query({
     heading: isEdit ? "Edit search expression" : "Add search expression",
-    message: `Notes have to match this as well as the search itself: ${nodeQuery}`,
+    message: `This expression is combined with the search node query using AND. Node query: ${nodeQuery}`,
     defaultValue: current,
     placeholder: "status:todo OR tag:waiting",
     confirmText: isEdit ? "Update" : "Add",

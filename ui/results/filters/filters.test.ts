@@ -29,7 +29,7 @@ it("adds no comparison that would say nothing", () => {
   expect(checkDraft(status)).toEqual({ isValid: false, error: "" });
   expect(checkDraft({ ...status, value: ["done"] })).toEqual({ isValid: true, error: "" });
   const number = draftFor(filterFieldFor("custom:Size", "Size", { type: "number" }));
-  expect(checkDraft({ ...number, value: "abc" }).error).toBe("Enter a number.");
+  expect(checkDraft({ ...number, value: "abc" }).error).toBe("Enter a finite number.");
   expect(checkDraft(draftOf(number.field, { property: "custom:Size", operator: "contains", value: "1" })).isValid).toBe(
     true,
   );

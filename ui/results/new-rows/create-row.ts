@@ -20,9 +20,9 @@ export async function confirmTypeMismatch(view: SearchView, { type, valid, query
   const isFound = queryType === null || getNoteTypeRegistry().resolve(type).chain.includes(queryType);
   if (isFound || queryType === type || view.config.suppressTypeMismatchConfirm) return true;
   const { confirmed, dontRemind } = await confirmWithReminder({
-    heading: "Another type than the search",
-    message: `This view finds “${queryType}”, but its new items are made as “${type}”, so they may not show here.`,
-    confirmText: "Make it anyway",
+    heading: "Type mismatch",
+    message: `This view searches for “${queryType}”, but new items are set to “${type}”. The selected type will be kept. Continue?`,
+    confirmText: "Use selected type",
     cancelText: "Cancel",
   });
   if (confirmed && dontRemind && view.isEditing)

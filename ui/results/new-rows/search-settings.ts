@@ -74,8 +74,8 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
   const asked = context.query.subdir;
   if (can.create && folder && asked && !isInside(folder, asked) && !isInside(asked, folder)) {
     const isMeant = await view.dialogs.confirm({
-      heading: "Another folder than the search",
-      message: `New notes would go to “${folder}”, but this search only looks in “${asked}”.`,
+      heading: "Folder mismatch",
+      message: `Notes saved to "${folder}/" may not appear in this search because the query filters by path "${asked}".`,
       confirmText: "Use anyway",
       cancelText: "Cancel",
     });

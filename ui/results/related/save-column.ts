@@ -141,7 +141,7 @@ export async function saveDerivedColumnAsProperty(
   }
   const custom = ownValue(registry.definitions, type);
   if (!request.isBuiltinType && !custom) {
-    throw new SaveColumnError("type-unknown", `There is no type “${type}”.`);
+    throw new SaveColumnError("type-unknown", `The note type “${type}” is not defined.`);
   }
   if (!taken) await request.saveDefinition(key, definition);
   const withKey = (properties: readonly { readonly key: string }[] = []) =>

@@ -26,9 +26,9 @@ const ROWS: readonly (readonly [
   option: "startField" | "endField" | "titleField" | "allDayField",
 ])[] = [
   ["Date/time field", "date", "Choose a field…", "startField"],
-  ["End field", "date", "None", "endField"],
+  ["End field", "date", "None (point item)", "endField"],
   ["Label field", "text", null, "titleField"],
-  ["All-day field", "boolean", "When the date has no time", "allDayField"],
+  ["All-day field", "boolean", "Infer from date value", "allDayField"],
 ];
 
 /** Which fields of a row make its entry in a calendar. */
@@ -84,7 +84,7 @@ function openDescriptionPicker(view: SearchView, trigger: HTMLElement): void {
     trigger,
     openMenu: view.openMenu.bind(view),
     heading: "Calendar description fields",
-    description: "Choose what is shown with each item.",
+    description: "Choose the indexed fields shown with each calendar item.",
     items: listCalendarFieldChoices(view, "text"),
     selectedKeys: (calendarOptionsOf(view).descriptionFields ?? []).map(choiceKeyOf),
     allowReorder: true,

@@ -85,11 +85,7 @@ export function showHabitScheduleDialog(
       value: lifecycle,
     });
     const pausedUntil = createInput("date", before.pausedUntil);
-    const targetFields = createTargetFields(
-      target,
-      "Choose what counts as done.",
-      "Something about the target can't be read.",
-    );
+    const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
 
     const fields = {
       start: createDialogField("Start date", start),
@@ -201,13 +197,13 @@ export function showHabitScheduleDialog(
       targetFields.clearErrors();
       message.textContent = "";
       if (notice !== "" && !replace.checked) {
-        message.textContent = "Tick that the old schedule is to be replaced.";
+        message.textContent = "Confirm replacement before saving a new habit schedule.";
         replace.focus();
         return;
       }
       const { schedule, errors } = normalizeHabitSchedule(readSchedule());
       if (!schedule) {
-        message.textContent = errors[0] ?? "Something about the schedule can't be read.";
+        message.textContent = errors[0] ?? "Fix the schedule fields.";
         tellErrors(errors, [
           ["start", fields.start, "Enter a valid date."],
           ["anchorDate", fields.start, "Enter a valid date."],

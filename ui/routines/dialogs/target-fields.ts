@@ -56,7 +56,7 @@ export function createTargetFields(
       });
       if (target) return { target };
       tellErrors(errors, [
-        ["quantity", fields.quantity, "Enter a number."],
+        ["quantity", fields.quantity, "Enter a finite quantity."],
         ["unit", fields.unit, "Remove line breaks and keep the unit short."],
         ["mode", fields.mode, modeMessage],
       ]);

@@ -32,7 +32,7 @@ export function habitLegacyScheduleNotice(habit: unknown): string {
   } = record;
   if (source !== "legacy" && source !== "invalid") return "";
   const kind = record.habitScheduleLegacyKind ?? source;
-  if (kind === "mapped" && mapping) return `Its old rule is followed as: ${mapping}.`;
-  const text = kind === "invalid" ? "Its old rule can't be read" : "Its old rule can't be followed exactly";
+  if (kind === "mapped" && mapping) return `Legacy recurrence mapped as ${mapping}.`;
+  const text = kind === "invalid" ? "Legacy recurrence is invalid" : "Legacy recurrence is not exactly representable";
   return reason ? `${text}: ${reason}.` : `${text}.`;
 }

@@ -164,7 +164,7 @@ export function habitCadenceLabel({ schedule, row }: Pick<HabitViewModel, "sched
       return `Monthly ${schedule.monthDays.join(", ")}`;
     case undefined: {
       const { habitScheduleSource: source } = row;
-      return source === "invalid" ? "Invalid schedule" : source === "legacy" ? "Old rule" : "Unscheduled";
+      return source === "invalid" ? "Invalid schedule" : source === "legacy" ? "Legacy schedule" : "Unscheduled";
     }
   }
 }

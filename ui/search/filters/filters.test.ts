@@ -83,7 +83,7 @@ it.each([
 
 it.each([
   [rule("custom:Estimate", "between", 5, 3), "End number must be greater than or equal to the start number."],
-  [rule("custom:Estimate", "at least", "abc"), "Enter a number."],
+  [rule("custom:Estimate", "at least", "abc"), "Enter a finite number."],
   [rule("custom:Estimate", "at least", 0), ""],
   [rule("custom:Deadline", "is overdue"), "Choose a valid date operator."],
   [rule("custom:Deadline", "between", "2024-06", "2024-05"), "End date must be on or after the start date."],

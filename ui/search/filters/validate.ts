@@ -61,10 +61,10 @@ function occursProblem({ operator, value, value2 }: FieldComparison, context?: S
 function numberProblem({ operator, value, value2 }: FieldComparison): string {
   if (!NUMBER_OPERATORS.has(operator)) return "Choose a valid number operator.";
   const first = numberOf(value);
-  if (first === null) return "Enter a number.";
+  if (first === null) return "Enter a finite number.";
   if (operator !== "between") return "";
   const last = numberOf(value2);
-  if (last === null) return "Enter a second number.";
+  if (last === null) return "Enter a finite end number.";
   return last < first ? "End number must be greater than or equal to the start number." : "";
 }
 

@@ -35,7 +35,7 @@ export class SearchQueryParser {
     for (let token = this.peek(); token; token = this.peek()) {
       if (token.type === "rparen") {
         this.advance();
-        this.report("unexpected-rparen", "There is a “)” too many.", token);
+        this.report("unexpected-rparen", "Closing parenthesis has no matching opening parenthesis.", token);
       } else if (isOperator(token)) {
         this.advance();
         this.reportLoneOperator(token);
@@ -230,13 +230,13 @@ export class SearchQueryParser {
     const next = this.peek();
     if (next?.type === "rparen") {
       this.advance();
-      this.report("empty-group", "Nothing stands between “(” and “)”.", { start: opening.start, end: next.end });
+      this.report("empty-group", "Parenthesized group is empty.", { start: opening.start, end: next.end });
       return null;
     }
     const inner = this.nested(opening, () => this.parseOr());
     if (this.peek()?.type === "rparen") this.advance();
-    else this.report("unclosed-group", "A “(” is never closed.", opening);
-    if (!inner) this.report("empty-group", "Nothing stands between “(” and “)”.", opening);
+    else this.report("unclosed-group", "Opening parenthesis is missing a closing parenthesis.", opening);
+    if (!inner) this.report("empty-group", "Parenthesized group is empty.", opening);
     return inner;
   }
 

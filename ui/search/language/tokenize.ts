@@ -33,7 +33,7 @@ export function tokenizeSearchQuery(text: string, diagnostics: QueryDiagnostic[]
       const { value, end, closed } = readPhrase(text, start);
       tokens.push({ type: "phrase", raw: text.slice(start, end), value, start, end, closed });
       if (!closed) {
-        diagnostics.push(queryError("unclosed-quote", "A quotation mark is never closed.", { start, end }));
+        diagnostics.push(queryError("unclosed-quote", "Quoted string is missing a closing quote.", { start, end }));
       }
       at = end;
       continue;

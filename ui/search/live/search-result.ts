@@ -5,7 +5,7 @@ import { hasQueryError, parseSearchQuery } from "../language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../language/query";
 import type { SearchFailure, SearchResult, SearchResultRow } from "../result";
 
-const NO_ANSWER = "The search can't be read.";
+const NO_ANSWER = "Search query could not be evaluated.";
 const DEFAULT_ERROR_CODE = "search-error";
 
 /** A query's text as live and paged searches compare and run it. */

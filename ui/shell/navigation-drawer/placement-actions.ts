@@ -216,7 +216,8 @@ export class PlacementActions {
   private async deleteView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
     const sure = await showConfirmDialog({
       heading: `Delete Saved View “${name}”?`,
-      message: "The notes that it finds stay. The Saved View itself can't be brought back.",
+      message:
+        "This deletes the Saved View definition. It does not delete any result files. There is no way to bring the Saved View back.",
       confirmText: "Delete",
       cancelText: "Cancel",
       danger: true,

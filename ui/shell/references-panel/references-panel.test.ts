@@ -198,12 +198,12 @@ describe("the references panel", () => {
     const [message, list] = open.texts(".file-references-repair p");
     expect(message).toBe("After a move, links in 3 files may still lead to the old place.");
     expect(list).toMatch(/^0 → x\/0; .*9 → x\/9…$/);
-    expect(open.texts(".file-references-repair button")).toEqual(["Repair the links", "I have looked"]);
+    expect(open.texts(".file-references-repair button")).toEqual(["Retry reference repair", "Finish manual review"]);
     expect(open.texts(".backlinks-empty")).toEqual(["No incoming references"]);
 
     const prepared = openPanel([], {}, repair("prepared"));
     await settle();
-    expect(prepared.texts(".file-references-repair button")).toEqual(["I have looked"]);
+    expect(prepared.texts(".file-references-repair button")).toEqual(["Finish manual review"]);
 
     vi.spyOn(console, "warn").mockReturnValueOnce();
     const failing = openPanel([], {}, { getFileReferences: () => Promise.reject(new Error("Gone.")) });
@@ -214,7 +214,7 @@ describe("the references panel", () => {
 
 it.each<[Partial<ReferenceStatus>, string]>([
   [{}, ""],
-  [{ coverage: "unknown" }, "Other programs may have changed something. There may be more references."],
+  [{ coverage: "unknown" }, "External changes have not been checked. More references may exist."],
   [{ state: "indexing" }, "Checking references…"],
   [
     { state: "incomplete", failedSources: 1, unsupportedSources: 2 },

@@ -345,7 +345,7 @@ class ReferencesPanel implements FileReferencesPanel {
       const isPending = record && record.stage !== "complete";
       this.repair.replaceChildren(...(isPending ? [createRepairReview(record, this.ports, () => this.refresh())] : []));
     } catch {
-      if (this.isAlive()) this.repair.textContent = "An interrupted move can't be read.";
+      if (this.isAlive()) this.repair.textContent = "The reference repair record could not be read.";
     }
   }
 

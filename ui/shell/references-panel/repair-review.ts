@@ -37,12 +37,12 @@ export function createRepairReview(
     }
   };
   const retry = createButton({
-    label: "Repair the links",
+    label: "Retry reference repair",
     small: true,
     onClick: () => run(retry, () => ports.retryFileReferenceRepair()),
   });
   const finish = createButton({
-    label: "I have looked",
+    label: "Finish manual review",
     small: true,
     onClick: async () => {
       if (await confirmReview()) await run(finish, () => ports.dismissFileReferenceRepair(record.id));
@@ -57,9 +57,9 @@ export function createRepairReview(
 
 function confirmReview(): Promise<boolean> {
   return showConfirmDialog({
-    heading: "Is everything in its place?",
+    heading: "Finish manual review?",
     message: "Files can be moved again then. Links that still lead to an old place stay as they are.",
-    confirmText: "Yes, go on",
+    confirmText: "Archive repair record",
     cancelText: "Cancel",
   });
 }

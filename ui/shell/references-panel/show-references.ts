@@ -22,7 +22,7 @@ export async function showFileReferences(
   try {
     await showConfirmDialog({
       heading: "References",
-      message: "What leads to these files, or shows them.",
+      message: "Links and dependencies in supported vault content.",
       bodyNode: panel.el,
       confirmText: "Done",
       cancelText: "Close",

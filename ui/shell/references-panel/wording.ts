@@ -29,10 +29,10 @@ const PROBLEMS: Readonly<Record<CanvasDetailProblem, string>> = {
   "missing-anchor": "Paragraph no longer found",
   "anchor-not-heading": "Section heading no longer found",
   "duplicate-anchor": "Several paragraphs have this name",
-  "source-unavailable": "The note can't be read now",
-  "target-unavailable": "The note can't be read now",
-  "source-too-large": "Too long to be shown here",
-  "target-too-large": "Too long to be shown here",
+  "source-unavailable": "Local source unavailable",
+  "target-unavailable": "Local source unavailable",
+  "source-too-large": "Preview too large; open source",
+  "target-too-large": "Preview too large; open source",
 };
 
 export function kindLabel(row: ReferenceRow, isFlat: boolean, card = row.canvasCard): string {
@@ -64,11 +64,11 @@ export function referenceCheckStatusText(status?: ReferenceStatus | null): strin
   if (status.state === "ready") {
     switch (status.coverage) {
       case "checking":
-        return "Looking for changes by other programs…";
+        return "Checking external changes…";
       case "incomplete":
-        return "Other programs may have changed something. There may be more references.";
+        return "Couldn’t finish checking external changes. More references may exist.";
       case "unknown":
-        return "Other programs may have changed something. There may be more references.";
+        return "External changes have not been checked. More references may exist.";
       default:
         return "";
     }

@@ -39,11 +39,11 @@ export function confirmSharingChange(question: SharingQuestion): Promise<boolean
 /** The key of the open shared folder has changed, and this device can't open the new one by itself. */
 export function askForSharePassword(submit: (password: string) => Promise<void>): void {
   const shell = createModalShell({ testIdPrefix: "sharing-key-update" });
-  shell.titleEl.textContent = "This folder has a new key";
+  shell.titleEl.textContent = "Sharing key update required";
   const password = createPasswordField("Account password", "current-password");
   const form = createDialogForm({
     testId: "sharing-key-update",
-    submitLabel: "Get the new key",
+    submitLabel: "Update sharing key",
     content: [
       buildElement("p", {
         text: "The owner has given this folder a new key. Enter your account password, and this device gets it. Your files and edits stay.",

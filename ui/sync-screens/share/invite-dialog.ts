@@ -84,7 +84,7 @@ let current: ModalShellHandle | null = null;
 export function openShareInviteModal(share: ShareToOpen, context: InviteContext): void {
   current?.close();
   current = createModalShell({ testIdPrefix: "share-invite-modal" });
-  current.titleEl.textContent = "Open the shared folder";
+  current.titleEl.textContent = "Open shared workspace";
   void new InviteDialog(current, share, context).checkAccount();
 }
 
@@ -214,7 +214,7 @@ class InviteDialog {
           }
         }
         add.disabled = false;
-        add.lastElementChild!.textContent = choice ? "Try again to open it" : ADD;
+        add.lastElementChild!.textContent = choice ? "Retry opening workspace" : ADD;
         add.focus();
       },
     });

@@ -25,14 +25,14 @@ function show(status: Partial<SharedFolderStatus>) {
 }
 
 it("says of a shared folder that doesn't sync why, and never that all is well", () => {
-  const all = expect.stringMatching(/You can read this folder.*Everything is in sync/);
+  const all = expect.stringMatching(/Viewer workspace — read-only.*Everything is in sync/);
   expect(show({ state: "running", role: "viewer" })).toEqual({ text: all, buttons: 2 });
   for (const [state, heading, buttons] of [
     ["starting", "Checking your access", 1],
     ["wrong-share-space", "This is another shared folder now", 2],
     ["wrong-origin-vault", "This folder comes from another vault now", 2],
     ["unknown-folder", "Not joined on this device", 1],
-    ["revoked", "You no longer have access", 3],
+    ["revoked", "Access removed — local copy retained", 3],
   ] as const) {
     const shown = show({ state, role: "editor" });
     expect(shown).toEqual({ text: expect.stringContaining(heading), buttons });

@@ -20,28 +20,28 @@ const of = (heading: string, message: string, reconnect = true): SharedWorkspace
 const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedWorkspaceDescription>> = {
   starting: of("Checking your access", "Asking the server whether you may still open this folder.", false),
   revoked: of(
-    "You no longer have access",
+    "Access removed — local copy retained",
     "What you have stays on this device, with your edits that weren't sent, and can only be read.",
   ),
   "signed-out": of(
-    "You are signed out",
+    "Signed out — local copy retained",
     "This folder can only be read until you sign in again with the account that opened it. Everything in it stays, also your edits that weren't sent.",
     false,
   ),
   "account-mismatch": of(
-    "This folder belongs to another account",
+    "This workspace belongs to another account",
     "It holds edits of that account that weren't sent. Sign in with it, or export a copy of your own.",
     false,
   ),
   "rotation-pending": of(
-    "This folder is getting a new key",
+    "Share is getting a new key",
     "This takes a few seconds once the owner's device is online. Your changes are kept and sync afterwards.",
   ),
   "stale-generation": of(
-    "This folder has a new key",
+    "Sharing key update required",
     "The owner has given this folder a new key. Reconnect, and this device gets it; it may ask for your account password. If you have reset that password, replace your sharing key first, under Settings → Sharing. Your files and edits stay.",
   ),
-  "missing-key": of("This device can't open the folder's key", "Sign in again, then reconnect. The files here stay."),
+  "missing-key": of("Account sharing key unavailable", "Sign in again, then reconnect. The files here stay."),
   "unknown-folder": of(
     "Not joined on this device",
     "This folder says that somebody shares it, but it came here in another way. Nothing is sent or fetched. To join a share, accept its invitation.",
@@ -63,8 +63,8 @@ const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedW
     "Sharing needs attention",
     "Sync with this folder didn't work. The files here stay. Try again in a while.",
   ),
-  inactive: of("This folder no longer syncs", "The files here stay, and get nothing new."),
-  offline: of("No connection", "What you write stays here, and is sent once there is a connection."),
+  inactive: of("Workspace disconnected", "This local copy is retained and disconnected from sharing."),
+  offline: of("Workspace offline", "What you write stays here, and is sent once there is a connection."),
 };
 
 /** How things stand with the folder of somebody else that is open. */
@@ -75,20 +75,23 @@ export function describeSharedWorkspaceStatus(
 ): SharedWorkspaceDescription {
   const isOffline = state === "offline" || (state === "running" && sync.kind === "offline");
   if (isOffline && role === "viewer") {
-    return of("No connection", "What others change comes once there is a connection.");
+    return of("Workspace offline", "What others change comes once there is a connection.");
   }
   if (isOffline) return AT_REST.offline;
   if (state !== "running") return AT_REST[state];
   if (sync.kind === "initializing" || (sync.kind === "syncing" && sync.pendingRemote > 0)) {
     const total = syncStatusProgress(sync)?.total;
-    const known = total ? ` of ${countOf(total, "file")}` : "";
-    return of("The files are still coming", `Not all${known} are here yet. Keep Quimbel open.`);
+    const known = total ? ` (${countOf(total, "item")} known)` : "";
+    return of(
+      "Download in progress",
+      `The local copy is only partially downloaded${known}. Keep Quimbel open or reconnect to continue.`,
+    );
   }
   return role === "viewer"
     ? of(
-        "You can read this folder",
+        "Viewer workspace — read-only",
         "What another program changes here goes to nobody. To keep such changes, export a copy of your own.",
         false,
       )
-    : of("This folder syncs", "What you change in it goes to everybody who has it.", false);
+    : of("Shared workspace connected", "What you change in it goes to everybody who has it.", false);
 }

@@ -24,7 +24,7 @@ export function summarizeInspection(inspection: ConflictInspection): string {
   if (inspection.kind === "opaque") return OPAQUE[inspection.reason];
   if (inspection.kind === "ink") {
     const [local, incoming] = [inspection.localStrokes, inspection.incomingStrokes].map((count) => count ?? "none");
-    return `Strokes in your version: ${local}; in the other one: ${incoming}. The same writing was changed in both.`;
+    return `Ink review: local ${local} strokes; incoming ${incoming} strokes. Incompatible edits need review.`;
   }
   const { kind, entries, total } = inspection;
   const parts = (names: readonly string[], nameOf: (entry: ConflictInspectionEntry) => string | null) =>
@@ -47,7 +47,7 @@ export function describeInspectionEntry(entry: ConflictInspectionEntry, isNote: 
     case "file-presence":
       return `The ${isNote ? "note" : "file"} itself: ${entry.change}`;
     case "markdown-property":
-      return `Property ${quote(entry.property)}: ${entry.change}`;
+      return `Markdown property ${quote(entry.property)}: ${entry.change}`;
     case "body-hunk": {
       const { oursStartLine, theirsStartLine, lineCount } = entry;
       return `Text near line ${oursStartLine} of your version and line ${theirsStartLine} of the other one (${countOf(lineCount, "line")})`;

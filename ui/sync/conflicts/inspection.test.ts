@@ -37,7 +37,7 @@ it.each<[string, string, string | null, string | null, string | null, string[]]>
     note("later", "two\n"),
     [
       "2 differences (2 changed).",
-      'Property "status": changed',
+      'Markdown property "status": changed',
       "Text near line 1 of your version and line 1 of the other one (2 lines)",
     ],
   ],

@@ -25,10 +25,10 @@ const REFUSALS: Readonly<Record<SharedFolderRefusal, string>> = {
   "invalid-binding": "That folder can’t be used: nobody can tell what it syncs with.",
   "folder-not-empty": "Choose a new empty folder. Quimbel will not move or overwrite existing files.",
   "personal-binding": "That folder belongs to a personal vault. Choose a new empty folder.",
-  "binding-active": "That folder holds this share already.",
-  "different-share-space": "That folder holds another share.",
-  "different-origin-vault": "That folder holds a share of another vault.",
-  "different-server": "That folder holds a share of another server.",
+  "binding-active": "That shared workspace folder is already connected.",
+  "different-share-space": "That folder remembers a different shared workspace.",
+  "different-origin-vault": "That folder remembers a different shared origin.",
+  "different-server": "That folder remembers a different sharing server.",
 };
 
 export class SharedFolderError extends Error {

@@ -22,7 +22,7 @@ function mayPass(result: ConflictResolutionResult): boolean {
 
 /** What became of many conflicts, in a sentence for each outcome. */
 export function summarizeConflictResolutions(results: readonly Pick<ConflictResolutionResult, "kind">[]): string {
-  if (results.length === 0) return "There is nothing to decide.";
+  if (results.length === 0) return "No conflicts were submitted for resolution.";
   const counts = new Map<keyof typeof SENTENCES, number>();
   for (const { kind } of results) {
     const known = Object.hasOwn(SENTENCES, kind) ? (kind as keyof typeof SENTENCES) : "other";

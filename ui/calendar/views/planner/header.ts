@@ -8,14 +8,14 @@ import type { PlannerInternals } from "./internals";
 const VIEW_TITLES: Readonly<Record<PlannerView, string>> = { summary: "Summary", week: "7 days", month: "Month" };
 
 const UNAVAILABLE_REASONS: Readonly<Record<string, string>> = {
-  "signed-out": "Sign in under Settings → Sync to update calendars. The events that are here stay.",
-  inactive: "Calendars are updated once this vault syncs again.",
-  "shared-workspace": "Shared folders have no calendars of their own.",
-  "workspace-unavailable": "Calendars can be updated in a moment.",
+  "signed-out": "Calendar import is unavailable while signed out. Existing imported events remain visible.",
+  inactive: "Calendar import is paused because this vault connection is inactive.",
+  "shared-workspace": "Calendar import is unavailable in shared workspaces.",
+  "workspace-unavailable": "Calendar import is unavailable until this workspace is ready.",
 };
 
 export function unavailableText(reason: string | null): string {
-  return UNAVAILABLE_REASONS[reason ?? ""] ?? "Events of other calendars come once this vault syncs.";
+  return UNAVAILABLE_REASONS[reason ?? ""] ?? "Calendar import is unavailable for this local-only vault.";
 }
 
 export interface RefreshState {
@@ -164,7 +164,7 @@ function connectionTrouble({ phase, error, nextRetryAt }: CalendarManagerStatus)
 function failureText(failing: readonly CalendarImportStatus[]): string {
   const names = failing.map(({ label }) => `“${label}”`).join(", ");
   const needsAccess = failing.some(({ error }) => error?.code.includes("reauthor"));
-  return `${names} can’t be updated. ${needsAccess ? "Sign in to the calendar again." : "Trying again by itself."}`;
+  return `${names} can’t be updated. ${needsAccess ? "Calendar access needs reauthorization." : "Trying again by itself."}`;
 }
 
 function buildWarning(text: string, openSettings?: () => void): HTMLElement {

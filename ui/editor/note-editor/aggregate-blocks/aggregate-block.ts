@@ -12,14 +12,14 @@ import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-bl
 /** A total, an average or another figure over what a query finds, in the text of a note. */
 export class AggregateBlock extends StoredBlockWidget {
   protected override readonly className = "cm-quimbel-aggregate-host";
-  protected override readonly label = "Figures";
+  protected override readonly label = "Aggregate block";
   protected override readonly invalidAnchor = "This line should show figures, but can't be read.";
 
   protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
     const [mountAggregateWidget, block] = await Promise.all([loadAggregateWidget(), readBlock()]);
     if (!isWanted()) return;
     if (block?.type !== AGGREGATE_BLOCK) return showMissingAggregate(host, noteId, blockId);
-    if (block.props["unavailable"] === true) return host.showProblem("Figures aren't shown in shared folders");
+    if (block.props["unavailable"] === true) return host.showProblem("Aggregate unavailable in shared workspaces");
     const isFixed = host.view.state.facet(blockInteraction).configurationReadOnly;
     host.showView(block.props, (store) => {
       const element = buildElement("div");
@@ -59,5 +59,5 @@ function showMissingAggregate(host: BlockHost, noteId: string, blockId: string):
     }
   };
   const button = createButton({ label: "Create", small: true, onClick: () => void create() });
-  host.showProblem("What these figures show isn't stored any more.", noteId && allowMissingBlockRepair ? button : null);
+  host.showProblem(`Aggregate block "${blockId}" is missing.`, noteId && allowMissingBlockRepair ? button : null);
 }

@@ -91,7 +91,7 @@ export function openBlockBacklinksPopover(
     }
     const agreed = await showConfirmDialog({
       heading: "Remove block link ID?",
-      message: "Nothing in this vault links to this block. Links from elsewhere will no longer find it.",
+      message: "This block has no indexed incoming links. External links to this ID will stop resolving.",
       confirmText: "Remove ID",
       danger: true,
     });

@@ -36,8 +36,8 @@ const KINDS: readonly WidgetKind[] = [
   },
   { label: "URL preview", icon: Link, make: askForAddress },
   { label: "Live search", icon: "search", make: async () => searchWidget(createSearchWidgetConfig()) },
-  { label: "Figures", icon: Calculator, make: async () => aggregateWidget(createAggregateWidgetConfig()) },
-  { label: "Paste widget", icon: ClipboardPaste, make: pasteWidgetDefinition },
+  { label: "Aggregate card", icon: Calculator, make: async () => aggregateWidget(createAggregateWidgetConfig()) },
+  { label: "Paste definition", icon: ClipboardPaste, make: pasteWidgetDefinition },
 ];
 
 /** Lets the person choose what a slot shows, and puts it there. */
@@ -103,7 +103,7 @@ async function pasteWidgetDefinition(): Promise<RegionWidget | null> {
   if (widget) return cloneRegionWidget(widget);
   await showConfirmDialog({
     heading: "Could not paste widget",
-    message: "No widget was copied.",
+    message: "The clipboard does not contain a widget definition.",
     confirmText: "OK",
   });
   return null;

@@ -90,7 +90,7 @@ function renderVideo({ view }: RegionSlotContext, widget: RegionWidget): HTMLEle
     frame.classList.add("quimbel-dynamic-share-placeholder");
     frame.textContent = "External media";
   } else if (id) frame.append(createMediaFrame({ kind: "video", id, start, url }, view));
-  else frame.textContent = "This is no address of a YouTube video";
+  else frame.textContent = "Invalid YouTube URL";
   return frame;
 }
 
@@ -132,7 +132,7 @@ function renderSearch(
 ): HTMLElement {
   const { props } = widget;
   const element = buildElement("div", { class: "cm-quimbel-region-search" });
-  if (props["unavailable"] === true) return showUnavailable(element, "Searches aren't shown in shared folders");
+  if (props["unavailable"] === true) return showUnavailable(element, "Search unavailable in shared workspaces");
   mountLive(element, own, async () => {
     const mount = await loadLiveSearch();
     const config = asPlainObject(props["search"] ?? props);
@@ -151,7 +151,7 @@ function renderAggregate(
 ): HTMLElement {
   const { props, id } = widget;
   const element = buildElement("div", { class: "cm-quimbel-region-aggregate" });
-  if (props["unavailable"] === true) return showUnavailable(element, "Figures aren't shown in shared folders");
+  if (props["unavailable"] === true) return showUnavailable(element, "Aggregate unavailable in shared workspaces");
   mountLive(element, own, async () => {
     const mountAggregateWidget = await loadAggregateWidget();
     return () =>

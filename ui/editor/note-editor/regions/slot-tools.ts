@@ -52,7 +52,7 @@ function createWidgetMenu(context: RegionSlotContext): HTMLElement {
 async function copyWidget(definition: string): Promise<void> {
   try {
     await copyTextToClipboard(definition);
-    showToast({ message: "Widget copied. Paste it into another slot with Add, Paste widget." });
+    showToast({ message: "Widget copied. Paste it into another slot with Add, Paste definition." });
   } catch {
     showToast({ message: "The widget could not be copied." });
   }

@@ -15,7 +15,7 @@ export class SearchBlockWidget extends StoredBlockWidget {
     if (block?.type !== SEARCH_BLOCK) {
       return host.showProblem("What this search looks for isn't stored any more.");
     }
-    if (block.props["unavailable"] === true) return host.showProblem("Searches aren't shown in shared folders");
+    if (block.props["unavailable"] === true) return host.showProblem("Search unavailable in shared workspaces");
     host.showView(block.props, (store) => {
       const element = buildElement("div", { class: "cm-quimbel-search-host", "data-other-notes": "" });
       // The view measures itself as it is mounted, so it has to stand in the page by then.

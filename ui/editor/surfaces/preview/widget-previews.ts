@@ -40,7 +40,7 @@ const BLOCK_PREVIEWS: Readonly<Record<BlockFence, BlockPreview | null>> = {
     },
   },
   "quimbel-aggregate": {
-    name: "Figures",
+    name: "Aggregate",
     async load(sourceNoteId) {
       const { mountAggregateWidget } = await loaded(previewServices().loadAggregateView);
       const [noteId, hostKind] = [sourceNoteId || null, "canvas-preview"] as const;

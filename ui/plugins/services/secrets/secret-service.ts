@@ -322,7 +322,7 @@ function contextOf({ name }: SecretPlace): Uint8Array {
 
 function checkedCopy(value: Uint8Array): Uint8Array {
   if (value.byteLength <= PLUGIN_LIMITS.secretPlaintextBytes) return value.slice();
-  const message = "The secret is too long.";
+  const message = "The secret is larger than the 16 KiB UTF-8 limit.";
   throw new PluginSecretsError("plugin-secrets.plaintext-limit", message);
 }
 

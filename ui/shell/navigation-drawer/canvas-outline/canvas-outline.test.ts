@@ -38,7 +38,7 @@ it("lists the frames with what they hold, then everything else, each by what it 
     [0, "a b", false],
     [0, "Unavailable item", true],
     [0, "https://a.test/", false],
-    [0, "Figures", false],
+    [0, "Aggregate", false],
     [0, "holo gram", false],
   ]);
   expect(lines.find(({ nodeId }) => nodeId === "block")?.summary).toBe(`${"w".repeat(119)}…`);

@@ -170,7 +170,7 @@ function lineOf(node: CanvasNode, context: CanvasOutlineContext): CanvasOutlineL
       const { title, query } = isMarkedUnavailable(props) ? {} : asPlainObject(search);
       return {
         ...lineWith(node, shortText(title, "Search")),
-        summary: shortText(query, "Search that can't be shown"),
+        summary: shortText(query, "Unavailable query"),
         unavailable,
       };
     }
@@ -178,8 +178,8 @@ function lineOf(node: CanvasNode, context: CanvasOutlineContext): CanvasOutlineL
       const unavailable = isMarkedUnavailable(props) || isMarkedUnavailable(aggregate);
       const { metrics, query } = isMarkedUnavailable(props) ? {} : asPlainObject(aggregate);
       const labels = (Array.isArray(metrics) ? metrics : []).map((metric) => shortText(asPlainObject(metric)["label"]));
-      const summary = shortText(labels.filter(Boolean).join(", ") || query, "Figures that can't be shown");
-      return { ...lineWith(node, "Figures"), summary, unavailable };
+      const summary = shortText(labels.filter(Boolean).join(", ") || query, "Unavailable aggregate");
+      return { ...lineWith(node, "Aggregate"), summary, unavailable };
     }
     default:
       return lineWith(node, shortText(props["title"]) || node.type.replaceAll("-", " "));

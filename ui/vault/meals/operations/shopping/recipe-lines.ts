@@ -64,7 +64,7 @@ export class RecipeExpansion {
   async add(recipeId: string, factor: number): Promise<boolean> {
     const recipe = await this.recipes.get(recipeId);
     if (this.open.has(recipeId)) {
-      this.warnings.push(`“${recipe?.title ?? ""}” is an ingredient of itself; it stands on the list by its name.`);
+      this.warnings.push(`Sub-recipe cycle detected at "${recipe?.title ?? ""}"; the link was kept as text.`);
       return false;
     }
     if (!recipe) return true;

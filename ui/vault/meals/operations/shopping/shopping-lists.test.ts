@@ -47,7 +47,7 @@ it("puts in what recipes are made of, once around", async () => {
   };
   const { lines, summary } = await linesFor(files, ["a"]);
   expect(lines.sort()).toEqual(["1 batch Gone — see [[Gone]]", "2 Pizza", "200 g flour"]);
-  expect(summary.warnings).toEqual(["“Pizza” is an ingredient of itself; it stands on the list by its name."]);
+  expect(summary.warnings).toEqual(['Sub-recipe cycle detected at "Pizza"; the link was kept as text.']);
 });
 
 it("sorts by aisle, and knows what people noted of their ingredients", async () => {
