@@ -311,12 +311,13 @@ class HistoryPanel {
 
 /** Does something with a note once everything typed is in its file. */
 async function withSavedText(noteId: string, work: () => Promise<void>): Promise<void> {
-  const session = await acquireNoteSession(noteId);
+  // Nobody has typed in a note that can't be opened, and an earlier text is its way out.
+  const session = await acquireNoteSession(noteId).catch(() => null);
   try {
-    await session.flushPersistence();
+    await session?.flushPersistence();
     await work();
   } finally {
-    await session.release();
+    await session?.release();
   }
 }
 

@@ -11,7 +11,7 @@ import { findWikilinks, parseWikilinkTarget, withoutAlias } from "../note/links/
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { PLANNING_KEYS } from "../note/types/builtins";
-import { joinHabitLogs } from "../records/routines/habit-log";
+import { joinNotes, movedNote } from "../records/history/note-records";
 import type { WordGuard } from "../vault/data-layer/operations/links";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
@@ -97,15 +97,19 @@ export async function mergeNotes({
   const lost = data.guardLost(sourceId, targetId);
   // The other note becomes as private with the same write.
   const agreed = lost === "private" ? lost : (given ?? null);
-  const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE, agreed });
-  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => {
-    const [own, added] = joinHabitLogs(body, withoutEmbeds(data, moved, { of: targetId, in: sourceId }));
-    const defined = withDefinitions(added, added, own);
-    return {
-      body: joinBodies(data, own, defined, { of: sourceId, in: targetId }),
-      fields: mergeNoteFields(frontmatter, source),
-    };
+  const going = movedNote({ ...source, content: text }, target.frontmatter);
+  const { text: moved } = await data.carryText(going.content, {
+    from: sourceId,
+    to: targetId,
+    source: SOURCE,
+    agreed,
   });
+  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
+    body: joinNotes(body, withoutEmbeds(data, moved, { of: targetId, in: sourceId }), (own, added) =>
+      joinBodies(data, own, withDefinitions(added, added, own), { of: sourceId, in: targetId }),
+    ),
+    fields: mergeNoteFields(frontmatter, going),
+  }));
   const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
   let leadOn: Awaited<ReturnType<VaultDataLayer["planRedirect"]>> | undefined;
   try {

@@ -12,7 +12,7 @@ export interface RevertData {
   /** The newest first. */
   getVersions(noteId: string): Promise<readonly Pick<HistoryVersion, "source" | "filename">[]>;
   readVersionText(noteId: string, filename: string): Promise<string>;
-  restoreVersion(noteId: string, filename: string, change?: VersionChange): Promise<void>;
+  restoreVersion(noteId: string, filename: string, how?: VersionChange | "with-records"): Promise<void>;
   reviseCanvas(noteId: string, revise: (stored: unknown) => unknown): Promise<void>;
   removeProperties(noteId: string, names: readonly string[]): Promise<void>;
 }
@@ -81,7 +81,7 @@ async function restoreNote(
   const isKnown = ofText.length > 0 && ofText.every(isWhole);
   if (added.length > 0 && !isKnown) await data.removeProperties(noteId, added);
   await takeBack(ofText, ({ before, after }) =>
-    data.restoreVersion(noteId, before, after === undefined ? undefined : { from: after, carry: carryChange }),
+    data.restoreVersion(noteId, before, after === undefined ? "with-records" : { from: after, carry: carryChange }),
   );
   await takeBack(ofCanvas, async ({ before, after }) => {
     if (after === undefined) return data.restoreVersion(noteId, before);

@@ -108,6 +108,21 @@ it("restores what somebody damaged, and asks the server nothing while words are 
   await vi.waitFor(async () => expect(await vault.text(`events/${id}.md`)).toMatch(/Location: Room 5[\s\S]*My words/));
 });
 
+it("compares an event with the server whose note got an earlier text back", async () => {
+  feed.put(event("a"));
+  await manager.start();
+  await becomes("ready");
+  const id = idOf(event("a"));
+  const { data } = vault;
+  await data.reviseNote(id, "editor", (body) => ({ body: `${body}My words` }));
+  await data.update(id, { calendarManaged: undefined });
+  feed.calls.length = 0;
+  const version = (await data.getVersions(id))[0]!;
+  await data.restoreVersion(id, version.filename);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(feed.calls).toEqual(["authorities"]);
+});
+
 it("clears an ignored series, reads no note for that, and brings it back", async () => {
   for (const week of ["w1", "w2", "w3"]) feed.put(event("weekly", week));
   feed.put(event("once"));

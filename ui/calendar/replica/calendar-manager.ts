@@ -314,7 +314,7 @@ export class CalendarReplicaManager {
     });
     const leave = data.onVaultChange(({ changes }) => {
       for (const change of changes) {
-        const key = damagedEventKey(change);
+        const key = doubtfulEventKey(change);
         if (key !== null) authorities.add(key);
       }
     });
@@ -473,12 +473,13 @@ function hasCalendars(settings: CalendarVaultSettings | null): boolean {
 }
 
 /**
- * The event of a changed note that doesn't say any more what the provider says. Words below leave that as it is, and
- * what another device changed is that device's business.
+ * The event of a changed note that may not say any more what the provider says: somebody has damaged it, or brought an
+ * earlier text back. Words below leave that as it is, and what another device changed is that device's business.
  */
-function damagedEventKey({ kind, meta, origin }: VaultChange): string | null {
+function doubtfulEventKey({ kind, meta, origin }: VaultChange): string | null {
   if (!meta || origin === CALENDAR_CHANGE_ORIGIN || origin === "sync") return null;
-  return kind === "deleted" || meta.calendarManagedBodyValid === false ? calendarEventKeyOfNote(meta) : null;
+  const isInDoubt = kind === "deleted" || origin === "restore" || meta.calendarManagedBodyValid === false;
+  return isInDoubt ? calendarEventKeyOfNote(meta) : null;
 }
 
 function toCalendarActionError(failure: unknown): CalendarError {

@@ -27,7 +27,7 @@ export function classifyPropertyField(
   if (key === "title") return PropertyFieldClass.TITLE;
   if (field.hidden) return PropertyFieldClass.HIDDEN;
   const isSupported = isSupportedPropertyKey(key, type);
-  if (isSupported && isPolicyManagedKey(key, frontmatter)) return PropertyFieldClass.POLICY_MANAGED;
+  if (isSupported && isPolicyManagedKey(key, frontmatter, type)) return PropertyFieldClass.POLICY_MANAGED;
   if (fieldKindOf(field).isComputed) return PropertyFieldClass.CALCULATED;
   if (!isSupported) return PropertyFieldClass.UNSUPPORTED;
   if (isApplicationOwnedKey(key)) return PropertyFieldClass.APPLICATION_OWNED;
@@ -35,7 +35,16 @@ export function classifyPropertyField(
 }
 
 /** Whether the calendar service writes this property of the note, and would undo a person's change. */
-export function isPolicyManagedKey(key: string, frontmatter: Readonly<Record<string, unknown>>): boolean {
+export function isPolicyManagedKey(
+  key: string,
+  frontmatter: Readonly<Record<string, unknown>>,
+  type: unknown = frontmatter["type"],
+): boolean {
+  return type === "event" && isOutsideValue(key, frontmatter);
+}
+
+/** Whether this property may say what somebody outside has written, also in a note that has taken in an event. */
+export function isOutsideValue(key: string, frontmatter: Readonly<Record<string, unknown>>): boolean {
   return CALENDAR_MANAGED_KEYS.has(key) && isOutsideEvent(frontmatter);
 }
 

@@ -33,8 +33,7 @@ const PLAIN: Omit<BuiltinTypeDeclaration, "type" | "label"> = {
 /** Written by hand from the new-note dialog, in the folder and from the template that the vault chooses. */
 const AUTHORED = { ...PLAIN, creatable: true, overridesFolder: true, overridesTemplate: true } as const;
 
-/** Every built-in note type, in the order in which lists show them. */
-export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = [
+const DECLARATIONS = [
   { ...AUTHORED, type: "note", label: "Note", transitionMode: "generic" },
   {
     ...AUTHORED,
@@ -135,7 +134,11 @@ export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = [
     protected: [...PLAIN.protected, "emailSource", "emailMessageId"],
     headerKeys: ["emailFrom", "emailDate"],
   },
-];
+] as const satisfies readonly BuiltinTypeDeclaration[];
+export type BuiltinNoteType = (typeof DECLARATIONS)[number]["type"];
+
+/** Every built-in note type, in the order in which lists show them. */
+export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = DECLARATIONS;
 
 export const BUILTIN_TYPE_DECLARATIONS: Readonly<Record<string, BuiltinTypeDeclaration>> = recordFrom(
   BUILT_IN_NOTE_TYPES.map((declaration) => [declaration.type, declaration] as const),

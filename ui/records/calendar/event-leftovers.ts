@@ -1,4 +1,3 @@
-import { CALENDAR_DEFAULT_USER_BODY } from "../../../shared/calendar/constants";
 import type { NoteFrontmatter } from "../../note/text/records";
 import {
   calendarProjectionFromFrontmatter,
@@ -6,15 +5,14 @@ import {
   computeCalendarProjectionHash,
 } from "./event-frontmatter";
 import { checkCalendarManagedBody } from "./event-note";
-import { MANAGED_BODY_PLACEHOLDER, splitManagedCalendarBody } from "./managed-body";
+import { MANAGED_BODY_PLACEHOLDER, splitManagedCalendarBody, withoutManagedBlock } from "./managed-body";
 
 // What becomes of the note of an event that is gone.
 
 /** Whether a person has put anything into the note. A block that somebody changed or damaged counts as theirs. */
 export function holdsOwnWords(frontmatter: NoteFrontmatter, body: string): boolean {
   if (!isAsCalendarWrote(frontmatter, body)) return true;
-  const own = (splitManagedCalendarBody(body)?.bodyTemplate ?? body).replace(MANAGED_BODY_PLACEHOLDER, "").trim();
-  if (own !== "" && own !== CALENDAR_DEFAULT_USER_BODY.trim()) return true;
+  if (withoutManagedBlock(body).trim() !== "") return true;
   return Object.values(calendarUserFrontmatter(frontmatter)).some(
     (value) => value !== null && value !== undefined && value !== "" && !(Array.isArray(value) && value.length === 0),
   );

@@ -121,6 +121,18 @@ export function placeManagedCalendarBody(existingBody: string, managedBody: stri
   return `${managedBody}\n\n${withoutRemains(existingBody, managedBody) || CALENDAR_DEFAULT_USER_BODY}`;
 }
 
+/** An earlier body of an event's note with what its calendar says in the present one. */
+export function withManagedBlockOf(earlier: string, present: string): string {
+  const block = splitManagedCalendarBody(present)?.managedBody;
+  return block === undefined ? earlier : placeManagedCalendarBody(earlier, block);
+}
+
+/** What a person has written in an event's note. */
+export function withoutManagedBlock(body: string): string {
+  const own = splitManagedCalendarBody(body)?.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, "").trimStart() ?? body;
+  return own.trim() === CALENDAR_DEFAULT_USER_BODY.trim() ? "" : own;
+}
+
 /** What the calendar itself says in a block, whatever the event was like before. */
 const OWN_LINE = new RegExp(`^(?:${LABEL}:|- .*\\((?:${CALENDAR_ATTENDEE_RESPONSES.join("|")})\\b.*\\)$|${NONE}$)`);
 

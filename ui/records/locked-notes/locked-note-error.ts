@@ -23,3 +23,8 @@ export class LockedNoteError extends Error {
 export function describeLockedNoteError(code: unknown): string | null {
   return typeof code === "string" && Object.hasOwn(MESSAGES, code) ? MESSAGES[code as LockedNoteErrorCode] : null;
 }
+
+/** Whether the file of a locked note is damaged, so that no key opens it. */
+export function isDamagedNoteError(error: unknown): boolean {
+  return error instanceof LockedNoteError && (error.code === "tampered" || error.code === "malformed");
+}

@@ -34,6 +34,11 @@ export function isLockedNoteHeader(frontmatter: NoteFrontmatter): boolean {
   return Number.isSafeInteger(locked) && (locked as number) >= 1 && Object.hasOwn(frontmatter, "lockedKey");
 }
 
+/** Whether a text holds a sealed one, also where its header is damaged, so that it passes for an ordinary note. */
+export function holdsSealedText(text: string): boolean {
+  return text.includes(ARMOR_BEGIN);
+}
+
 /** Takes a locked note's file apart; null for any other text. Throws a `LockedNoteError` for a damaged one. */
 export function parseLockedNoteFile(text: string): ParsedLockedNote | null {
   if (!text.startsWith("---")) return null;

@@ -5,8 +5,8 @@ import { openTestVault } from "../../vault/data-layer/test-vault";
 import { completionTimestamp, normalizeHabitOccurrenceEdit, normalizeHabitOccurrenceRange } from "./completion-inputs";
 import { TASK_OCCURRENCES_PATH } from "./constants";
 import { flashcardCardFromFields, scheduleFlashcardReview } from "./flashcard-review";
+import { appendFlashcardReview } from "./flashcard-reviews";
 import {
-  appendFlashcardReview,
   flashcardDueTime,
   isFlashcardDue,
   nextFlashcardDueAt,

@@ -1,8 +1,6 @@
 import { dateOfDayKey } from "../../../shared/day-keys";
 import { asPlainObject, hasOwn } from "../../../shared/json/values";
-import { scanFencesAndHeadings } from "../../note/text/headings";
 import { FLASHCARD_STATES } from "../../note/types/builtins";
-import { FLASHCARD_REVIEWS_HEADING } from "./constants";
 import { validDateKey } from "./date-keys";
 import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";
 import type { FlashcardSchedule } from "./types";
@@ -72,29 +70,4 @@ export function nextFlashcardDueAt(schedules: Iterable<StoredFlashcardSchedule>,
     if (time !== null && time > Number(now) && time < next) next = time;
   }
   return Number.isFinite(next) ? next : null;
-}
-
-/** Adds a line to the reviews in a flashcard's note, at the end of their section. */
-export function appendFlashcardReview(body: string, logLine: string): string {
-  const lineBreak = /\r?\n/.exec(body)?.[0] ?? "\n";
-  const { headings, lines } = scanFencesAndHeadings(body);
-  const place = headings.findIndex(({ level, text }) => level === 2 && text === FLASHCARD_REVIEWS_HEADING);
-  if (place < 0) {
-    const start = body.trimEnd();
-    const section = `## ${FLASHCARD_REVIEWS_HEADING}\n\n${logLine}\n`.replaceAll("\n", lineBreak);
-    return start === "" ? section : start + lineBreak + lineBreak + section;
-  }
-  const next = headings.find(({ level }, index) => index > place && level <= 2)?.lineStart ?? lines.length;
-  const source = body.split("\n");
-  const heading = source
-    .slice(0, headings[place]!.lineStart + 1)
-    .join("\n")
-    .trimEnd();
-  const section = source
-    .slice(headings[place]!.lineStart + 1, next)
-    .join("\n")
-    .trimEnd();
-  const rest = source.slice(next).join("\n");
-  const before = section.trim() === "" ? heading + lineBreak : heading + lineBreak + section;
-  return before + lineBreak + logLine + lineBreak + (rest === "" ? "" : lineBreak + rest);
 }

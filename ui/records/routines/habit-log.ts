@@ -101,6 +101,18 @@ export function joinHabitLogs(first: string, second: string): readonly [first: s
   return [own.write([...items, ...added]), other.rest];
 }
 
+/** An earlier text of a habit with its check-ins of now, and with those of days that only the earlier text has. */
+export function withCheckInsOf(earlier: string, present: string): string {
+  const [{ log, write }, { log: now }] = [readLog(earlier, ""), readLog(present, "")];
+  const known = new Set(log.items.map(({ raw }) => raw));
+  const recorded = now.items.map(({ raw }) => reindentHabitLogItem(raw, log.indent));
+  if (recorded.every((raw) => known.has(raw))) return earlier;
+  const days = new Set(now.items.map(({ date }) => date));
+  const isLost = ({ date, raw }: HabitLogItem) => (date === null ? !recorded.includes(raw) : !days.has(date));
+  const items = [...recorded, ...log.items.filter(isLost).map(({ raw }) => raw)];
+  return write(items.map((raw, index) => readHabitLogItem(raw.split("\n"), "", index)));
+}
+
 function requireHabitId(habitId: string): string {
   const id = typeof habitId === "string" ? habitId.trim() : "";
   if (id === "") throw new TypeError("habitId is required");

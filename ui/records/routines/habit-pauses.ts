@@ -1,4 +1,6 @@
+import type { FrontmatterValue } from "../../note/text/records";
 import { addDaysToDateKey, type DateKey } from "./date-keys";
+import { readStoredMap } from "./read-values";
 import type { SchedulePause } from "./types";
 
 /**
@@ -23,4 +25,28 @@ export function pausesAfter(
     pausedFrom: pausedUntil !== null && pausedUntil >= today ? today : undefined,
     earlierPauses: first !== undefined && first <= end ? [...earlierPauses, `${first}/${end}`] : earlierPauses,
   };
+}
+
+/**
+ * An earlier schedule, as notes hold it, with the days on which the habit has rested, and in the zone in which its days are
+ * counted now.
+ */
+export function withPausesOf(
+  earlier: FrontmatterValue | undefined,
+  present: FrontmatterValue | undefined,
+): FrontmatterValue | undefined {
+  const [before, now] = [readStoredMap(earlier), readStoredMap(present)];
+  if (!before || !now) return present ?? earlier;
+  const pausesIn = ({ earlierPauses }: Readonly<Record<string, unknown>>) =>
+    Array.isArray(earlierPauses) ? earlierPauses : [];
+  const earlierPauses = [...new Set([...pausesIn(before), ...pausesIn(now)])].sort();
+  const { pausedUntil, pausedFrom, timezone } = now;
+  const recorded = {
+    timezone,
+    pausedUntil,
+    pausedFrom,
+    earlierPauses: earlierPauses.length > 0 ? earlierPauses : undefined,
+  };
+  const schedule = Object.entries({ ...before, ...recorded }).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(schedule) as FrontmatterValue;
 }

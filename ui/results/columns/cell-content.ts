@@ -6,7 +6,7 @@ import { iconFromMarkup } from "../../kit/icons";
 import { classifyMediaUrl } from "../../note/links/media-url";
 import { conditionalRulesOf, conditionalStyleFor } from "../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle, PropertyDefinition } from "../../note/properties/definition";
-import { isPolicyManagedKey } from "../../note/properties/field-class";
+import { isOutsideValue } from "../../note/properties/field-class";
 import { valueTypeOf } from "../../note/properties/kinds";
 import { pixelsOf } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
@@ -192,9 +192,7 @@ export function resolveCardField(
   }
   const isEmpty = base.value === "" || (source === "custom" && (own === undefined || own === null || own === ""));
   const render = (element: HTMLElement) => renderContent(element, row, column, context);
-  const kind = isPolicyManagedKey(column.dataKey ?? key, row.custom)
-    ? null
-    : cardFieldKind(column, definition, base.value);
+  const kind = isOutsideValue(column.dataKey ?? key, row.custom) ? null : cardFieldKind(column, definition, base.value);
   return { ...base, value: isEmpty ? "" : base.value, kind, style, render: isEmpty ? null : render };
 }
 

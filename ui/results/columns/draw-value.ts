@@ -6,7 +6,7 @@ import { createReferenceDisplay } from "../../editor/properties/reference-displa
 import { installValueInteractions } from "../../editor/properties/value-interactions";
 import { buildElement, shownText } from "../../kit/build-element";
 import type { PropertyDefinition } from "../../note/properties/definition";
-import { isPolicyManagedKey } from "../../note/properties/field-class";
+import { isOutsideValue } from "../../note/properties/field-class";
 import { propertyValueColors } from "../../note/properties/field-specs";
 import { listOptionPresentation } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
@@ -56,7 +56,7 @@ export function drawWritten(drawn: DrawnValue, imagePath = false): Cleanup {
   const { element, value, shown, key, row, context } = drawn;
   if (shown === "") return null;
   const media =
-    !isPolicyManagedKey(key, row.custom) && renderPropertyMedia(element, value, { dataApi: context.data, imagePath });
+    !isOutsideValue(key, row.custom) && renderPropertyMedia(element, value, { dataApi: context.data, imagePath });
   return media || drawMarkdown(drawn);
 }
 

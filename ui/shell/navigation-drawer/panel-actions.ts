@@ -235,7 +235,8 @@ export class PanelActions {
   }
 
   private async renameNote(note: NoteItem, typed?: string): Promise<void> {
-    if (isPolicyManagedKey("title", note.meta.custom ?? {})) return void showToast({ message: TITLE_OF_CALENDAR });
+    const { type, custom = {} } = note.meta;
+    if (isPolicyManagedKey("title", custom, type)) return void showToast({ message: TITLE_OF_CALENDAR });
     const { tree } = this.ports;
     const rename = async (title: string, wentOn: boolean) => {
       try {

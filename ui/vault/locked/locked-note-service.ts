@@ -317,7 +317,12 @@ export class LockedNoteService {
   }
 
   private async readText(meta: NoteMeta): Promise<string> {
-    return decode(await this.port.fs.read(notePath(meta)));
+    const bytes = await this.port.fs.read(notePath(meta));
+    try {
+      return decode(bytes);
+    } catch (error) {
+      throw meta.locked ? new LockedNoteError("malformed") : error;
+    }
   }
 
   private assertClosed(noteId: string, message: string): void {

@@ -88,6 +88,21 @@ it.each(["closed", "open"])("keeps what a person wrote in a %s note when the eve
   expect(await outcomes(vault, upsert(next))).toEqual(["unchanged", true]);
 });
 
+it("leaves an event its title and its time when its note gets an earlier text back", async () => {
+  const vault = await open({ "Log.md": noteText("log", "Log", "See [[Planning]].") });
+  const { data, text } = vault;
+  await outcomes(vault, upsert(event()));
+  const id = idOf(event());
+  await data.reviseNote(id, "ai-1", (body) => ({ body: `${body}New words` }));
+  const moved = event({ title: "Moved", start: "2026-06-02T09:30:00.000Z", feedVersion: 8 });
+  await outcomes(vault, upsert(moved));
+  const first = (await data.getVersions(id)).find(({ source }) => source === "ai-1");
+  await data.restoreVersion(id, first!.filename);
+  expect(await text(pathOf(moved))).toMatch(/title: Moved\n[\s\S]*Time: 2026-06-02T09:30[\s\S]*## Notes\n$/);
+  expect(await text("Log.md")).toContain("[[Moved]]");
+  expect(await outcomes(vault, upsert(moved))).toEqual(["unchanged", true]);
+});
+
 it("tells once of each event that gets another title", async () => {
   const vault = await open();
   const days = ["2026-06-01", "2026-06-02", "2026-06-03"].map((recurrenceId) => event({ recurrenceId }));

@@ -1,8 +1,10 @@
 import { isInFolder, isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
+import { patchNoteFile } from "../../../note/text/note-file";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
+import { restoredNote } from "../../../records/history/note-records";
 import { contentMark, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { historyVersionPath } from "../../../records/history/version-name";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
@@ -315,22 +317,26 @@ async function freePathBeside({ fs }: DataLayerInternals, path: string): Promise
   }
 }
 
-/** Writes a file back at its path. What is there by now goes into the safety trash. */
+/**
+ * Writes a file back at its path. What is there by now goes into the safety trash. With an id, that is the same note, which
+ * keeps what was recorded since.
+ */
 async function restoreFile(
   data: DataLayerInternals,
   path: string,
-  bytes: Uint8Array,
+  given: Uint8Array,
   { noteId, keptAt }: { readonly noteId: string | undefined; readonly keptAt: number | undefined },
 ): Promise<void> {
   const { fs } = data;
-  data._assertRawInkFileMutation(path, bytes);
-  data._assertSharedIncomingNoteIdentity(path, bytes, "restore");
-  assertNoteIsElsewhere(data, path, bytes);
-  const id = isNotePath(path) ? parseNoteFile(bytes).frontmatter["id"] : undefined;
+  data._assertRawInkFileMutation(path, given);
+  data._assertSharedIncomingNoteIdentity(path, given, "restore");
+  assertNoteIsElsewhere(data, path, given);
+  const id = isNotePath(path) ? parseNoteFile(given).frontmatter["id"] : undefined;
   const restored = [{ path, ...(typeof id === "string" && { noteId: id }) }];
   await data._runTrashChange({ noteId, restored }, () =>
     untilReplaced(path, async (isFirst) => {
       const replaced = (await fs.stat(path)) ? await fs.read(path) : null;
+      const bytes = replaced && noteId !== undefined ? withPresentRecords(given, replaced) : given;
       if (replaced) {
         if (!isFirst) assertNotEmptied(replaced.length);
         await data.preserveSyncPreimage({
@@ -351,6 +357,14 @@ async function restoreFile(
     }),
   );
   await takeInRestored(data, path);
+}
+
+function withPresentRecords(earlier: Uint8Array, present: Uint8Array): Uint8Array {
+  const [before, now] = [parseNoteFile(earlier), parseNoteFile(present)];
+  // A sealed text can't be joined with anything.
+  if (!before.isUtf8 || [before, now].some(({ frontmatter }) => isLockedNoteHeader(frontmatter))) return earlier;
+  const { frontmatter, content } = restoredNote(before, now);
+  return new TextEncoder().encode(patchNoteFile(before.rawText, frontmatter, content));
 }
 
 async function takeInRestored({ fs, index }: DataLayerInternals, path: string): Promise<void> {

@@ -36,6 +36,24 @@ it.each([
   expect(await shown()).toBe(after);
 });
 
+it.each(["History", "the trash"])(
+  "leaves a habit its check-ins when it gets an earlier text from %s",
+  async (place) => {
+    const { data, fs, text } = await openTestVault({ "Read.md": noteText("h", "Read", "Why\n", "type: habit\n") });
+    const checkIn = (date: string) => data.editHabitOccurrence("h", { date, status: "completed" });
+    await checkIn("2026-04-01");
+    const copy = { path: "Read.md", source: "sync-remote", reason: "", retention: "safety-trash" } as const;
+    if (place === "the trash") await data.preserveSyncPreimage({ ...copy, bytes: await fs.read("Read.md") });
+    await data.reviseNote("h", "ai-1", (body) => ({ body: body.replace("Why", "Because") }));
+    await checkIn("2026-04-02");
+    const version = (await data.getVersions("h")).find(({ source }) => source === "ai-1");
+    if (place === "History") await data.restoreVersion("h", version!.filename);
+    else await data.restoreTrashEntry((await data.listTrash())[0]!);
+    expect(await text("Read.md")).toContain("Why");
+    expect((await data.listHabitCompletions("h")).map(({ date }) => date)).toEqual(["2026-04-02", "2026-04-01"]);
+  },
+);
+
 it("puts the version of a canvas into the canvas, not into the note", async () => {
   const { data, text } = await openTestVault({ "Plan.md": PLAN });
   await data.putCanvas("abc", { nodes: [1] });

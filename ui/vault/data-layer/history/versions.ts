@@ -1,14 +1,16 @@
 import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { ownValue, recordFrom } from "../../../note/properties/plain-data";
-import type { NoteFrontmatter } from "../../../note/text/records";
+import { recordFrom } from "../../../note/properties/plain-data";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
+import { ofTheNote, restoredNote } from "../../../records/history/note-records";
 import {
   historyVersionPath,
   parseHistoryVersionName,
   UNSAVED_BASE_SOURCE,
 } from "../../../records/history/version-name";
 import { inkSidecarPaths } from "../../../records/ink/note-paths";
-import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
+import { isDamagedNoteError } from "../../../records/locked-notes/locked-note-error";
+import { holdsSealedText, isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import {
   countExpiredVersions,
   listHistoryVersions,
@@ -16,6 +18,7 @@ import {
   pruneHistoryVersions,
 } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile, readNoteFile } from "../notes/note-files";
@@ -129,20 +132,22 @@ interface RestoredText {
 /** What becomes of the `present` text of a note when it gets that of a version. */
 type Restore = (version: ParsedNote, present: LockedNoteText) => RestoredText;
 
-/** What a note is, and not what it says: an older text changes nothing of it. */
-const OF_THE_NOTE = ["id", "private", "inkFile", "drawingFile"];
+/** The note becomes what the version shows, letter by letter, but for its records. */
+function restoreWords(version: ParsedNote, present: LockedNoteText): RestoredText {
+  return { ...restoredNote(version, present), madeFrom: version.rawText };
+}
 
-/** The note becomes what the version shows, letter by letter. */
-function restoreWhole({ frontmatter, content, rawText }: ParsedNote, present: LockedNoteText): RestoredText {
-  const own = OF_THE_NOTE.map((key) => [key, ownValue(present.frontmatter, key)] as const);
-  return { frontmatter: recordFrom([...Object.entries(frontmatter), ...own]), content, madeFrom: rawText };
+/** The same with the records of that time. */
+function restoreAll({ frontmatter, content, rawText }: ParsedNote, present: LockedNoteText): RestoredText {
+  const fields = Object.entries({ ...frontmatter, ...ofTheNote(present.frontmatter) });
+  return { frontmatter: recordFrom(fields), content, madeFrom: rawText };
 }
 
 async function restoreVersion(
   data: DataLayerInternals,
   noteId: string,
   filename: string,
-  change?: VersionChange,
+  how?: VersionChange | "with-records",
 ): Promise<void> {
   const parsed = parseHistoryVersionName(filename);
   if (parsed?.source.startsWith("ink-")) {
@@ -158,14 +163,26 @@ async function restoreVersion(
     throw new WorkspacePolicyError("invalid-path", "restore", filename);
   }
   const bytes = await readOpened(data, noteId, filename);
+  const change = typeof how === "object" ? how : undefined;
   const base = change && parseNoteFile(await readOpened(data, noteId, change.from));
+  const restoreWhole = how === "with-records" ? restoreAll : restoreWords;
   const join: Restore = (version, present) =>
     base ? carryVersionChange(base, version, present, change.carry) : restoreWhole(version, present);
   if (meta?.locked) {
-    await data.writeLockedNote(noteId, (present) => {
-      const { frontmatter, ...text } = join(parseNoteFile(bytes), present);
+    const version = parseNoteFile(bytes);
+    const revise = (present: LockedNoteText) => {
+      const { frontmatter, ...text } = join(version, present);
       return { frontmatter: base ? { ...present.frontmatter, ...frontmatter } : frontmatter, ...text };
+    };
+    await data.writeLockedNote(noteId, revise).catch((error: unknown) => {
+      if (!isDamagedNoteError(error)) throw error;
+      return data._replaceDamagedNote(noteId, version.rawText);
     });
+    return;
+  }
+  if (meta && (await hasLostItsLock(data, meta, filename))) {
+    // In the clear, its words would lie open.
+    await data._text(noteId).pause(() => data._replaceDamagedNote(noteId, parseNoteFile(bytes).rawText));
     return;
   }
   const sidecar = readSidecar(bytes);
@@ -184,12 +201,30 @@ async function restoreVersion(
   };
   const restore = () => data._text(noteId).pause(() => data._lockedWrite(noteId, restoreInTurn));
   // The note gets its old title back, and its file the name that goes with it.
-  const versionTitle = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
-  const title = base ? carryValue(base.frontmatter["title"], versionTitle, meta?.title) : versionTitle;
+  const title = meta && !sidecar && (await titleAfter(data, meta, parseNoteFile(bytes), base ?? restoreWhole));
   if (!meta || typeof title !== "string") await restore();
   else await data._withReferenceChange(meta, title, undefined, restore);
   const restored = sidecar ? null : data.index.getNoteMeta(noteId);
   if (restored) await renewLinks(data, notePath(restored), parsed.timestamp);
+}
+
+/** Whether a note was locked in a version, and its header is damaged, so that its sealed text passes for an ordinary one. */
+async function hasLostItsLock({ fs }: DataLayerInternals, meta: NoteMeta, filename: string): Promise<boolean> {
+  const [version, present] = await Promise.all(
+    [historyVersionPath(meta.id, filename), notePath(meta)].map((path) => fs.read(path)),
+  );
+  return isLockedNoteHeader(parseNoteFile(version!).frontmatter) && holdsSealedText(parseNoteFile(present!).rawText);
+}
+
+/** What a note is called once it has a version of it, or the change from a `base` to that. */
+async function titleAfter(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  version: ParsedNote,
+  how: ParsedNote | Restore,
+): Promise<FrontmatterValue | undefined> {
+  if (typeof how === "object") return carryValue(how.frontmatter["title"], version.frontmatter["title"], meta.title);
+  return how(version, await readNoteFile(data.fs, notePath(meta))).frontmatter["title"];
 }
 
 /** A version that was kept of a locked note is sealed. */
@@ -230,6 +265,7 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
         body: restored.content,
         madeFrom: restored.madeFrom,
         source: "restore",
+        origin: "restore",
         skipSnapshot: true,
         precondition: (_, current, body) => {
           if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();

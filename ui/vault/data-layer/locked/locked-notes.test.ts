@@ -371,6 +371,29 @@ it("saves what an editor types, unless the note holds something that the editor 
   expect((await data.readLockedNote("d")).content).toBe("Two");
 });
 
+it.each([
+  ["sealed text", (file: string) => file.replace(/(?<=LOCKED NOTE-----\n)./, (letter) => (letter === "A" ? "B" : "A"))],
+  ["end", (file: string) => file.slice(0, -60)],
+  ["header", (file: string) => file.replace(/lockedKey: .*\n/, "")],
+])("gives a locked note an earlier text again, sealed, whose file has a damaged %s", async (_, damage) => {
+  const { data, fs, text, paths } = await open(FILES);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  await data.updateFromEditor("d", {}, "Zanzibarly");
+  await data.rename("d", "Journal");
+  const damaged = damage((await text("Journal.md"))!);
+  await fs.write("Journal.md", new TextEncoder().encode(damaged));
+  await data.discoverExternalChanges();
+  const [latest] = await data.getVersions("d");
+  await data.restoreVersion("d", latest!.filename);
+  expect(await data.readLockedNote("d")).toMatchObject({ content: "Zanzibarly", frontmatter: { title: "Journal" } });
+  const files = await Promise.all((await paths()).map(text));
+  expect(files.filter((file) => file?.includes("Zanzibarly"))).toEqual([]);
+  const [kept] = await data.listTrash();
+  expect(kept).toMatchObject({ originalPath: "Journal.md", cause: "replaced" });
+  expect(files).toContain(damaged);
+});
+
 it("leaves a tag its colour that stands in the text of another note, too", async () => {
   const { data } = await open({ ...FILES, "Plan.md": "---\nid: p\ntitle: Plan\n---\nNot so #wistfully\n" });
   const colours = { color: "red", bg: "pink" };

@@ -31,7 +31,7 @@ import { SIDECAR_KINDS } from "../vault-files";
 import { untilReplaced } from "../writing/replacing";
 import { readOrNull } from "../writing/vault-documents";
 import { deleteForGood, forgetWords } from "./forget-words";
-import { commitLockedFile, LOCKED_NOTES_ORIGIN } from "./locked-commit";
+import { commitLockedFile, LOCKED_NOTES_ORIGIN, replaceDamagedFile } from "./locked-commit";
 import { lockedEditing } from "./locked-editing";
 import { hasOpenHistory, keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
 
@@ -89,6 +89,7 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
       const sealed = await service.sealText(noteId, text);
       await data._restoreNoteBytes(noteId, new TextEncoder().encode(sealed), undefined, path);
     },
+    _replaceDamagedNote: (...args) => replaceDamagedFile(data, ...args),
     deleteForGood: (...args) => deleteForGood(data, ...args),
     forgetWords: (...args) => forgetWords(data, ...args),
     openLockedText: (text) => service.openVersion(text),

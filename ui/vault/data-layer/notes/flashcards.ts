@@ -1,6 +1,6 @@
 import { declaredNoteType } from "../../../note/types/type-names";
 import { type FlashcardRating, scheduleFlashcardReview } from "../../../records/routines/flashcard-review";
-import { appendFlashcardReview } from "../../../records/routines/flashcard-schedule";
+import { appendFlashcardReview } from "../../../records/routines/flashcard-reviews";
 import type { FlashcardSchedule } from "../../../records/routines/types";
 import type { DataLayerInternals } from "../internals";
 import type { FlashcardOperations, FlashcardReviewOptions } from "../operations/flashcards";

@@ -58,7 +58,7 @@ it("has an occurrence to do again once its completion is undone", async () => {
   const { data } = vault;
   await data.completeTaskOccurrence("a", { source: "ai-7" });
   const before = (await data.getVersions("a")).find(({ source }) => source === "ai-7");
-  await data.restoreVersion("a", before!.filename);
+  await data.restoreVersion("a", before!.filename, "with-records");
   expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-01" });
   expect(await data.listTaskOccurrences("a")).toEqual([]);
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });

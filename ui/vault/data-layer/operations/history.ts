@@ -62,10 +62,11 @@ export interface HistoryOperations {
   /** The newest first. Versions older than the retention go as this is called. */
   getVersions(noteId: string): Promise<readonly HistoryVersion[]>;
   /**
-   * Gives a note the text of a version. What it holds now becomes a version first. With a `change`, the note gets only
-   * that, and keeps what else was written in it.
+   * Gives a note the text of a version, and leaves it what was recorded since, such as check-ins, unless it is to be as it
+   * was "with-records". What it holds now becomes a version first. With a change, the note gets only that, and keeps all
+   * else.
    */
-  restoreVersion(noteId: string, filename: string, change?: VersionChange): Promise<void>;
+  restoreVersion(noteId: string, filename: string, how?: VersionChange | "with-records"): Promise<void>;
   /** Of a note's own texts, the newest that can be read. */
   _readLatestVersion(noteId: string): Promise<LatestVersion | null>;
   getVersionHistoryRetentionDays(): number;

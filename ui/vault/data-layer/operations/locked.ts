@@ -39,6 +39,8 @@ export interface LockedNoteOperations {
   sealNoteText(noteId: string, text: string): Promise<string>;
   /** Writes a locked note again that another program has deleted. */
   recreateLockedNote(noteId: string, path: string, text: string): Promise<void>;
+  /** Gives a locked note whose file is damaged a text again. The damaged file goes into the trash. */
+  _replaceDamagedNote(noteId: string, text: string): Promise<void>;
   describeLockedNoteError(code: unknown): string | null;
 
   /** What a version of a note in History says; one that was kept of a locked note is opened. */
