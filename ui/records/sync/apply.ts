@@ -63,8 +63,8 @@ export interface RemoteApplyContext {
   onError(error: unknown): void;
   /** How the others know whoever works here. Null as long as nobody has said. */
   memberLabel?(): string | null;
-  /** Resolves once all that has come is taken in, or the line is gone. */
-  tookIn(): Promise<void>;
+  /** Resolves once all that has come is taken in, or the line is gone. False when sync has ended. */
+  tookIn(): Promise<boolean>;
   /** Whether a shared folder carries what lies at a path. */
   isShared?(path: string): boolean;
   /** Whether nothing leaves this device for there. */

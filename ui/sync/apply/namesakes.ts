@@ -42,7 +42,7 @@ async function exchange(
   maker: string | null,
 ): Promise<void> {
   const { vault, tookIn } = context;
-  await tookIn();
+  if (!(await tookIn())) return;
   // Somebody may have named them otherwise by now.
   if ((await vault.placeOf(theirs)) !== path) return;
   await retitle(context, theirs, title, maker);

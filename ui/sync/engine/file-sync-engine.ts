@@ -99,7 +99,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
   private startup: StartProgress | null = { phase: "loading-manifest" };
-  /** Once the records of this device are read. */
+  /** Once the records of this device are read, or sync has ended. */
   readonly started: Promise<void>;
 
   constructor(options: EngineOptions, createRemote: (manifest: StoredManifest) => SyncRemote) {
@@ -513,8 +513,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Once the records are read and the vault was looked at: no file may stay readable in this device's database. */
   async sealKept(): Promise<void> {
     await this.started;
-    await this.loop.settled();
-    await this.engine.revisions.sealKept().catch(this.engine.options.onError);
+    if (await this.loop.settled()) await this.engine.revisions.sealKept().catch(this.engine.options.onError);
   }
 
   async stop(): Promise<void> {
@@ -606,6 +605,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       engine.remote.lineLost();
     }
     engine.outbox.setConnected(isConnected);
+    this.loop.changed();
   }
 
   handleServerMessage(frame: VaultServerFrame | PutDelay | PutForbidden): void {
@@ -710,7 +710,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       } catch (error) {
         engine.options.onError(error);
         this.tellStart(messageOf(error));
-        await new Promise<void>((resolve) => engine.setTimer(resolve, START_RETRY_MS));
+        if (!(await loop.rest(START_RETRY_MS))) return;
       }
     }
   }
@@ -748,7 +748,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const outbox: FileOutbox = new FileOutbox({
       ...options,
       manifest,
-      onStateChange: () => options.onProgress?.(),
+      onStateChange: () => {
+        this.loop.changed();
+        options.onProgress?.();
+      },
       wire: remote,
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: (entry) =>

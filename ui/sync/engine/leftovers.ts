@@ -24,10 +24,9 @@ export function compareLeftovers(engine: EngineInternals, entries: readonly Mani
 
 /** What is left to do about them once nothing else is. */
 export function settleLeftovers(engine: EngineInternals): Work | null {
-  const { manifest, outbox, incoming, missing, unreadable, longFiles, worklist, olderCopy } = engine;
+  const { outbox, incoming, missing, unreadable, longFiles, worklist, olderCopy } = engine;
   if (!olderCopy.isPossible && worklist.leftovers.size === 0) return null;
-  const isSending = manifest.outboxSize > outbox.state().blocked;
-  if (isSending || incoming.size + missing.size + longFiles.size > 0) return null;
+  if (outbox.isSending || incoming.size + missing.size + longFiles.size > 0) return null;
   // What can't be read now may have been deleted elsewhere as well.
   if (olderCopy.isPossible && unreadable.size === 0) return () => olderCopy.end();
   olderCopy.ask(worklist.leftovers);

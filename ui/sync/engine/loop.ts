@@ -8,6 +8,7 @@ import { nextIncoming, nextSettlement } from "./intake";
 import type { EngineInternals } from "./internals";
 import { observe } from "./observe";
 import { LineLostError } from "./questions";
+import { Waits } from "./waits";
 import type { Work } from "./work";
 
 /** After a failure that concerns more than one file. */
@@ -34,7 +35,7 @@ export class EngineLoop {
   isOutOfRoom = false;
   private failures = 0;
   private lastFailure = "";
-  private idle: (() => void)[] = [];
+  private readonly waits = new Waits();
 
   constructor(private readonly engine: EngineInternals) {}
 
@@ -92,7 +93,7 @@ export class EngineLoop {
       this.running = null;
       // There may be more since the last look for it.
       if (this.isWoken) this.wake();
-      for (const resolve of this.idle.splice(0)) resolve();
+      this.changed();
     });
   }
 
@@ -102,35 +103,41 @@ export class EngineLoop {
     await this.running;
     // Whoever has asked for something hears that it isn't done.
     for (const refuse of this.asked.splice(0)) await refuse();
+    this.waits.end();
+  }
+
+  /** Work has ended, something left or was taken, or the line has come or gone: some may wait for no more. */
+  changed(): void {
+    this.waits.changed();
   }
 
   /** Once this device has everything that the server had when the line came up, or the line is gone. */
-  async caughtUp(): Promise<void> {
-    while (this.engine.line === "catching-up") await this.untilIdle();
+  caughtUp(): Promise<boolean> {
+    return this.waits.until(() => this.engine.line !== "catching-up");
   }
 
   /** Once all that has come is taken in, or the line is gone. */
-  async tookIn(): Promise<void> {
+  tookIn(): Promise<boolean> {
     const { engine } = this;
-    while (engine.line === "catching-up" || (engine.line === "live" && engine.incoming.size > 0)) {
-      await this.untilIdle();
-    }
+    return this.waits.until(() => engine.line === "none" || (engine.line === "live" && engine.incoming.size === 0));
   }
 
   /** Once everything seen so far is with the server, waits for a person, or has no line to go over. */
-  async settled(): Promise<void> {
+  settled(): Promise<boolean> {
     const { engine } = this;
-    const isSending = () => {
-      const { total, blocked } = engine.outbox.state();
-      return total > blocked;
-    };
     const isBusy = () =>
-      engine.line !== "none" && (engine.incoming.size > 0 || engine.longFiles.size > 0 || isSending());
-    while (this.running || isBusy()) await this.untilIdle();
+      engine.line !== "none" && (engine.incoming.size > 0 || engine.longFiles.size > 0 || engine.outbox.isSending);
+    return this.waits.until(() => !this.running && !isBusy());
   }
 
-  private untilIdle(): Promise<void> {
-    return this.running ?? new Promise((resolve) => this.idle.push(resolve));
+  /** False if sync ends before. */
+  async rest(milliseconds: number): Promise<boolean> {
+    let isOver = false;
+    this.engine.setTimer(() => {
+      isOver = true;
+      this.changed();
+    }, milliseconds);
+    return this.waits.until(() => isOver);
   }
 
   private async run(): Promise<void> {

@@ -4,6 +4,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { BlobTransfer } from "../account/blob-transfer";
+import { Waits } from "../engine/waits";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
 import type { ShareKeys } from "../share/workspace-metadata";
@@ -27,7 +28,7 @@ export interface ShareConnectionOptions
 
 /** The folders of one share at work with one key, and their line to the server. */
 export class ShareConnection {
-  private readonly waiting = new Set<() => void>();
+  private readonly waits = new Waits();
   private status: ShareKeyState["status"] | null = null;
   private isStopped = false;
 
@@ -60,12 +61,12 @@ export class ShareConnection {
         line.resume();
       },
       onProgress: () => {
-        connection.changed();
+        connection.waits.changed();
         options.onProgress?.();
       },
       onStatus: (status) => {
         connection.status = status.keyStatus;
-        connection.changed();
+        connection.waits.changed();
         options.onStatus?.(status);
       },
       onNewGeneration: onOutdated,
@@ -87,7 +88,7 @@ export class ShareConnection {
       onState: (state) => {
         endpoint.setConnected(state.kind === "open");
         connection.status = null;
-        connection.changed();
+        connection.waits.changed();
         onLine?.(state);
         // Any other refusal would come again at once. The line itself tries again later.
         if (state.kind === "refused" && Object.hasOwn(refusals, state.errorCode)) onOutdated();
@@ -114,33 +115,23 @@ export class ShareConnection {
     return this.endpoint.isSettled ? "online" : "syncing";
   }
 
-  /** Resolves once all is as `isReady` asks. Fails after so long, and when the connection ends. */
-  until(isReady: (connection: ShareConnection) => boolean, milliseconds: number): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const end = (settle: () => void) => {
-        clearTimeout(timer);
-        this.waiting.delete(check);
-        settle();
-      };
-      const check = () => {
-        if (this.isStopped) end(() => reject(new Error("The shared folder was closed.")));
-        else if (isReady(this)) end(resolve);
-      };
-      const timer = setTimeout(() => end(() => reject(new Error("The shared folder takes too long."))), milliseconds);
-      this.waiting.add(check);
-      check();
-    });
+  /**
+   * Resolves once all is as `isReady` asks. Fails after so long, when the server refuses the line, and when the connection
+   * ends.
+   */
+  async until(isReady: (connection: ShareConnection) => boolean, milliseconds: number): Promise<void> {
+    const isRefused = () => this.line.state.kind === "refused";
+    const isOver = !(await this.waits.until(() => isRefused() || isReady(this), milliseconds));
+    if (this.isStopped) throw new Error("The shared folder was closed.");
+    if (isRefused()) throw new Error("The server refuses the line of the shared folder.");
+    if (isOver) throw new Error("The shared folder takes too long.");
   }
 
   async stop(): Promise<void> {
     this.isStopped = true;
-    this.changed();
+    this.waits.end();
     this.line.close();
     await this.endpoint.stop();
     this.forgetKey();
-  }
-
-  private changed(): void {
-    for (const check of [...this.waiting]) check();
   }
 }

@@ -167,6 +167,12 @@ export class FileOutbox {
     }
   }
 
+  /** Whether anything is still to leave that the server hasn't refused. */
+  get isSending(): boolean {
+    for (const { blockedReason } of this.options.manifest.outbox()) if (!blockedReason) return true;
+    return false;
+  }
+
   state(): FileOutboxState {
     let [retrying, blocked] = [0, 0];
     for (const entry of this.options.manifest.outbox()) {
