@@ -4,8 +4,6 @@ import { ownValue } from "../../note/properties/plain-data";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
-import { BlobRefusedError } from "../safety/blobs";
-import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
 import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
@@ -15,6 +13,7 @@ import type { ShareEndpoint } from "../share/share-endpoint";
 import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
+import { NewKeys } from "./new-keys";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
 import { SharedPlaces } from "./shared-places";
@@ -27,10 +26,6 @@ import { UnmetShares } from "./unmet-shares";
 const RETRY_MS = 60_000;
 /** All files of a share have to leave once more to find out whether there is room for them by now. */
 const FULL_RETRY_MS = 60 * 60_000;
-/** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
-const LAST_WORDS_MS = 30_000;
-const STAGING_MS = 10 * 60_000;
-const CATCH_UP_MS = 10 * 60_000;
 /** The vault goes through all that it knows when shares take other files than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
 /** Where links lead is told once for all that somebody writes in this time. */
@@ -44,14 +39,12 @@ export const INVITING_MS = 5 * 60_000;
  */
 export class OwnedShares implements RunningShares {
   private readonly tools: OwnerTools;
-  private readonly rotation: ShareKeyRotationCoordinator;
+  private readonly newKeys: NewKeys;
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
   private readonly gone: GoneFolders;
   private readonly unmet: UnmetShares;
   private readonly open = new Map<string, ShareConnection>();
-  /** They give the server all files of a share under its next key. */
-  private readonly staging = new Set<ShareConnection>();
   private readonly endings: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
   private retry: ReturnType<typeof setTimeout> | undefined;
@@ -82,10 +75,13 @@ export class OwnedShares implements RunningShares {
     this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
-    this.rotation = new ShareKeyRotationCoordinator({
+    this.newKeys = new NewKeys({
       ...{ client, session, keys, people },
-      catchUp: (shareSpaceId) => this.connected(shareSpaceId).until(hasCaughtUp, CATCH_UP_MS),
-      stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
+      connected: (shareSpaceId) => this.connected(shareSpaceId),
+      // Its end is none of the present key.
+      connect: (...share) => this.connect(...share, () => {}),
+      recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId),
+      rootsOf: (shareSpaceId) => Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {}),
     });
     const inviting = setInterval(() => this.inviteWaiting([...this.open.keys()]), INVITING_MS);
     this.endings.push(
@@ -194,7 +190,7 @@ export class OwnedShares implements RunningShares {
     for (const end of this.endings.splice(0)) end();
     await this.refreshing;
     const closing = [...this.open.keys()].map((id) => this.close(id));
-    await Promise.all([...closing, ...[...this.staging].map((share) => share.stop())]);
+    await Promise.all([...closing, this.newKeys.stop()]);
   }
 
   private async update(): Promise<void> {
@@ -299,7 +295,12 @@ export class OwnedShares implements RunningShares {
     return new OwnedShareRecords(this.ports.records, this.ports.localStateId, shareSpaceId);
   }
 
-  private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
+  private connect(
+    shareSpaceId: string,
+    keyGeneration: number,
+    keys: ShareKeys,
+    onOutdated = () => void this.close(shareSpaceId).then(() => this.refresh()),
+  ): Promise<ShareConnection> {
     const { vault, handwriting, records, baseKey, localStateId, onProgress, askForDeletions } = this.ports;
     const { before, livesElsewhere, onTakenOut, askForLeftovers } = this.ports;
     let wasBusy = false;
@@ -359,7 +360,7 @@ export class OwnedShares implements RunningShares {
         // Also whoever was invited with a key that has been replaced since.
         else if (keyStatus === "active") this.inviteWaiting([shareSpaceId], true);
       },
-      onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
+      onOutdated,
       onFolderGone: () => void this.close(shareSpaceId).then(() => this.refresh()),
     });
   }
@@ -385,7 +386,7 @@ export class OwnedShares implements RunningShares {
   private renewKey(shareSpaceId: string): void {
     const entry = ownValue(this.entries, shareSpaceId);
     if (entry && isStopping(entry)) return;
-    void this.rotation.runToCompletion(shareSpaceId).then(async (result: RotationResult) => {
+    void this.newKeys.make(shareSpaceId).then(async (result) => {
       if (this.isStopped) return;
       if (result.status === "paused") {
         this.unrenewed.add(shareSpaceId);
@@ -402,37 +403,6 @@ export class OwnedShares implements RunningShares {
       await this.close(shareSpaceId);
       this.refresh();
     });
-  }
-
-  /** Gives the server all files of a share under its next key. */
-  private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
-    const present = this.connected(shareSpaceId);
-    // The line tells of the change behind all that others wrote before it.
-    await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
-    const known = this.recordsOf(shareSpaceId);
-    const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
-    await known.beginStaging(present.keyGeneration, keyGeneration, roots, (root, path) =>
-      present.endpoint.isWithheld(root, path),
-    );
-    const next = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId).candidates());
-    this.staging.add(next);
-    try {
-      if (this.isStopped) throw new Error("Sync has ended.");
-      await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
-      await next.endpoint.settled();
-      await next.until(({ endpoint }) => endpoint.hasSentAll, STAGING_MS);
-      // Whatever isn't there counts as deleted for everybody.
-      const isFull = next.endpoint.progress().blockedUploads.some(({ reason }) => reason === "storage-full");
-      if (isFull) throw new OwnerSharingError("share-has-no-room");
-      await present.endpoint.carryAbsentTo(next.endpoint).catch((cause: unknown) => {
-        throw cause instanceof BlobRefusedError ? new OwnerSharingError("share-has-no-room", { cause }) : cause;
-      });
-      await present.endpoint.carryTrashTo(next.endpoint);
-      await known.markStaged(keyGeneration);
-    } finally {
-      this.staging.delete(next);
-      await next.stop();
-    }
   }
 
   private connected(shareSpaceId: string): ShareConnection {
@@ -459,8 +429,6 @@ export class OwnedShares implements RunningShares {
     this.retry = setTimeout(() => this.refresh(), at - Date.now());
   }
 }
-
-const hasCaughtUp = ({ endpoint }: ShareConnection) => endpoint.progress().pendingRemote === 0;
 
 /** What keeps a share from a new key until a person does something. */
 const WAITING_FOR_OWNER: Readonly<Record<string, ShareHealth | undefined>> = {

@@ -3,6 +3,7 @@ import type { ShareKeyState } from "../../../shared/account/share-records";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
+import { AccountError } from "../account/account-error";
 import { BlobTransfer } from "../account/blob-transfer";
 import { Waits } from "../engine/waits";
 import { createShareFileCodec } from "../share/file-codec";
@@ -120,11 +121,32 @@ export class ShareConnection {
    * ends.
    */
   async until(isReady: (connection: ShareConnection) => boolean, milliseconds: number): Promise<void> {
-    const isRefused = () => this.line.state.kind === "refused";
-    const isOver = !(await this.waits.until(() => isRefused() || isReady(this), milliseconds));
+    const isInTime = await this.waits.until(() => this.line.state.kind === "refused" || isReady(this), milliseconds);
+    this.failIfOver();
+    if (!isInTime) throw new TooLongError();
+  }
+
+  /** Resolves once nothing more leaves from here. Fails like `until`, and once nothing has left for so long. */
+  async untilSent(milliseconds: number): Promise<void> {
+    let isSent = false;
+    void this.endpoint.settled().then(() => {
+      isSent = true;
+      this.waits.changed();
+    });
+    const isOver = () => isSent || this.line.state.kind === "refused";
+    for (let before = Number.POSITIVE_INFINITY; !isSent; ) {
+      const { pendingLocal } = this.endpoint.progress();
+      if (pendingLocal >= before) throw new TooLongError();
+      before = pendingLocal;
+      await this.waits.until(isOver, milliseconds);
+      this.failIfOver();
+    }
+  }
+
+  private failIfOver(): void {
+    const { state } = this.line;
     if (this.isStopped) throw new Error("The shared folder was closed.");
-    if (isRefused()) throw new Error("The server refuses the line of the shared folder.");
-    if (isOver) throw new Error("The shared folder takes too long.");
+    if (state.kind === "refused") throw new AccountError("AccountConflictError", state.errorCode, state.error);
   }
 
   async stop(): Promise<void> {
@@ -133,5 +155,11 @@ export class ShareConnection {
     this.line.close();
     await this.endpoint.stop();
     this.forgetKey();
+  }
+}
+
+class TooLongError extends Error {
+  constructor() {
+    super("The shared folder takes too long.");
   }
 }

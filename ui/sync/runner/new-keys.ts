@@ -1,0 +1,90 @@
+import { isAccountError } from "../account/account-error";
+import { BlobRefusedError } from "../safety/blobs";
+import type { ShareGenerationKeyStore } from "../share/generation-keys";
+import { type KeyRotationPorts, type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
+import type { OwnedShareRecords } from "../share/owned-state";
+import { OwnerSharingError } from "../share/owner-sharing-error";
+import type { ShareConnection } from "./share-connection";
+
+/** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
+const LAST_WORDS_MS = 30_000;
+const STAGING_MS = 10 * 60_000;
+/** No single file takes longer. */
+const SENDING_MS = 60 * 60_000;
+const CATCH_UP_MS = 10 * 60_000;
+/** People may go while a key is made without them. More often in a row, something else is wrong. */
+const MAX_TRIES = 20;
+
+export interface NewKeysPorts extends Omit<KeyRotationPorts, "catchUp" | "stage"> {
+  /** Fails for a share that isn't open. */
+  connected(shareSpaceId: string): ShareConnection;
+  connect(shareSpaceId: string, keyGeneration: number, keys: ShareGenerationKeyStore): Promise<ShareConnection>;
+  recordsOf(shareSpaceId: string): OwnedShareRecords;
+  /** The ids of the share's folders. */
+  rootsOf(shareSpaceId: string): readonly string[];
+}
+
+/** Gives the folders that their owner shares new keys, with all of their files. */
+export class NewKeys {
+  private readonly rotation: ShareKeyRotationCoordinator;
+  /** They give the server all files of a share under its next key. */
+  private readonly staging = new Set<ShareConnection>();
+  private isStopped = false;
+
+  constructor(private readonly ports: NewKeysPorts) {
+    this.rotation = new ShareKeyRotationCoordinator({
+      ...ports,
+      catchUp: (shareSpaceId) => ports.connected(shareSpaceId).until(hasCaughtUp, CATCH_UP_MS),
+      stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
+    });
+  }
+
+  /** Resolves with the share's key in order, or with what keeps it from that. */
+  async make(shareSpaceId: string): Promise<RotationResult> {
+    for (let tries = 1; ; tries += 1) {
+      const result = await this.rotation.runToCompletion(shareSpaceId);
+      // Somebody else has gone meanwhile, and must not have the key that was made.
+      const isOutdated = result.status === "paused" && isAccountError(result.cause, "AccountConflictError");
+      if (!isOutdated || tries === MAX_TRIES || this.isStopped) return result;
+    }
+  }
+
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    await Promise.all([...this.staging].map((share) => share.stop()));
+  }
+
+  /** Gives the server all files of a share under its next key. */
+  private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
+    const present = this.ports.connected(shareSpaceId);
+    // The line tells of the change behind all that others wrote before it.
+    await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
+    const known = this.ports.recordsOf(shareSpaceId);
+    const roots = this.ports.rootsOf(shareSpaceId);
+    await known.beginStaging(present.keyGeneration, keyGeneration, roots, (root, path) =>
+      present.endpoint.isWithheld(root, path),
+    );
+    const keys = this.ports.keys.on(shareSpaceId).candidates();
+    const next = await this.ports.connect(shareSpaceId, keyGeneration, keys);
+    this.staging.add(next);
+    try {
+      if (this.isStopped) throw new Error("Sync has ended.");
+      await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
+      await next.untilSent(SENDING_MS);
+      await next.until(({ endpoint }) => endpoint.hasSentAll, STAGING_MS);
+      // Whatever isn't there counts as deleted for everybody.
+      const isFull = next.endpoint.progress().blockedUploads.some(({ reason }) => reason === "storage-full");
+      if (isFull) throw new OwnerSharingError("share-has-no-room");
+      await present.endpoint.carryAbsentTo(next.endpoint).catch((cause: unknown) => {
+        throw cause instanceof BlobRefusedError ? new OwnerSharingError("share-has-no-room", { cause }) : cause;
+      });
+      await present.endpoint.carryTrashTo(next.endpoint);
+      await known.markStaged(keyGeneration);
+    } finally {
+      this.staging.delete(next);
+      await next.stop();
+    }
+  }
+}
+
+const hasCaughtUp = ({ endpoint }: ShareConnection) => endpoint.progress().pendingRemote === 0;
