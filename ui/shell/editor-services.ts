@@ -13,7 +13,6 @@ import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import { storeBeforeClosing } from "../note-session/open-documents";
 import { isTouchPlatform } from "../platform/touch-platform";
 import { hasPage } from "../records/workspace/workspace-state";
-import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { notePath } from "../vault/index/path-rules";
@@ -22,6 +21,7 @@ import { windowPlugins } from "./plugins-port";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
+import { listOwnSharedFolders } from "./window-vault";
 
 let openTags: TagRegistryCache | null = null;
 
@@ -55,8 +55,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
       showMonth,
-      listSharedFolders: async () =>
-        getGlobalSyncHandle().syncedFolder() === null ? [] : new OwnerShares(vault).folders(),
+      listSharedFolders: () => listOwnSharedFolders(vault),
       backToShared: (noteId) => (vault.workspacePolicy.role === "viewer" ? () => backToShared(vault, noteId) : null),
       slashActions: {
         "lock-note": async (view) => {

@@ -3,6 +3,7 @@ import { showToast } from "../kit/toast";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
+import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
 import { settingsReader } from "../vault/settings/settings";
@@ -47,12 +48,23 @@ export const windowVault: VaultData = createVaultData({
   dataLayerExtras: () => ({
     settings: settingsReader,
     onTaskOccurrenceDone: tellOfDoneOccurrence,
+    listSharedFolders: listOwnSharedFolders,
+    onFilesLeftBehind: (reason) => {
+      showToast({ message: `Not everything that notes show goes to others yet. ${reason}`, duration: 8000 });
+    },
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
     loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
 });
+
+/** The folders of the vault that other people have, too. One that doesn't sync shares nothing, whatever it says. */
+export async function listOwnSharedFolders(
+  documents: ConstructorParameters<typeof OwnerShares>[0],
+): Promise<readonly string[]> {
+  return getGlobalSyncHandle().syncedFolder() === null ? [] : new OwnerShares(documents).folders();
+}
 
 /**
  * Some drives leave an empty folder behind where they were connected. What is written there can't be seen any more once

@@ -6,6 +6,7 @@ import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 import type { CompileImportScope } from "./operations/imports";
 import type { DoneTaskOccurrence } from "./operations/tasks";
+import type { WriteOperations } from "./operations/writes";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
 export interface DataLayerDeps {
@@ -44,6 +45,10 @@ export interface DataLayerDeps {
   onNoteDeleted?(noteId: string): void;
   /** Hears that a repeating task was done for this time, and gets the way back. */
   onTaskOccurrenceDone?(done: DoneTaskOccurrence): void;
+  /** The folders of this vault that other people have, too. */
+  listSharedFolders?(documents: Pick<WriteOperations, "reviseDocument">): Promise<readonly string[]>;
+  /** Hears why files that notes show can't go along with them to other people yet. They are tried again. */
+  onFilesLeftBehind?(reason: string): void;
   /** Hears of a file whose links could not follow a change, because another program keeps writing it. */
   onLinksLeftBehind?(path: string): void;
   /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */

@@ -24,6 +24,8 @@ export type DataLayerExtras = Pick<
   | "onNoteChanged"
   | "onNoteDeleted"
   | "onTaskOccurrenceDone"
+  | "listSharedFolders"
+  | "onFilesLeftBehind"
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onInkWorkUnfinished"

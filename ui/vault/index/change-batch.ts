@@ -4,6 +4,7 @@ import { habitFieldsFor } from "./habit-fields";
 import { notePath, pathOfFileKey } from "./path-rules";
 import { diffRelationTargets } from "./property-rules";
 import type { FileKey, NoteMeta } from "./records";
+import { isWithheld } from "./withheld";
 
 /** An empty batch. `origin` names who makes the changes, such as "sync", where a change doesn't name it itself. */
 export function createIndexChangeBatch(origin: string | null = null): IndexChangeBatch {
@@ -144,6 +145,7 @@ export function recordNoteUpdate(
     changedKeys: options.changedKeys ?? diffNoteMetaKeys(before, after),
     ...(bodyChanged !== undefined && { bodyChanged }),
     ...(relationChanges.length > 0 && { relationChanges }),
+    ...(isWithheld(before) !== isWithheld(after) && { wasWithheld: isWithheld(before) }),
   });
 }
 

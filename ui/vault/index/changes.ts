@@ -27,6 +27,8 @@ export interface VaultChange {
   /** What changed among the things read from the body, such as "tags". */
   readonly bodyChangedKeys?: readonly string[];
   readonly relationChanges?: readonly RelationChange[];
+  /** Whether the note was for its owner's eyes alone. Absent where that is as it was. */
+  readonly wasWithheld?: boolean;
 }
 
 /**

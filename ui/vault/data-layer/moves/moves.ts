@@ -8,6 +8,7 @@ import { lockedNoteFollower } from "../locked/locked-notes";
 import { mealFollower } from "../notes/meals";
 import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
+import { audienceFollower } from "../workspace/coming-along";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
@@ -28,6 +29,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       trashFollower(data),
       mealFollower(data),
       formerNamesFollower(data),
+      audienceFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {

@@ -1,5 +1,6 @@
 import type { ShareLinkDocument } from "../../../note/links/share-link-bindings";
 import type { ShareRefusal } from "../../../records/sync/share-refusals";
+import type { FileKey } from "../../index/records";
 
 /** What would leave with folders that somebody is about to share. */
 export interface ShareContentPreview {
@@ -23,6 +24,15 @@ export interface ShownFile {
   readonly sources: readonly string[];
   /** Whether it has to stay where it is, so that the others get a copy. */
   readonly isNeededHere: boolean;
+}
+
+/** A note that others may see from now on, or no longer. */
+export interface AudienceChange {
+  readonly note: FileKey;
+  /** Where it was when others may have seen it; null if it was its owner's alone. */
+  readonly from: string | null;
+  /** Whether another device of the owner did it, which then sees to the rest. */
+  readonly isElsewhere?: boolean;
 }
 
 export interface ShownFiles {
@@ -68,10 +78,12 @@ export interface SharingOperations {
     options?: { readonly signal?: AbortSignal; readonly onProgress?: (files: number) => void },
   ): Promise<ShareContentPreview>;
   /**
-   * Has the files that notes of a folder show from elsewhere in the vault come along into its attachments, before or after it
-   * is shared. It asks nobody: whoever calls it has said that they go to others.
+   * Has the files that notes of a folder show from elsewhere in the vault come along into its attachments. To be called before
+   * the folder is shared, once its owner has agreed. Fails where the disk is full.
    */
   bringShownFiles(folder: string): Promise<void>;
+  /** Has the same done for notes that others can see from now on, and undone for those that they no longer can. */
+  _takeAudienceChanges(changes: readonly AudienceChange[]): Promise<void>;
   /** Where links inside the folders lead, without a word of what isn't shared. */
   buildOwnerShareScopeLinkProjection(roots: readonly string[]): Promise<{ readonly document: ShareLinkDocument }>;
 

@@ -1,7 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { fileNameOf, joinPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, joinPath } from "../../../../shared/fs/paths";
 import { admitShareContent } from "../../fs/share-admission";
-import type { FileKey } from "../../index/records";
 import type { ReferenceSource } from "../../references/records";
 import { orderMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
@@ -12,11 +11,17 @@ import type { FileMove } from "../operations/file-operations";
 import type { ShownFile } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
 import { shareAdmissionContext } from "./share-publication";
-import { findShownFiles, isForOthers } from "./shown-files";
+import { findShownFiles, isForOthers, type ShownNotes } from "./shown-files";
 
 /** A file that has come to a shared folder, and where it was, or still is. */
 export interface BroughtFile extends FileMove {
   readonly isCopy: boolean;
+}
+
+/** One that couldn't come, and why. */
+export interface LeftFile {
+  readonly path: string;
+  readonly error: unknown;
 }
 
 /**
@@ -27,10 +32,11 @@ export interface BroughtFile extends FileMove {
 export async function bringShownFiles(
   data: DataLayerInternals,
   folder: string,
-  notes?: ReadonlySet<FileKey>,
-): Promise<readonly BroughtFile[]> {
+  notes?: ShownNotes,
+): Promise<{ readonly files: readonly BroughtFile[]; readonly left: readonly LeftFile[] }> {
   const { files } = await findShownFiles(data, folder, notes);
-  if (files.length === 0) return [];
+  const left: LeftFile[] = [];
+  if (files.length === 0) return { files: [], left };
   const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));
   const names = new FileNames(data);
   const moved = await moveFiles(
@@ -38,9 +44,10 @@ export async function bringShownFiles(
     files.filter(({ isNeededHere }) => !isNeededHere),
     target,
     names,
+    left,
   );
   const needed = files.filter(({ isNeededHere }) => isNeededHere);
-  return [...moved, ...(await copyFiles(data, needed, folder, target, names))];
+  return { files: [...moved, ...(await copyFiles(data, needed, folder, target, names, left))], left };
 }
 
 /** How many files of the vault have a name, whatever folder they lie in. */
@@ -79,6 +86,7 @@ async function moveFiles(
   files: readonly ShownFile[],
   folder: string,
   names: FileNames,
+  left: LeftFile[],
 ): Promise<readonly BroughtFile[]> {
   const before = new Map<string, string>();
   for (const { path } of files) {
@@ -90,8 +98,9 @@ async function moveFiles(
   }
   const moved: BroughtFile[] = [];
   const onFileMoved = (item: string, to: string) => moved.push({ from: before.get(item)!, to, isCopy: false });
-  const [failure] = await data.moveFiles([...before.keys()], folder, { onFileMoved });
-  if (failure) throw failure.reason;
+  for (const { item, reason } of await data.moveFiles([...before.keys()], folder, { onFileMoved })) {
+    left.push({ path: before.get(item)!, error: reason });
+  }
   return moved;
 }
 
@@ -102,11 +111,16 @@ async function copyFiles(
   folder: string,
   target: string,
   names: FileNames,
+  left: LeftFile[],
 ): Promise<readonly BroughtFile[]> {
   const copies: BroughtFile[] = [];
   for (const { path } of files) {
-    const to = await placeCopy(data, await data.fs.read(path), fileNameOf(path), folder, target, names);
-    copies.push({ from: path, to, isCopy: true });
+    try {
+      const to = await placeCopy(data, await data.fs.read(path), fileNameOf(path), folder, target, names);
+      copies.push({ from: path, to, isCopy: true });
+    } catch (error) {
+      left.push({ path, error });
+    }
   }
   const sources = new Set(files.flatMap((file) => file.sources));
   await leadTo(data, orderMoves(copies), (source) => sources.has(source.path) && isForOthers(data, folder, source));
@@ -171,4 +185,42 @@ async function isSharedCopy(
     () => true,
     () => false,
   );
+}
+
+/**
+ * Puts files back that came along with notes which have left the folder again, as after an undo. What anybody shows there by
+ * now, or has changed, stays. Gives those that others still show.
+ */
+export async function takeBackFiles(
+  data: DataLayerInternals,
+  folder: string,
+  files: readonly BroughtFile[],
+): Promise<readonly BroughtFile[]> {
+  const stillShown: BroughtFile[] = [];
+  for (const file of files) {
+    const { from, to, isCopy } = file;
+    // Also what was typed a moment ago.
+    await data.getFileReferences([], { limit: 0 });
+    const { index } = data._referenceSources();
+    const isOutside = (source: ReferenceSource) => !isForOthers(data, folder, source);
+    const isShownThere = ![...index.visit({ kind: "path", path: to })].every(({ source }) => isOutside(source));
+    if (isShownThere) stillShown.push(file);
+    if (!isCopy && !isShownThere) await moveBack(data, to, from);
+    if (!isCopy || !(await areAlike(data, from, to))) continue;
+    await leadTo(data, [{ from: to, to: from }], isOutside);
+    if (!isShownThere) await data.deleteVaultFile(to);
+  }
+  return stillShown;
+}
+
+async function moveBack(data: DataLayerInternals, path: string, to: string): Promise<void> {
+  if (!isPlainFile(await data.fs.stat(path))) return;
+  const now = await data.moveVaultFile(path, folderOf(to));
+  if (now !== to) await data.renameVaultFile(now, fileNameOf(to));
+}
+
+async function areAlike({ fs }: DataLayerInternals, path: string, other: string): Promise<boolean> {
+  const stats = await fs.statMany([path, other]);
+  const [size, otherSize] = [path, other].map((each) => stats.get(each)?.size);
+  return size !== undefined && size === otherSize && sameBytes(await fs.read(path), await fs.read(other));
 }

@@ -1,7 +1,7 @@
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
-import { bringShownFiles } from "./bring-files";
+import { ComingAlong } from "./coming-along";
 import { NoteEditors } from "./note-editors";
 import { SecretFiles } from "./secret-files";
 import {
@@ -19,6 +19,7 @@ import { findShownFiles } from "./shown-files";
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const links = new SharedLinks(data);
   const editors = new NoteEditors();
+  const comingAlong = new ComingAlong(data);
   const secrets = new SecretFiles(data);
   data.sharedScope = links;
   return {
@@ -31,7 +32,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
       const all = { files: shown.flatMap(({ files }) => files), heldBack: shown.flatMap(({ heldBack }) => heldBack) };
       return previewOwnerShare(data, roots, all, options);
     },
-    bringShownFiles: async (folder) => void (await bringShownFiles(data, folder)),
+    bringShownFiles: (folder) => comingAlong.share(folder),
+    _takeAudienceChanges: (changes) => comingAlong.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),
     validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),

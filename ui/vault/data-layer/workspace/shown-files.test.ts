@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
 import { noteText, openTestVault } from "../test-vault";
 
+const encode = (text: string) => new TextEncoder().encode(text);
+
 const ATTACHED = ["only", "logo", "md", "root", "html", "sealed", "twin", "banner", "bare", "card", "hush", "loose"];
 const BODY = `![[only.gif]] ![[logo.gif|200]] ![](../assets/md.gif) ![x](assets/root.gif) [plan](../assets/my%20plan.txt)
 
@@ -68,4 +70,56 @@ it("brings what notes of a folder show from elsewhere along, and leaves a file w
   expect(await text("Team/Plan.md")).toContain("![[logo-2.gif]]");
   const isVersion = (path: string) => path.startsWith(".quimbel/versions/");
   expect((await paths()).filter((path) => !isVersion(path))).toEqual(all.filter((path) => !isVersion(path)));
+});
+
+it("has pictures come along with a note that others see from now on, and go back with it", async () => {
+  const { data, fs, paths, text } = await openTestVault(
+    {
+      "Team/Plan.md": noteText("plan", "Plan", ""),
+      "Team/Draft.md": noteText("draft", "Draft", "![[draft.gif]]", "private: true\n"),
+      "Road.md": noteText("road", "Road", "![](assets/road.gif) ![[logo.gif]]"),
+      "Trips/Rome.md": noteText("rome", "Rome", "![[rome.gif]]"),
+      "Diary.md": noteText("diary", "Diary", "![[logo.gif]]"),
+      ...Object.fromEntries(
+        ["road", "logo", "rome", "draft", "passport", "late"].map((name) => [`assets/${name}.gif`, `GIF89a${name}`]),
+      ),
+    },
+    { listSharedFolders: async () => ["Team"] },
+  );
+  const attached = async () =>
+    (await paths()).flatMap((path) => (path.startsWith("Team/assets/") ? [path.slice("Team/assets/".length)] : []));
+  const ownPaths = async () => (await paths()).filter((path) => !path.startsWith("."));
+  const before = await ownPaths();
+
+  await data.moveFile("road", "Team");
+  await expect.poll(attached).toEqual(["logo-2.gif", "road.gif"]);
+  await expect.poll(() => text("Team/Road.md")).toContain("![](assets/road.gif) ![[logo-2.gif]]");
+  await data.moveFile("road", "");
+  await expect.poll(ownPaths).toEqual(before);
+  expect(await text("Road.md")).toContain("![](assets/road.gif) ![[logo.gif]]");
+
+  // Who changes their mind at once may change it again.
+  await data.moveFile("road", "Team");
+  await data.moveFile("road", "");
+  await data.moveFile("road", "Team");
+  await expect.poll(attached).toEqual(["logo-2.gif", "road.gif"]);
+
+  await data.moveFolder("Trips", "Team");
+  await expect.poll(attached).toContain("rome.gif");
+  await data.update("draft", { private: false });
+  await expect.poll(attached).toContain("draft.gif");
+
+  // What others name in a note stays with its owner, whatever becomes of the note.
+  const bytes = encode(noteText("plan", "Plan", "![[passport.gif]] ![[rome.gif]]"));
+  await fs.write("Team/Plan.md", bytes);
+  await data.applySyncedPathChanges([{ kind: "upsert", path: "Team/Plan.md", bytes }]);
+  const come = await attached();
+  await data.update("plan", { private: true });
+  await data.update("plan", { private: false });
+  await data.moveFile("plan", "");
+  await data.moveFile("plan", "Team");
+  await data.update("plan", { private: true });
+  await data.update("plan", {}, "![[passport.gif]] ![[late.gif]]");
+  await data.update("plan", { private: false });
+  await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
 });

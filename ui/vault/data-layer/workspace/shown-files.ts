@@ -4,11 +4,15 @@ import { admitShareContent } from "../../fs/share-admission";
 import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
-import type { ReferenceSource } from "../../references/records";
+import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { ShownFile, ShownFiles } from "../operations/sharing";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
 import { isPersonalInbox, refusalIn, shareAdmissionContext } from "./share-publication";
+
+/** Notes by their keys, with files that are none of theirs. */
+export type ShownNotes = ReadonlyMap<FileKey, ReadonlySet<string>>;
 
 /**
  * The files that notes of a shared folder show from elsewhere in the vault, where the others don't have them: those of all
@@ -17,7 +21,7 @@ import { isPersonalInbox, refusalIn, shareAdmissionContext } from "./share-publi
 export async function findShownFiles(
   data: DataLayerInternals,
   folder: string,
-  notes?: ReadonlySet<FileKey>,
+  notes?: ShownNotes,
 ): Promise<ShownFiles> {
   // Also what was typed a moment ago.
   await data.getFileReferences([], { limit: 0 });
@@ -44,7 +48,7 @@ export async function findShownFiles(
 async function sourcesByFile(
   data: DataLayerInternals,
   folder: string,
-  notes: ReadonlySet<FileKey> | undefined,
+  notes: ShownNotes | undefined,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   const found = new Map<string, string[]>();
   if (folder === "") return found;
@@ -53,13 +57,35 @@ async function sourcesByFile(
     if (slices.due()) await slices.rest();
     const key = ownerOf(data, source)?.id;
     if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, folder, source)) continue;
-    const paths = references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
-    for (const path of new Set(paths)) {
-      if (isInFolder(path, folder) || !data.index.getAssetMeta(path)) continue;
-      found.set(path, [...(found.get(path) ?? []), source.path]);
+    for (const path of filesOutside(data, folder, references)) {
+      if (!notes?.get(key)?.has(path)) found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
   return found;
+}
+
+function filesOutside(
+  { index }: DataLayerInternals,
+  folder: string,
+  references: readonly ReferenceEntry[],
+): ReadonlySet<string> {
+  const paths = references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
+  return new Set(paths.filter((path) => !isInFolder(path, folder) && index.getAssetMeta(path) !== null));
+}
+
+/** The files outside a folder that one note shows, wherever it lies by now. */
+export async function filesShownFromOutside(
+  data: DataLayerInternals,
+  folder: string,
+  note: FileKey,
+): Promise<readonly string[]> {
+  const file = data.getFile(note);
+  if (!file) return [];
+  await data.getFileReferences([], { limit: 0 });
+  const { index } = data._referenceSources();
+  const path = notePath(file);
+  const sources = [path, ...NOTE_COMPANION_SUFFIXES.map((suffix) => pathBesideNote(path, suffix))];
+  return [...new Set(sources.flatMap((each) => [...filesOutside(data, folder, index.get(each)?.references ?? [])]))];
 }
 
 /**
