@@ -346,6 +346,10 @@ export class OwnedShares implements RunningShares {
       admit: (path, bytes) => orWithhold(prepare(path, bytes)),
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
+      onMembersText: (path, bytes) =>
+        this.options.data.heedMembersText(path, bytes).catch((error: unknown) => {
+          console.warn("[sync] what others name in a note could not be noted", error);
+        }),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
         return new TextEncoder().encode(JSON.stringify(document));

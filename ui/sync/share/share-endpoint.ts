@@ -84,6 +84,8 @@ export interface ShareEndpointOptions
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
+  /** Told of what other people have made of a file, before it is taken in. */
+  onMembersText?(path: string, bytes: Uint8Array): Promise<void>;
   /** A file isn't for the others. It lies in another folder from now on. */
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
@@ -598,6 +600,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         if (isWithdrawn) throw new WithheldError("withdrawn");
       },
       takesIn: (path: string, ...revision: [Uint8Array, boolean]) => options.takesIn(vault.outside(path), ...revision),
+      onMembersText: async (path: string, bytes: Uint8Array) => options.onMembersText?.(vault.outside(path), bytes),
       guestFiles: this.guestFiles,
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,

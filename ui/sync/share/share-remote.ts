@@ -80,6 +80,8 @@ export interface ShareRemoteOptions {
   admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
+  /** Told of what other people have made of a file, before it is taken in. */
+  onMembersText?(path: string, bytes: Uint8Array): Promise<void>;
   /**
    * Why no member could have sent such a file: it is held to the same as what leaves. Its size is asked about before its
    * content is there.
@@ -483,6 +485,8 @@ export class ShareRemote implements SyncRemote {
       .catch((error: unknown) => Promise.reject(payloadErrorOf(error)));
     const refusal = opened.bytes && this.options.refusalOfContent(opened.relativePath, opened.bytes);
     if (refusal) throw new FilePayloadError("content-validate", refusal);
+    if (opened.bytes && !this.isByOwner(received))
+      await this.options.onMembersText?.(opened.relativePath, opened.bytes);
     return { bytes: opened.bytes, meta };
   }
 

@@ -82,6 +82,11 @@ export interface SharingOperations {
    * the folder is shared, once its owner has agreed. Fails where the disk is full.
    */
   bringShownFiles(folder: string): Promise<void>;
+  /**
+   * To be told of what a member has made of a file, before it is written here. What others name in notes from elsewhere in the
+   * vault doesn't come along, whatever its owner does with these notes later.
+   */
+  heedMembersText(path: string, bytes: Uint8Array): Promise<void>;
   /** Has the same done for notes that others can see from now on, and undone for those that they no longer can. */
   _takeAudienceChanges(changes: readonly AudienceChange[]): Promise<void>;
   /** Where links inside the folders lead, without a word of what isn't shared. */

@@ -3,7 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { isDiskFullError } from "../../../../shared/fs/errors";
 import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
-import { ownValue, recordFrom } from "../../../note/properties/plain-data";
+import { recordFrom } from "../../../note/properties/plain-data";
 import { changedBy } from "../../index/changed-by";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { fileChangesOf } from "../../index/file-changes";
@@ -11,20 +11,21 @@ import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
+import { inLinkTurn } from "../links/link-turns";
 import type { FileFollower, FileOperation } from "../operations/file-operations";
-import type { AudienceChange } from "../operations/sharing";
+import type { AudienceChange, ShownFiles } from "../operations/sharing";
 import { STATE_FOLDER } from "../vault-files";
 import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
 import { type BroughtFile, bringShownFiles, type LeftFile, takeBackFiles } from "./bring-files";
-import { filesShownFromOutside, type ShownNotes } from "./shown-files";
+import { filesNamedAnew, findShownFiles, type NamedByOthers } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
 const STATE_PATH = `${STATE_FOLDER}/coming-along.json`;
 
 /** What came along with notes. */
 interface Batch {
-  readonly notes: ReadonlyMap<FileKey, unknown>;
+  readonly notes: ReadonlySet<FileKey>;
   readonly folder: string;
   readonly files: readonly BroughtFile[];
 }
@@ -37,6 +38,7 @@ export class ComingAlong {
   private readonly nextTry = new DiskRetry(() => this.run(() => this.bring()));
   private tail: Promise<void> = Promise.resolve();
   private isActive = false;
+  private told = "";
   /** The shared folders of notes whose audience has changed: one move may be told of twice. */
   private readonly known = new Map<FileKey, string | null>();
   /** Since the start, and not yet taken back. */
@@ -57,9 +59,14 @@ export class ComingAlong {
     });
   }
 
+  /** What comes along once a folder is shared. */
+  async preview(folder: string): Promise<ShownFiles> {
+    return findShownFiles(this.data, folder, namedByOthers(this.data, await this.read()));
+  }
+
   /** Before a folder is shared: what all of its notes show. */
   async share(folder: string): Promise<void> {
-    const { left } = await bringShownFiles(this.data, folder);
+    const { left } = await bringShownFiles(this.data, folder, namedByOthers(this.data, await this.read()));
     const full = left.find(({ error }) => isDiskFullError(error));
     if (full) throw full.error;
     this.tell(left);
@@ -82,14 +89,23 @@ export class ComingAlong {
       if (now !== null && !isElsewhere) come.push(note);
     }
     if (come.length + gone.length === 0) return;
-    const early = await this.update(({ coming }) => {
-      const those = gone.filter(({ note }) => coming[note]);
-      for (const { note } of those) delete coming[note];
+    await this.update(({ coming }) => {
+      for (const { note } of gone) delete coming[note];
       for (const note of come) coming[note] = true;
-      return new Set(those.map(({ note }) => note));
     });
-    if (gone.length > 0) this.run(() => this.takeBack(gone, early));
+    if (gone.length > 0) this.run(() => this.takeBack(gone));
     if (come.length > 0) this.run(() => this.bring());
+  }
+
+  /** Somebody else has written this in a note of a shared folder: what it names from elsewhere for the first time stays there. */
+  async heed(path: string, bytes: Uint8Array): Promise<void> {
+    const folder = (await listSharedFolders(this.data)).find((shared) => isInFolder(path, shared));
+    const named = folder === undefined ? null : await filesNamedAnew(this.data, folder, path, bytes);
+    if (!named) return;
+    await this.update((state) => {
+      const known = namedByOthers(this.data, state).get(named.note) ?? [];
+      state.theirs[named.note] = [...new Set([...known, ...named.files])];
+    });
   }
 
   private follow(event: VaultIndexChangeEvent): void {
@@ -108,14 +124,18 @@ export class ComingAlong {
     if (found.length > 0) void this.take(found).catch(warn);
   }
 
-  /** One after the other. Who moves files mustn't wait for it. */
+  /** One after the other, once the files that move now have moved. Who moves them mustn't wait for it. */
   private run(work: () => Promise<void>): void {
-    this.tail = this.tail.then(() => (this.isActive ? work() : undefined)).catch(warn);
+    const runLater = async () => {
+      await inLinkTurn(this.data, async () => {});
+      if (this.isActive) await work();
+    };
+    this.tail = this.tail.then(runLater).catch(warn);
   }
 
   private async bring(): Promise<void> {
     const { data } = this;
-    const state = stateIn(await readDocument(data, STATE_PATH));
+    const state = await this.read();
     const waiting = Object.keys(state.coming);
     if (waiting.length === 0) return;
     const left: LeftFile[] = [];
@@ -127,10 +147,8 @@ export class ComingAlong {
       });
       // Another window has the vault to itself, and does it.
       if (there.length === 0 || refusalOfChange(data.workspace.policy, folder, "create") !== null) continue;
-      const notes: ShownNotes = new Map(
-        there.map((note) => [data.index.currentKeyOf(note), filesNamedBy(state, note)]),
-      );
-      const brought = await bringShownFiles(data, folder, notes);
+      const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
+      const brought = await bringShownFiles(data, folder, namedByOthers(data, state), notes);
       if (brought.files.length > 0) this.batches = [...this.batches, { notes, folder, files: brought.files }];
       left.push(...brought.left);
       if (brought.left.length > 0) for (const note of there) unfinished.add(note);
@@ -143,25 +161,9 @@ export class ComingAlong {
     this.nextTry.wait();
   }
 
-  /**
-   * What came along goes back with the notes, as after an undo. What they show from elsewhere by then, others may have named:
-   * it never comes along. `early` had left before anything came.
-   */
-  private async takeBack(
-    gone: readonly { readonly note: FileKey; readonly folder: string }[],
-    early: ReadonlySet<FileKey>,
-  ): Promise<void> {
+  /** What came along goes back with the notes, as after an undo. */
+  private async takeBack(gone: readonly { readonly note: FileKey; readonly folder: string }[]): Promise<void> {
     const { data } = this;
-    const named = new Map<FileKey, readonly string[]>();
-    for (const { note, folder } of gone) {
-      if (!early.has(note)) named.set(note, await filesShownFromOutside(data, folder, note));
-    }
-    await this.update(({ theirs }) => {
-      for (const [note, files] of named) {
-        if (files.length > 0) theirs[note] = files;
-        else delete theirs[note];
-      }
-    });
     const keys = gone.flatMap(({ note, folder }) => {
       const file = data.getFile(note);
       // One that became private still lies there, and others keep what they have of it.
@@ -179,7 +181,14 @@ export class ComingAlong {
     const [first] = left;
     if (!first) return;
     const others = left.length > 1 ? ` and ${countOf(left.length - 1, "other")}` : "";
-    this.data.deps.onFilesLeftBehind?.(`“${fileNameOf(first.path)}”${others}: ${messageOf(first.error)}`);
+    const reason = `“${fileNameOf(first.path)}”${others}: ${messageOf(first.error)}`;
+    // The next try may fail in the same way.
+    if (reason !== this.told) this.data.deps.onFilesLeftBehind?.(reason);
+    this.told = reason;
+  }
+
+  private async read(): Promise<State> {
+    return stateIn(await readDocument(this.data, STATE_PATH));
   }
 
   private update<T>(change: (state: State) => T): Promise<T> {
@@ -221,7 +230,7 @@ export function audienceFollower(data: DataLayerInternals): FileFollower<{ reado
 interface State {
   /** Notes whose files are still to come along. */
   readonly coming: PlainObject;
-  /** Files from elsewhere that notes showed while others could write in them. */
+  /** Files from elsewhere that others have named in them. */
   readonly theirs: PlainObject;
 }
 
@@ -230,9 +239,13 @@ function stateIn({ coming, theirs }: PlainObject): State {
   return { coming: open!, theirs: named! };
 }
 
-function filesNamedBy({ theirs }: State, note: FileKey): ReadonlySet<string> {
-  const files = ownValue(theirs, note);
-  return new Set(Array.isArray(files) ? (files as string[]) : []);
+function namedByOthers({ index }: DataLayerInternals, { theirs }: State): NamedByOthers {
+  return new Map(
+    Object.entries(theirs).map(([note, files]) => [
+      index.currentKeyOf(note),
+      new Set(Array.isArray(files) ? (files as string[]) : []),
+    ]),
+  );
 }
 
 /** Where nobody else sees anything of this vault, there are none. */

@@ -13,7 +13,6 @@ import {
   previewOwnerShare,
 } from "./share-publication";
 import { SharedLinks } from "./shared-links";
-import { findShownFiles } from "./shown-files";
 
 /** What leaves for shared folders, and what comes from them. */
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
@@ -28,11 +27,12 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     isSecretFile: (path, roots) => secrets.has(path, roots),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {
-      const shown = await Promise.all(roots.map((root) => findShownFiles(data, root)));
+      const shown = await Promise.all(roots.map((root) => comingAlong.preview(root)));
       const all = { files: shown.flatMap(({ files }) => files), heldBack: shown.flatMap(({ heldBack }) => heldBack) };
       return previewOwnerShare(data, roots, all, options);
     },
     bringShownFiles: (folder) => comingAlong.share(folder),
+    heedMembersText: (path, bytes) => comingAlong.heed(path, bytes),
     _takeAudienceChanges: (changes) => comingAlong.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),

@@ -104,13 +104,14 @@ it("has pictures come along with a note that others see from now on, and go back
   await data.moveFile("road", "Team");
   await expect.poll(attached).toEqual(["logo-2.gif", "road.gif"]);
 
-  await data.moveFolder("Trips", "Team");
+  await data.moveFiles(["folder:Trips"], "Team");
   await expect.poll(attached).toContain("rome.gif");
   await data.update("draft", { private: false });
   await expect.poll(attached).toContain("draft.gif");
 
   // What others name in a note stays with its owner, whatever becomes of the note.
   const bytes = encode(noteText("plan", "Plan", "![[passport.gif]] ![[rome.gif]]"));
+  await data.heedMembersText("Team/Plan.md", bytes);
   await fs.write("Team/Plan.md", bytes);
   await data.applySyncedPathChanges([{ kind: "upsert", path: "Team/Plan.md", bytes }]);
   const come = await attached();

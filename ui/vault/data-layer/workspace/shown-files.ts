@@ -1,18 +1,20 @@
-import { isInFolder } from "../../../../shared/fs/paths";
-import { Slices } from "../../../../shared/slices";
+import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { inSlices, Slices } from "../../../../shared/slices";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { admitShareContent } from "../../fs/share-admission";
-import { notePath } from "../../index/path-rules";
+import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
+import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
 import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { ShownFile, ShownFiles } from "../operations/sharing";
-import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
 import { isPersonalInbox, refusalIn, shareAdmissionContext } from "./share-publication";
 
-/** Notes by their keys, with files that are none of theirs. */
-export type ShownNotes = ReadonlyMap<FileKey, ReadonlySet<string>>;
+/** What others have named in notes, by the notes' keys: it never comes along. */
+export type NamedByOthers = ReadonlyMap<FileKey, ReadonlySet<string>>;
 
 /**
  * The files that notes of a shared folder show from elsewhere in the vault, where the others don't have them: those of all
@@ -21,11 +23,12 @@ export type ShownNotes = ReadonlyMap<FileKey, ReadonlySet<string>>;
 export async function findShownFiles(
   data: DataLayerInternals,
   folder: string,
-  notes?: ShownNotes,
+  theirs: NamedByOthers,
+  notes?: ReadonlySet<FileKey>,
 ): Promise<ShownFiles> {
   // Also what was typed a moment ago.
   await data.getFileReferences([], { limit: 0 });
-  const shown = await sourcesByFile(data, folder, notes);
+  const shown = await sourcesByFile(data, folder, theirs, notes);
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack]: [ShownFile[], ShownFiles["heldBack"][number][]] = [[], []];
   const isNeededHere = neededHere(data, folder);
@@ -48,7 +51,8 @@ export async function findShownFiles(
 async function sourcesByFile(
   data: DataLayerInternals,
   folder: string,
-  notes: ShownNotes | undefined,
+  theirs: NamedByOthers,
+  notes: ReadonlySet<FileKey> | undefined,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   const found = new Map<string, string[]>();
   if (folder === "") return found;
@@ -58,7 +62,7 @@ async function sourcesByFile(
     const key = ownerOf(data, source)?.id;
     if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, folder, source)) continue;
     for (const path of filesOutside(data, folder, references)) {
-      if (!notes?.get(key)?.has(path)) found.set(path, [...(found.get(path) ?? []), source.path]);
+      if (!theirs.get(key)?.has(path)) found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
   return found;
@@ -73,19 +77,28 @@ function filesOutside(
   return new Set(paths.filter((path) => !isInFolder(path, folder) && index.getAssetMeta(path) !== null));
 }
 
-/** The files outside a folder that one note shows, wherever it lies by now. */
-export async function filesShownFromOutside(
+/** The files outside a shared folder that a new text of one of its notes names, and the present one doesn't. */
+export async function filesNamedAnew(
   data: DataLayerInternals,
   folder: string,
-  note: FileKey,
-): Promise<readonly string[]> {
+  path: string,
+  bytes: Uint8Array,
+): Promise<{ readonly note: FileKey; readonly files: readonly string[] } | null> {
+  if (!isMarkdownPath(path)) return null;
+  const text = decodeNoteText(bytes);
+  const key = data.index.getFileKey(path) ?? fileKeyOf(path);
+  const { id = key } = parseFrontmatter(text).data;
+  const note = String(id);
+  const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
+  const found = await inSlices(extractInSteps("markdown", text));
+  const next = await buildReferenceRecordInSlices(source, found, "", await data._referenceResolution());
+  const named = filesOutside(data, folder, next.references);
+  if (named.size === 0) return null;
   const file = data.getFile(note);
-  if (!file) return [];
-  await data.getFileReferences([], { limit: 0 });
-  const { index } = data._referenceSources();
-  const path = notePath(file);
-  const sources = [path, ...NOTE_COMPANION_SUFFIXES.map((suffix) => pathBesideNote(path, suffix))];
-  return [...new Set(sources.flatMap((each) => [...filesOutside(data, folder, index.get(each)?.references ?? [])]))];
+  const present = await data._referenceSources().look(file ? notePath(file) : path);
+  const known = filesOutside(data, folder, present?.references ?? []);
+  const files = [...named].filter((file) => !known.has(file));
+  return files.length > 0 ? { note, files } : null;
 }
 
 /**
