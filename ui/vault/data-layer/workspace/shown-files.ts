@@ -32,8 +32,9 @@ export async function findShownFiles(
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack]: [ShownFile[], ShownFiles["heldBack"][number][]] = [[], []];
   const isNeededHere = neededHere(data, folder);
-  // Whoever is asked about a file has to say whether it may go at all, wherever it will lie.
-  const context = shareAdmissionContext(data, [""]);
+  // The question is whether it may go at all, and not from where it lies now.
+  const isSecret = (path: string) => data.isSecretFile(path, [folder]);
+  const context = { ...shareAdmissionContext(data, [""]), isSecret };
   for (const [path, sources] of shown) {
     const { kind, symbolicLink, size = 0 } = stats.get(path) ?? {};
     // What a link of the system leads to may lie outside the vault.
