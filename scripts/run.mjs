@@ -122,6 +122,21 @@ async function test() {
   return failedChecks + tests.code === 0 ? 0 : 1;
 }
 
+/** Runs the tests that are named, or with `--changed` the unit tests that the change concerns. */
+async function unit() {
+  await packages;
+  const vitest = (options) => run("tests", bin("vitest", "vitest.mjs"), ["run", ...options]);
+  const at = args.indexOf("--changed");
+  if (at < 0) return vitest(args);
+  const { runProgram } = await import("./build.mjs");
+  const { findChangedTests } = await runProgram("test/changed-tests.ts");
+  const since = args[at + 1]?.startsWith("-") ? undefined : args[at + 1];
+  const files = await findChangedTests(since);
+  console.log(files.length === 0 ? "No unit test is concerned." : `${files.length} files of unit tests are concerned.`);
+  const others = args.filter((_, index) => index !== at && (since === undefined || index !== at + 1));
+  return files.length === 0 ? 0 : vitest(["--project=unit", ...others, ...files]);
+}
+
 async function program(entry) {
   await lockDatabase;
   const { runProgram } = await import("./build.mjs");
@@ -132,6 +147,7 @@ async function program(entry) {
 const commands = {
   start,
   test,
+  unit,
   build: async () => {
     console.log((await build()) ? "Built." : "Nothing changed.");
     return 0;

@@ -1,4 +1,6 @@
 import fs from "node:fs";
+// The clock that a test turns isn't that of the threads, which outlive it.
+import { clearTimeout, setTimeout } from "node:timers";
 import { Worker } from "node:worker_threads";
 import type { VaultCondition, VaultFsStat } from "../types";
 import { DISKS_THAT_REPLACE_OPEN_FILES } from "./replaced-file";
