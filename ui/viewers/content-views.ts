@@ -198,7 +198,7 @@ export const renderMermaidFileView = contentView(async (element, { path, viewer,
   const source = createTextBlock(text, true);
   const stage = buildElement("div", { class: "file-preview-mermaid-stage" });
   if (svg !== null) {
-    const { toolbar, figure } = createMermaidView({ svg, label: fileNameOf(path) });
+    const { toolbar, figure } = createMermaidView({ svg, text, label: fileNameOf(path) });
     stage.append(toolbar, figure);
   }
   const showSource = (shown: boolean) => {

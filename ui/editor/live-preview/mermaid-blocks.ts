@@ -177,6 +177,7 @@ async function drawDiagram(
     if (record.cancelled || !element.isConnected) return;
     record.view = createMermaidView({
       svg,
+      text: source,
       frame: element,
       sizing: record.sizing,
       label: "Mermaid diagram",

@@ -1,16 +1,36 @@
 import mermaid from "mermaid";
 
-// No diagram may run anything, and a failure is an error, never a picture of one. Labels are never HTML here.
-mermaid.initialize({
-  startOnLoad: false,
-  securityLevel: "strict",
-  suppressErrorRendering: true,
-  // The one theme that takes its colours from the page, so that a drawing fits both light and dark.
-  theme: "base",
-  // These alone can't come from the page. They can be told apart on both grounds.
-  themeVariables: { xyChart: { plotColorPalette: "#6a94b8, #c98a4b, #6fa67a, #9b86c9, #c97b8b" } },
-});
-
-export async function renderDiagram(id: string, text: string): Promise<string> {
-  return (await mermaid.render(id, text)).svg;
+/** The page on which a diagram is to stand. */
+export interface DiagramPage {
+  readonly isDark: boolean;
+  /** Texts are measured in these fonts. */
+  readonly fontFamily: string;
 }
+
+// No diagram may run anything, and a failure is an error, never a picture of one. Labels are never HTML here.
+mermaid.initialize({ startOnLoad: false, securityLevel: "strict", suppressErrorRendering: true });
+
+/**
+ * Draws a diagram in the colours of a page. Those that its author chose were chosen for a light one, unless their theme
+ * says otherwise: such a drawing tells for which ground it was made.
+ */
+export async function renderDiagram(id: string, text: string, { isDark, fontFamily }: DiagramPage): Promise<string> {
+  const draw = async (theme: "dark" | "default") =>
+    (await mermaid.render(id, text, { config: { theme, fontFamily } })).svg;
+  const { theme, themeVariables } = (await mermaid.parse(text)).config;
+  if (!theme && !Object.entries(themeVariables ?? {}).some(isColour)) {
+    const svg = await draw(isDark ? "dark" : "default");
+    if (!isDark || !COLOURED_GROUND.test(svg)) return svg;
+  }
+  const ground = theme && /dark/.test(theme) ? "dark" : "light";
+  return (await draw("default")).replace("<svg ", `<svg data-made-for="${ground}" `);
+}
+
+/** All but sizes and fonts. */
+function isColour([name, value]: readonly [name: string, value: unknown]): boolean {
+  return name !== "fontFamily" && !/^[\d.]/.test(String(value));
+}
+
+/** Regions and lines in a colour of their own. The words and lines upon them would have the page's. */
+const COLOURED_GROUND =
+  /class="(?:cluster"[^>]*><rect|rect"|outer"|treemapLeaf")[^>]* fill="(?!var\()|class="(?:edge [^>]*><path|c4-rel)[^>]* stroke="(?!var\()/;

@@ -1,13 +1,14 @@
-import type { DiagramAnswer } from "./diagram-worker";
+import type { DiagramPage } from "./diagram-engine";
+import type { DiagramAnswer, DiagramOrder } from "./diagram-worker";
 
 export interface DiagramRenderer {
   /** Fails when the text is no diagram. `id` becomes that of the drawing, and begins every id in it. */
-  render(id: string, text: string): Promise<string>;
+  render(id: string, text: string, page: DiagramPage): Promise<string>;
 }
 
 /** A diagram that isn't drawn by then never will be. */
 const DRAWING_LIMIT_MS = 20_000;
-/** Drawings kept by their text, so that one that comes back into sight is there at once. */
+/** Drawings kept by their text and page, so that one that comes back into sight is there at once. */
 const KEPT_DRAWINGS = 40;
 
 let loading: Promise<DiagramRenderer> | null = null;
@@ -20,18 +21,26 @@ export function loadDiagramRenderer(): Promise<DiagramRenderer> {
   return loading;
 }
 
-/** Draws a diagram as the text of an SVG. Its ids are its own in the page. */
+/** Draws a diagram for the page as it looks now, as the text of an SVG. Its ids are its own in the page. */
 export async function renderMermaidSvg(text: string): Promise<string> {
-  let drawing = drawings.get(text);
-  drawings.delete(text);
+  const page = readPage();
+  const key = JSON.stringify([page, text]);
+  let drawing = drawings.get(key);
+  drawings.delete(key);
   if (!drawing) {
     const id = nextId();
-    drawing = { id, svg: loadDiagramRenderer().then((renderer) => renderer.render(id, text)) };
-    drawing.svg.catch(() => drawings.delete(text));
+    drawing = { id, svg: loadDiagramRenderer().then((renderer) => renderer.render(id, text, page)) };
+    drawing.svg.catch(() => drawings.delete(key));
   }
-  drawings.set(text, drawing);
+  drawings.set(key, drawing);
   if (drawings.size > KEPT_DRAWINGS) drawings.delete(drawings.keys().next().value!);
   return (await drawing.svg).replaceAll(drawing.id, nextId());
+}
+
+function readPage(): DiagramPage {
+  const root = document.documentElement;
+  const fontFamily = getComputedStyle(root).getPropertyValue("--font-ui").trim() || "sans-serif";
+  return { isDark: root.dataset["theme"] !== "light", fontFamily };
 }
 
 function nextId(): string {
@@ -44,8 +53,7 @@ async function loadHere(): Promise<DiagramRenderer> {
   return { render: renderDiagram };
 }
 
-interface Order {
-  readonly text: string;
+interface Order extends Pick<DiagramOrder, "text" | "page"> {
   readonly resolve: (svg: string) => void;
   readonly reject: (error: Error) => void;
   timer?: ReturnType<typeof setTimeout>;
@@ -56,9 +64,9 @@ class DiagramWorkshop implements DiagramRenderer {
   private worker: Worker | null = null;
   private readonly orders = new Map<string, Order>();
 
-  render(id: string, text: string): Promise<string> {
+  render(id: string, text: string, page: DiagramPage): Promise<string> {
     return new Promise((resolve, reject) => {
-      this.send(id, { text, resolve, reject });
+      this.send(id, { text, page, resolve, reject });
     });
   }
 
@@ -67,7 +75,7 @@ class DiagramWorkshop implements DiagramRenderer {
     order.timer = setTimeout(() => this.giveUp(id), DRAWING_LIMIT_MS);
     this.orders.set(id, order);
     this.worker ??= this.hire();
-    this.worker.postMessage({ id, text: order.text });
+    this.worker.postMessage({ id, text: order.text, page: order.page } satisfies DiagramOrder);
   }
 
   private hire(): Worker {

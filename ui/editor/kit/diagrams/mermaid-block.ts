@@ -14,7 +14,12 @@ export async function renderMermaidBlock(
   try {
     const svg = await renderMermaidSvg(content);
     if (!placeholder.isConnected) return;
-    const { figure, toolbar } = createMermaidView({ svg, sizing: parseDiagramSizing(info), label: "Mermaid diagram" });
+    const { figure, toolbar } = createMermaidView({
+      svg,
+      text: content,
+      sizing: parseDiagramSizing(info),
+      label: "Mermaid diagram",
+    });
     toolbar.classList.add("quimbel-mermaid-toolbar--overlay");
     placeholder.className = "md-mermaid";
     placeholder.replaceChildren(toolbar, figure);

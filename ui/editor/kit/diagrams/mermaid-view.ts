@@ -2,6 +2,7 @@ import { Maximize, Minus, MoveHorizontal, Plus } from "lucide";
 import { buildElement } from "../../../kit/build-element";
 import { createIconButton } from "../../../kit/controls";
 import { sanitizeSvgElement } from "../svg/sanitize-svg";
+import { renderMermaidSvg } from "./diagram-renderer";
 import {
   applyDiagramSizing,
   type DiagramSizing,
@@ -13,6 +14,8 @@ import "./diagrams.css";
 
 export interface MermaidViewOptions {
   readonly svg: string;
+  /** What the diagram was drawn from. It is drawn anew when the theme changes. */
+  readonly text: string;
   /** The element whose width the sizing decides; the figure itself when left out. */
   readonly frame?: HTMLElement;
   readonly sizing?: DiagramSizing;
@@ -31,17 +34,29 @@ const ZOOM_STEP = 1.2;
 
 /** Shows a drawn diagram, with buttons for its size. */
 export function createMermaidView(options: MermaidViewOptions): MermaidView {
-  const svg = parseSvg(options.svg);
-  const naturalWidth = readSvgNaturalWidth(svg);
-  svg.removeAttribute("width");
-  svg.removeAttribute("height");
-  svg.style.maxWidth = "";
-  if (options.label) {
-    svg.setAttribute("role", "img");
-    svg.setAttribute("aria-label", options.label);
-  }
-  const figure = buildElement("figure", { class: "quimbel-mermaid" }, svg);
-  if (naturalWidth !== null) figure.style.setProperty("--diagram-natural-width", `${Math.ceil(naturalWidth)}px`);
+  const figure = buildElement("figure", { class: "quimbel-mermaid" });
+  let naturalWidth: number | null = null;
+  const show = (text: string) => {
+    const svg = parseSvg(text);
+    naturalWidth = readSvgNaturalWidth(svg);
+    svg.removeAttribute("width");
+    svg.removeAttribute("height");
+    svg.style.maxWidth = "";
+    if (options.label) {
+      svg.setAttribute("role", "img");
+      svg.setAttribute("aria-label", options.label);
+    }
+    if (naturalWidth !== null) figure.style.setProperty("--diagram-natural-width", `${Math.ceil(naturalWidth)}px`);
+    svg.classList.add(...(figure.firstElementChild?.classList ?? []));
+    figure.replaceChildren(svg);
+  };
+  show(options.svg);
+  let drawings = 0;
+  followTheme(figure, async () => {
+    const drawing = ++drawings;
+    const svg = await renderMermaidSvg(options.text);
+    if (drawing === drawings) show(svg);
+  });
 
   let sizing = normalizeDiagramSizing(options.sizing);
   const setSizing = (next: DiagramSizing) => {
@@ -56,7 +71,7 @@ export function createMermaidView(options: MermaidViewOptions): MermaidView {
     if (!sameDiagramSizing(before, sizing)) options.onSizingChange?.(sizing);
   };
   const zoom = (factor: number) => {
-    const shown = svg.getBoundingClientRect().width || sizing.width || naturalWidth || 480;
+    const shown = figure.firstElementChild?.getBoundingClientRect().width || sizing.width || naturalWidth || 480;
     choose({ mode: "custom", width: shown * factor });
   };
   const fit = createIconButton({
@@ -79,6 +94,29 @@ export function createMermaidView(options: MermaidViewOptions): MermaidView {
   );
   setSizing(sizing);
   return { figure, toolbar, setSizing };
+}
+
+const redraws = new WeakMap<HTMLElement, () => Promise<void>>();
+/** The figures that there may still be, also in pages that aren't shown at the moment. */
+const figures = new Set<WeakRef<HTMLElement>>();
+let themes: MutationObserver | null = null;
+
+/** Draws a figure anew whenever the page turns light or dark, as long as anybody keeps it. */
+function followTheme(figure: HTMLElement, redraw: () => Promise<void>): void {
+  redraws.set(figure, redraw);
+  figures.add(new WeakRef(figure));
+  if (themes) return;
+  themes = new MutationObserver(() => {
+    for (const reference of figures) {
+      const kept = reference.deref();
+      if (kept)
+        redraws
+          .get(kept)?.()
+          .catch((error) => console.warn("A diagram kept its colours.", error));
+      else figures.delete(reference);
+    }
+  });
+  themes.observe(document.documentElement, { attributeFilter: ["data-theme"] });
 }
 
 function parseSvg(text: string): SVGSVGElement {
