@@ -1,4 +1,4 @@
-import type { PreviewAssets } from "../editor/surfaces/preview/preview-images";
+import type { LinkData } from "../editor/kit/preview/ports";
 import type { DrawingScene } from "../records/drawing/scene";
 import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
@@ -10,7 +10,7 @@ interface Cancellable {
 }
 
 /** What cards read of the vault. Every operation may be absent. */
-export interface ItemCardDataApi extends Pick<PreviewAssets, "getAssetUrl"> {
+export interface ItemCardDataApi extends Pick<LinkData, "getAssetUrl"> {
   /** For the texts of notes. */
   readonly vault?: VaultDataLayer;
   getMetaById?(id: string): NoteMeta | null;

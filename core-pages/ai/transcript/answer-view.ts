@@ -13,6 +13,7 @@ const FREE_MS = 4;
 
 interface ShownBlock {
   readonly source: string;
+  readonly isUnfinished: boolean;
   readonly element: HTMLElement;
 }
 
@@ -48,7 +49,7 @@ export class AnswerView {
     this.frame = 0;
     if (!text.startsWith(this.text)) this.startOver();
     this.text = text;
-    this.draw();
+    this.draw(true);
     this.element.classList.remove("ai-answer--streaming");
   }
 
@@ -74,7 +75,7 @@ export class AnswerView {
     });
   }
 
-  private draw(): void {
+  private draw(isWhole = false): void {
     const parts: { source: string; from: number }[] = [];
     let from = this.settled;
     for (const { type, source } of splitMarkdownBlocks(this.text.slice(this.settled))) {
@@ -84,11 +85,15 @@ export class AnswerView {
     const shown = this.open;
     this.open = parts.map(({ source }, index) => {
       const before = shown[index];
-      if (before?.source === source) return before;
+      const isUnfinished = !isWhole && index === parts.length - 1;
+      if (before?.source === source && before.isUnfinished === isUnfinished) return before;
       const element = before?.element ?? this.element.appendChild(createBlock());
       element.dataset.source = source;
-      void renderMarkdown(element.querySelector<HTMLElement>(".ai-block-content")!, source, this.rendering);
-      return { source, element };
+      void renderMarkdown(element.querySelector<HTMLElement>(".ai-block-content")!, source, {
+        ...this.rendering,
+        isUnfinished,
+      });
+      return { source, isUnfinished, element };
     });
     for (const { element } of shown.slice(parts.length)) element.remove();
     const settledBlocks = parts.length - UNSETTLED_BLOCKS;

@@ -2,7 +2,7 @@ import fc from "fast-check";
 import { expect, it } from "vitest";
 import { findImageEmbeds } from "../../editor/kit/images/image-markup";
 import { readPictureEmbed } from "../../editor/kit/preview/asset-links";
-import { scanInlineMarkup } from "../../editor/kit/preview/inline-markup";
+import { type InlineMarkup, scanInlineMarkup } from "../../editor/kit/preview/inline-markup";
 import { parseImagePreviewSource } from "../../mindmap/surface/image-preview";
 import { linkDefinitionsIn } from "../../note/links/link-definitions";
 import { type NoteWords, webPicturesIn } from "./web-pictures";
@@ -10,10 +10,13 @@ import { type NoteWords, webPicturesIn } from "./web-pictures";
 /** What the editor, previews and mind maps would load of a text. */
 function shownPictures(text: string): readonly string[] {
   const definitions = linkDefinitionsIn(text);
-  const inline = scanInlineMarkup(text, definitions).map((markup) => {
-    if (markup.type === "image") return markup.source;
-    return (markup.type === "embed" && readPictureEmbed(markup.inner)?.name) || "";
-  });
+  const inMarkup = (markup: InlineMarkup): readonly string[] => {
+    if ("content" in markup) return markup.content.markup.flatMap(inMarkup);
+    if (markup.type === "link") return scanInlineMarkup(markup.label, { isLabel: true }).markup.flatMap(inMarkup);
+    if (markup.type === "image") return [markup.source];
+    return [(markup.type === "embed" && readPictureEmbed(markup.inner)?.name) || ""];
+  };
+  const inline = scanInlineMarkup(text, { definitions }).markup.flatMap(inMarkup);
   const inLines = text
     .split("\n")
     .flatMap((line) => findImageEmbeds(line, definitions).map(({ filename }) => filename));

@@ -5,105 +5,155 @@ import {
   NO_DEFINITIONS,
 } from "../../../note/links/link-definitions";
 import { WIKILINK_SOURCE } from "../../../note/links/wikilinks";
-import { BacktickRuns } from "../../../note/text/inline-code";
+import { BacktickRuns, type TextSpan } from "../../../note/text/inline-code";
+import { findInlineMathRegions, type MathRegion } from "../../../note/text/inline-math";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
+import { readHighlightColorMarker } from "../markdown/highlight-markup";
 
-/** A construct within a line of Markdown. What it holds is plain text: constructs don't nest. */
-export type InlineMarkup = { readonly from: number; readonly to: number } & (
-  | { readonly type: "code" | "strong" | "strike" | "em"; readonly text: string }
-  /** A sign that a backslash keeps from meaning anything. */
-  | { readonly type: "escape"; readonly text: string }
-  /** A colour marker may follow; it is not part of the range. */
-  | { readonly type: "highlight"; readonly text: string }
-  | { readonly type: "image"; readonly alt: string; readonly source: string }
-  | { readonly type: "embed" | "wikilink"; readonly inner: string }
-  | { readonly type: "link"; readonly label: string; readonly destination: string }
-  | { readonly type: "tag" | "mention"; readonly name: string }
-  /** What refers to a footnote, and what begins the line that explains it. */
-  | { readonly type: "footnote" | "footnoteStart"; readonly label: string }
-);
-
-/** Every construct of a text in order. What lies between them is plain. */
-export function scanInlineMarkup(text: string, definitions = NO_DEFINITIONS): InlineMarkup[] {
-  return MAY_HOLD_MARKUP.test(text) ? new InlineMarkupScanner(text, definitions).scan() : [];
+/** A piece of a text with the constructs in it, in order. What lies between them is plain. */
+export interface MarkedText extends TextSpan {
+  readonly markup: readonly InlineMarkup[];
 }
 
-/** The picture or the embed that a link shows instead of words. */
-export function scanPictureLabel(label: string, definitions = NO_DEFINITIONS) {
-  const [markup] = label.startsWith("![") ? scanInlineMarkup(label, definitions) : [];
-  if (markup?.from !== 0 || markup.to !== label.length) return null;
-  return markup.type === "image" || markup.type === "embed" ? markup : null;
+/** A construct within a line of Markdown. */
+export type InlineMarkup = TextSpan &
+  (
+    | FormattedText
+    | { readonly type: "code"; readonly text: string }
+    | { readonly type: "math"; readonly source: string; readonly display: boolean }
+    /** What is shown in place of what was written: a sign that a backslash keeps from meaning anything. */
+    | { readonly type: "escape"; readonly text: string }
+    | { readonly type: "image"; readonly alt: string; readonly source: string }
+    | { readonly type: "embed"; readonly inner: string }
+    | { readonly type: "wikilink"; readonly inner: string }
+    /** Its label may be formatted, and hold pictures. */
+    | { readonly type: "link"; readonly label: string; readonly destination: string }
+    | { readonly type: "tag" | "mention"; readonly name: string }
+    /** What refers to a footnote, and what begins the line that explains it. */
+    | { readonly type: "footnote" | "footnoteStart"; readonly label: string }
+  );
+
+/** Words that look different. They may hold all that a line can. */
+export interface FormattedText {
+  readonly type: "strong" | "em" | "strike" | "highlight";
+  readonly content: MarkedText;
+  /** Of a highlight, if it isn't the usual one. */
+  readonly color: string | null;
 }
 
-const MAY_HOLD_MARKUP = /[`*_~=![#@\\]/;
-const NEXT_SIGN = /[`*_~=![#@\\]/g;
+export interface InlineScanOptions {
+  readonly definitions?: LinkDefinitions | undefined;
+  /** The words of a link: they hold no links themselves. */
+  readonly isLabel?: boolean;
+  /** More is to come. What is still open shows as it will once it is closed. */
+  readonly isUnfinished?: boolean;
+}
+
+/** Reads the constructs of a text. */
+export function scanInlineMarkup(text: string, options: InlineScanOptions = {}): MarkedText {
+  return MAY_HOLD_MARKUP.test(text)
+    ? new InlineMarkupScanner(text, options).scan()
+    : { from: 0, to: text.length, markup: [] };
+}
+
+const MAY_HOLD_MARKUP = /[`*_~=![#@\\$]/;
+const NEXT_SIGN = /[`*_~=![#@\\$]/g;
 const ESCAPABLE = /[!-/:-@[-`{-~]/;
 const TAG_HERE = new RegExp(inlineTagPattern.source, "uy");
 const MENTION_HERE = new RegExp(inlineMentionPattern.source, "uy");
-const HIGHLIGHT_HERE = /==((?:[^=]|=(?!=))+)==/y;
 const WIKILINK_HERE = new RegExp(WIKILINK_SOURCE, "y");
 const FOOTNOTE_HERE = /\[\^([^[\]\s]+)\](:?)/y;
 const WORD = /[\p{L}\p{N}]/u;
+/** The part of a web address in which a sign may stand. */
+const ADDRESS = /:\/\/\S*[\p{L}\p{N}/]/uy;
 const SPACE = /\s/;
+/** With what no words begin, and with what none end. */
+const ENDING = /[\p{Pe}\p{Pf}.,;:!?…。，、；：！？]/u;
+const BEGINNING = /[\p{Ps}\p{Pi}]/u;
 
 /** As deep as parentheses may be nested in an address. Without a limit, open ones cost quadratic time. */
 const MAX_ADDRESS_NESTING = 32;
+/** Nobody formats words in more ways at once. Whoever draws a text goes into each in turn. */
+const MAX_FORMATS = 16;
+
+const NO_COLOR = { color: null, markerLength: 0 };
+
+/** Signs that begin formatted words if others close them. */
+interface OpenSigns {
+  readonly from: number;
+  /** Those nearest to the words are used first. */
+  to: number;
+  readonly length: number;
+  /** They could close others, too. */
+  readonly closes: boolean;
+  /** How many constructs stand before them. */
+  readonly before: number;
+}
 
 class InlineMarkupScanner {
-  private backticks: BacktickRuns | null = null;
+  private readonly definitions: LinkDefinitions;
+  private readonly isLabel: boolean;
+  private readonly isUnfinished: boolean;
+  private readonly backticks: BacktickRuns;
+  private readonly math: ReadonlyMap<number, MathRegion>;
   /** For each opening bracket, where the one stands that closes it. Made when the first is met. */
   private brackets: Map<number, number> | null = null;
-  /** Signs without a partner further on, so that hostile text costs linear time. */
-  private readonly unclosed = new Set<string>();
+  /** Where the next web address begins, or -1, and where the last one ended. */
+  private nextAddress: number;
+  private addressEnd = 0;
+
+  private readonly markup: InlineMarkup[] = [];
+  private readonly open: OpenSigns[] = [];
+  /** By the kind of closing signs, how many of the open ones are no partners of theirs. */
+  private readonly searched = new Map<string, number>();
+  private readonly depths = new WeakMap<InlineMarkup, number>();
 
   constructor(
     private readonly text: string,
-    private readonly definitions: LinkDefinitions,
-  ) {}
+    { definitions = NO_DEFINITIONS, isLabel = false, isUnfinished = false }: InlineScanOptions,
+  ) {
+    this.definitions = definitions;
+    this.isLabel = isLabel;
+    this.isUnfinished = isUnfinished;
+    this.backticks = new BacktickRuns(text);
+    this.math = new Map((text.includes("$") ? findInlineMathRegions(text) : []).map((region) => [region.from, region]));
+    this.nextAddress = text.indexOf("://");
+  }
 
-  scan(): InlineMarkup[] {
-    const found: InlineMarkup[] = [];
-    let at = 0;
-    while (true) {
+  scan(): MarkedText {
+    const { text, isUnfinished } = this;
+    // The last signs may still become others.
+    const to = isUnfinished ? text.replace(/(?<![*_~=`])[*_~=`]+$/, "").length : text.length;
+    for (let at = 0; ; ) {
       NEXT_SIGN.lastIndex = at;
-      const next = NEXT_SIGN.exec(this.text);
-      if (!next) return found;
-      const markup = this.read(next.index, next[0]);
-      if (markup) found.push(markup);
-      at = markup ? markup.to : this.past(next.index);
+      const next = NEXT_SIGN.exec(text);
+      if (!next || next.index >= to) break;
+      at = this.read(next.index, next[0]);
     }
+    if (isUnfinished) this.closeAll(to);
+    return { from: 0, to, markup: this.markup };
   }
 
-  /** Past a sign that opens nothing, with the same signs after it. */
-  private past(at: number): number {
-    return "`*_~".includes(this.text[at]!) ? this.runEnd(at) : at + 1;
+  /** Reads what stands at a sign, and gives the place behind it. */
+  private read(at: number, sign: string): number {
+    if ("*_~=".includes(sign)) return this.isInAddress(at) ? this.runEnd(at) : this.format(at, sign);
+    const markup = this.construct(at, sign);
+    if (markup) this.markup.push(markup);
+    return markup?.to ?? (sign === "`" ? this.runEnd(at) : at + 1);
   }
 
-  private read(at: number, sign: string): InlineMarkup | null {
+  private construct(at: number, sign: string): InlineMarkup | null {
     const { text } = this;
-    switch (sign) {
-      case "\\":
-        return ESCAPABLE.test(text[at + 1] ?? "")
-          ? { type: "escape", from: at, to: at + 2, text: text[at + 1]! }
-          : null;
-      case "`":
-        return this.code(at);
-      case "*":
-      case "_":
-        return this.runEnd(at) - at >= 2 ? this.delimited("strong", at, 2) : this.delimited("em", at, 1);
-      case "~":
-        return this.runEnd(at) - at === 2 ? this.delimited("strike", at, 2) : null;
-      case "=":
-        return this.highlight(at);
-      case "!":
-        return text[at + 1] === "[" ? (this.wiki("embed", at, at + 1) ?? this.image(at)) : null;
-      case "[":
-        return this.wiki("wikilink", at, at) ?? this.link(at) ?? this.footnote(at);
-      case "#":
-        return this.name("tag", TAG_HERE, at);
-      default:
-        return this.name("mention", MENTION_HERE, at);
+    if (sign === "\\") {
+      return ESCAPABLE.test(text[at + 1] ?? "") ? { type: "escape", from: at, to: at + 2, text: text[at + 1]! } : null;
     }
+    if (sign === "`") return this.code(at);
+    if (sign === "$") return this.formula(at);
+    if (sign === "!") return text[at + 1] === "[" ? (this.wiki("embed", at, at + 1) ?? this.image(at)) : null;
+    if (this.isLabel) return null;
+    if (sign === "#") return this.name("tag", TAG_HERE, at);
+    if (sign === "@") return this.name("mention", MENTION_HERE, at);
+    return this.wiki("wikilink", at, at) ?? this.link(at) ?? this.footnote(at) ?? this.unfinishedLink(at);
   }
 
   private runEnd(at: number): number {
@@ -112,58 +162,126 @@ class InlineMarkupScanner {
     return end;
   }
 
-  private code(at: number): InlineMarkup | null {
-    this.backticks ??= new BacktickRuns(this.text);
-    const inner = this.backticks.runEnd(at);
-    const to = this.backticks.skip(at);
-    if (to === inner) return null;
-    const text = this.text.slice(inner, to - (inner - at)).replaceAll("\n", " ");
-    // The blanks that keep a backtick inside from the signs around it are no code.
-    const isPadded = text.startsWith(" ") && text.endsWith(" ") && text.trim() !== "";
-    return { type: "code", from: at, to, text: isPadded ? text.slice(1, -1) : text };
+  /** Underscores and asterisks within a web address are part of it. */
+  private isInAddress(at: number): boolean {
+    while (this.nextAddress >= 0 && this.nextAddress < at) {
+      ADDRESS.lastIndex = this.nextAddress;
+      if (ADDRESS.test(this.text)) this.addressEnd = ADDRESS.lastIndex;
+      this.nextAddress = this.text.indexOf("://", Math.max(this.addressEnd, this.nextAddress + 3));
+    }
+    return at < this.addressEnd;
   }
 
-  /** Text between two equal runs of signs, which touch it. Underscores within a word are part of the word. */
-  private delimited(type: "strong" | "em" | "strike", at: number, length: number): InlineMarkup | null {
-    const { text } = this;
-    const sign = text[at]!;
-    const start = at + length;
-    if (start >= text.length || SPACE.test(text[start]!)) return null;
-    if (sign === "_" && this.isWord(at - 1)) return null;
-    const key = sign + length;
-    if (this.unclosed.has(key)) return null;
-    let closing = text.indexOf(sign, this.runEnd(at));
-    while (closing >= 0) {
-      const end = this.runEnd(closing);
-      const fits = length === 1 ? end - closing === 1 : end - closing >= length;
-      if (fits && text[closing - 1] !== "\\") {
-        const touches = !SPACE.test(text[closing - 1]!);
-        const opens = end < text.length && !SPACE.test(text[end]!);
-        const inWord = sign === "_" && this.isWord(closing - 1) && this.isWord(end);
-        if (touches && !inWord) {
-          const to = end;
-          return { type, from: at, to, text: text.slice(start, to - length) };
-        }
-        // It begins something of its own.
-        if (opens && !inWord) return null;
-      }
-      closing = text.indexOf(sign, end);
+  /**
+   * Reads signs that begin or end formatted words, which they touch. Underscores within a word are part of it. What ends
+   * in a colon or a bracket may go on without a blank, unlike in the standard: language models write `**Name:**value`,
+   * and some languages have no blanks between words.
+   */
+  private format(at: number, sign: string): number {
+    const end = this.runEnd(at);
+    const length = end - at;
+    const isPair = sign === "~" || sign === "=";
+    if (isPair && length !== 2) return end;
+    const opens = sign === "=" || this.touches(end, at - 1, ENDING, sign);
+    const closes = sign === "=" || this.touches(at - 1, end, BEGINNING, sign);
+    let from = at;
+    while (closes && from < end) {
+      const index = this.findOpen(sign, length, opens);
+      if (index < 0) break;
+      from += this.wrap(index, from, end);
     }
-    this.unclosed.add(key);
-    return null;
+    if (from < end && opens) this.open.push({ from, to: end, length, closes, before: this.markup.length });
+    return Math.max(end, this.markup.at(-1)?.to ?? 0);
+  }
+
+  /** The place of the last open signs that closing ones belong to, or -1. */
+  private findOpen(sign: string, length: number, opens: boolean): number {
+    const kind = `${sign}${length % 3}${opens}`;
+    const { open, searched } = this;
+    for (let index = open.length - 1; index >= (searched.get(kind) ?? 0); index -= 1) {
+      const signs = open[index]!;
+      if (this.text[signs.from] !== sign) continue;
+      // In `*a**b*`, the two within close nothing.
+      const isOther = (opens || signs.closes) && (signs.length + length) % 3 === 0 && length % 3 !== 0;
+      if (!isOther) return index;
+    }
+    searched.set(kind, open.length);
+    return -1;
+  }
+
+  /** Formats what stands between open signs and those that close them. Gives how many of either it used. */
+  private wrap(index: number, from: number, end: number): number {
+    const { text, markup, open, depths } = this;
+    const signs = open[index]!;
+    const sign = text[signs.from]!;
+    const used = Math.min(signs.to - signs.from, end - from, 2);
+    const content = { from: signs.to, to: from, markup: markup.splice(signs.before) };
+    const depth = 1 + content.markup.reduce((deepest, part) => Math.max(deepest, depths.get(part) ?? 0), 0);
+    const range = { from: signs.to - used, to: from + used };
+    // Signs in between that found no partner are plain text.
+    open.length = index + 1;
+    signs.to -= used;
+    if (signs.to === signs.from) open.pop();
+    for (const [kind, count] of this.searched) if (count > open.length) this.searched.set(kind, open.length);
+    if (depth > MAX_FORMATS) {
+      markup.push(...content.markup);
+      return used;
+    }
+    const { color, markerLength } = sign === "=" ? readHighlightColorMarker(text, range.to) : NO_COLOR;
+    const type = sign === "=" ? "highlight" : sign === "~" ? "strike" : used === 2 ? "strong" : "em";
+    const part: InlineMarkup = { type, from: range.from, to: range.to + markerLength, content, color };
+    depths.set(part, depth);
+    markup.push(part);
+    return used;
+  }
+
+  /** Closes at the end of an unfinished text what it will most likely close itself. */
+  private closeAll(to: number): void {
+    const { text, open } = this;
+    for (let signs = open.at(-1); signs; signs = open.at(-1)) {
+      const isMeant = this.isText(signs.to) && (signs.to - signs.from > 1 || !this.isWord(signs.from - 1));
+      if (isMeant && signs.to < to) this.wrap(open.length - 1, to, text.length + 2);
+      else open.pop();
+    }
+  }
+
+  /** Whether words on one side of signs belong to them. `other` is the place on their other side. */
+  private touches(at: number, other: number, unlike: RegExp, sign: string): boolean {
+    if (!this.isText(at)) return false;
+    if (!this.isWord(other)) return true;
+    return sign !== "_" && !unlike.test(this.text[at]!);
+  }
+
+  private isText(at: number): boolean {
+    const char = this.text[at];
+    return char !== undefined && !SPACE.test(char);
   }
 
   private isWord(at: number): boolean {
     return WORD.test(this.text[at] ?? "");
   }
 
-  private highlight(at: number): InlineMarkup | null {
-    HIGHLIGHT_HERE.lastIndex = at;
-    if (this.text[at + 1] !== "=" || this.unclosed.has("==")) return null;
-    const match = HIGHLIGHT_HERE.exec(this.text);
-    if (match) return { type: "highlight", from: at, to: at + match[0].length, text: match[1]! };
-    if (this.text.indexOf("==", at + 2) < 0) this.unclosed.add("==");
-    return null;
+  private code(at: number): InlineMarkup | null {
+    const inner = this.backticks.runEnd(at);
+    const isOpen = this.backticks.skip(at) === inner;
+    if (isOpen && !this.isUnfinished) return null;
+    const to = isOpen ? this.text.length : this.backticks.skip(at);
+    const text = this.text.slice(inner, isOpen ? to : to - (inner - at)).replaceAll("\n", " ");
+    // The blanks that keep a backtick inside from the signs around it are no code.
+    const isPadded = text.startsWith(" ") && text.endsWith(" ") && text.trim() !== "";
+    return { type: "code", from: at, to, text: isPadded ? text.slice(1, -1) : text };
+  }
+
+  private formula(at: number): InlineMarkup | null {
+    const region = this.math.get(at);
+    if (region) {
+      const { from, to, display } = region;
+      const width = display ? 2 : 1;
+      return { type: "math", from, to, source: this.text.slice(from + width, to - width), display };
+    }
+    const to = this.text.length;
+    const isOpen = this.isUnfinished && /^\$+[^\s\d$]/.test(this.text.slice(at, at + 3));
+    return isOpen ? { type: "escape", from: at, to, text: this.text.slice(at) } : null;
   }
 
   private wiki(type: "embed" | "wikilink", at: number, open: number): InlineMarkup | null {
@@ -175,7 +293,7 @@ class InlineMarkupScanner {
 
   private image(at: number): InlineMarkup | null {
     const parts = this.labelAndAddress(at + 1);
-    return parts && { type: "image", from: at, to: parts.to, alt: parts.label, source: parts.address };
+    return parts && { type: "image", from: at, to: parts.to, alt: withoutEscapes(parts.label), source: parts.address };
   }
 
   private link(at: number): InlineMarkup | null {
@@ -189,7 +307,7 @@ class InlineMarkupScanner {
     const close = this.closingBracket(open);
     if (close === undefined) return null;
     const address = this.text[close + 1] === "(" ? this.address(close + 2) : this.definedAddress(open, close);
-    return address && { label: withoutEscapes(this.text.slice(open + 1, close)), ...address };
+    return address && { label: this.text.slice(open + 1, close), ...address };
   }
 
   /** The address that stands elsewhere, by the name in the next brackets or by the label itself. */
@@ -241,6 +359,20 @@ class InlineMarkupScanner {
     if (match[2] === "") return { type: "footnote", ...range, label };
     const isLineStart = /(?:^|\n) {0,3}$/.test(this.text.slice(Math.max(0, at - 4), at));
     return isLineStart ? { type: "footnoteStart", ...range, label } : null;
+  }
+
+  /** The words of a link whose end is still to come. */
+  private unfinishedLink(at: number): InlineMarkup | null {
+    if (!this.isUnfinished) return null;
+    const { text } = this;
+    const close = this.closingBracket(at);
+    const to = text.length;
+    if (close === undefined) {
+      const words = text.slice(at).replace(/^\[\^.*|^\[+(?:[^\]|]*\|)?|\]$/g, "");
+      return { type: "escape", from: at, to, text: words };
+    }
+    const isOpen = close === to - 1 || (text[close + 1] === "(" && !text.includes(")", close));
+    return isOpen ? { type: "escape", from: at, to, text: text.slice(at + 1, close) } : null;
   }
 
   private closingBracket(open: number): number | undefined {

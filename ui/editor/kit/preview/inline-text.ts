@@ -7,12 +7,11 @@ import { filterUntrustedAddress, isPlainRelativePath, normalizeLinkAddress } fro
 import type { LinkDefinitions } from "../../../note/links/link-definitions";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TagRegistry } from "../../../note/tags/records";
-import { findInlineMathRegions } from "../../../note/text/inline-math";
 import { openExternalLink } from "../external-links";
-import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement, type EquationCount } from "../math/math-element";
+import { appendCellText, appendMarkup, type DrawnMarkup, formatLabel, type MarkupDrawing } from "./append-markup";
 import { lostLinkPath, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
-import { type InlineMarkup, scanInlineMarkup, scanPictureLabel } from "./inline-markup";
+import { scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
 import { type LinkContext, renderFileLink, renderLostLink, renderWikilink, tellAsLink } from "./wikilinks";
@@ -31,6 +30,10 @@ export interface InlineContext extends LinkContext {
   /** What links such as `[words][name]` refer to. */
   readonly linkDefinitions?: LinkDefinitions;
   readonly equations?: EquationCount;
+  /** The text stands in a table. */
+  readonly isCell?: boolean;
+  /** All there is so far of a text that is being written. */
+  readonly textSoFar?: string;
 }
 
 // Blanks are looked at from their first one on: a long run of them must not cost quadratic time.
@@ -38,17 +41,9 @@ const MIND_MAP_MARKER = /(?<![ \t])[ \t]*<!--mm:[A-Za-z\d]{2,16}(?: bg=#[\da-f]{
 const HIDDEN_ANCHOR = /(?<!\s)\s*<!--\^=[\w-]{8,}-->\s*$/;
 const PLAIN_ANCHOR = /(^|\s)\^[A-Za-z\d-]+\s*$/;
 
-/** Renders the text of a block: its formulas, then the markup between them. */
+/** Renders the text of a block with all that it holds. */
 export function renderInlineText(element: HTMLElement, text: string, context: InlineContext): void {
-  const shown = context.hideBlockAnchors ? withoutAnchors(text) : text;
-  let at = 0;
-  for (const { from, to, display } of shown.includes("$") ? findInlineMathRegions(shown) : []) {
-    const sign = display ? 2 : 1;
-    if (from > at) renderInlineMarkup(element, shown.slice(at, from), context);
-    element.append(createMathElement(shown.slice(from + sign, to - sign), display, false, context.equations));
-    at = to;
-  }
-  if (at < shown.length) renderInlineMarkup(element, at === 0 ? shown : shown.slice(at), context);
+  renderInlineMarkup(element, context.hideBlockAnchors ? withoutAnchors(text) : text, context);
 }
 
 /** The text of a block without the marks by which links and mind maps find it. */
@@ -58,63 +53,32 @@ export function withoutAnchors(text: string): string {
 }
 
 export function renderInlineMarkup(element: HTMLElement, text: string, context: InlineContext): void {
-  let at = 0;
-  let plain = "";
-  const flush = () => {
-    if (plain) renderPlainRun(element, plain, context);
-    plain = "";
-  };
-  for (const markup of scanInlineMarkup(text, context.linkDefinitions)) {
-    plain += text.slice(at, markup.from);
-    at = markup.to;
-    if (markup.type === "escape") {
-      plain += markup.text;
-      continue;
-    }
-    const shown = createMarkupElement(markup, context);
-    if (shown === null) {
-      plain += text.slice(markup.from, markup.to);
-      continue;
-    }
-    flush();
-    if (markup.type === "highlight") {
-      const { color, markerLength } = readHighlightColorMarker(text, markup.to);
-      if (color) {
-        shown.classList.add("md-highlight--colored");
-        shown.style.setProperty("--highlight-color", color);
-      }
-      at += markerLength;
-    }
-    element.append(shown);
-  }
-  plain += text.slice(at);
-  flush();
+  const marked = scanInlineMarkup(text, {
+    definitions: context.linkDefinitions,
+    isUnfinished: context.textSoFar?.endsWith(text.trimEnd()) ?? false,
+  });
+  appendMarkup(element, text, marked, {
+    draw: (markup) => createMarkupElement(markup, context),
+    drawText: (parent, plain) => {
+      if (context.isCell) appendCellText(parent, plain, (line) => renderPlainRun(parent, line, context));
+      else renderPlainRun(parent, plain, context);
+    },
+  });
 }
 
 /** The element of one construct, or null for one that shows as it is written. */
-function createMarkupElement(
-  markup: Exclude<InlineMarkup, { type: "escape" }>,
-  context: InlineContext,
-): HTMLElement | null {
+function createMarkupElement(markup: DrawnMarkup, context: InlineContext): HTMLElement | null {
   switch (markup.type) {
-    case "code":
-    case "strong":
-    case "em":
-      return buildElement(markup.type, { text: markup.text });
-    case "strike":
-      return buildElement("del", { text: markup.text });
-    case "highlight":
-      return buildElement("mark", { class: "md-highlight", text: markup.text });
+    case "math":
+      return createMathElement(markup.source, markup.display, false, context.equations);
     case "image":
       return createImage(markup.alt, markup.source, context);
     case "embed":
       return createEmbed(markup.inner, context);
     case "wikilink":
-      return renderWikilink(markup.inner, context);
     case "link": {
-      const link = createLink(markup.label, markup.destination, context);
-      if (link?.matches(".md-link")) showLinkedPicture(link, markup.label, context);
-      return link;
+      const inLink = { ...context, renderLinks: false };
+      return createFormattedLink(markup, context, (part) => createMarkupElement(part, inLink));
     }
     case "tag":
       return createPill("md-tag-pill", `#${markup.name}`, context);
@@ -124,13 +88,6 @@ function createMarkupElement(
     case "footnoteStart":
       return createFootnoteMark(markup.type, markup.label, context);
   }
-}
-
-function showLinkedPicture(link: HTMLElement, label: string, context: InlineContext): void {
-  const markup = scanPictureLabel(label, context.linkDefinitions);
-  const picture = markup && createMarkupElement(markup, context);
-  // One that isn't loaded shows as a link of its own, and links don't nest.
-  if (picture) link.replaceChildren(picture.querySelector("img") ? picture : (picture.textContent ?? ""));
 }
 
 /** A press leads from one to the other. */
@@ -175,7 +132,9 @@ export function colourPill(pill: HTMLElement, registry: TagRegistry): void {
 function createImage(alt: string, source: string, context: InlineContext): HTMLElement {
   const isAddress = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source);
   if (context.remoteImages === false && isAddress && !/^(?:data|blob):/i.test(source)) {
-    return createOutsideLink(alt || source, source, context) ?? buildElement("span", { text: alt || source });
+    // Links don't nest.
+    const link = context.renderLinks === false ? null : createOutsideLink(alt || source, source, context);
+    return link ?? buildElement("span", { text: alt || source });
   }
   const image = buildElement("img", { class: "md-image-img", alt: alt || source, loading: "lazy" });
   const holder = buildElement("span", { class: "md-image-embed" }, image);
@@ -205,8 +164,23 @@ function createEmbed(inner: string, context: InlineContext): HTMLElement {
   return buildElement("span", { class: "md-transclusion", "data-embed-ref": inner, text: `![[${inner}]]` });
 }
 
-/** A Markdown link, or null for one that leads nowhere. */
-export function createLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
+/** A link, or null for one that leads nowhere. `draw` makes the pictures and formulas among its words. */
+export function createFormattedLink(
+  markup: DrawnMarkup & { readonly type: "wikilink" | "link" },
+  context: InlineContext,
+  draw: MarkupDrawing["draw"],
+): HTMLElement | null {
+  if (markup.type === "wikilink") {
+    const link = renderWikilink(markup.inner, context);
+    formatLabel(link, link.dataset["wikilinkAlias"] ?? "", draw);
+    return link;
+  }
+  const link = createLink(markup.label, markup.destination, context);
+  if (link) formatLabel(link, markup.label, draw);
+  return link;
+}
+
+function createLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
   if (context.renderLinks === false) return null;
   if (/^quimbel-pdf:/i.test(destination)) {
     if (context.untrustedSharedContent) return null;

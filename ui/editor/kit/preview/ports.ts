@@ -26,6 +26,11 @@ export interface LinkData {
   ): LinkTargetResolution | Promise<LinkTargetResolution>;
   /** The path of the file that a reference names, HTML files included. */
   resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  /** Where a page finds a picture of the vault. */
+  getAssetUrl?(
+    path: string,
+    options?: { readonly signal?: AbortSignal; readonly sourceNoteId?: string },
+  ): Promise<string | null>;
   /** Fails with the code "size-limit", unread, when the file is larger than it may be. */
   readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;

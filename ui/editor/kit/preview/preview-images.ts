@@ -1,11 +1,4 @@
-/** What finds a picture in the vault. */
-export interface PreviewAssets {
-  resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
-  getAssetUrl?(
-    path: string,
-    options?: { readonly signal?: AbortSignal; readonly sourceNoteId?: string },
-  ): Promise<string | null>;
-}
+import type { LinkData } from "./ports";
 
 export type ResolveAssetPath = (
   name: string,
@@ -13,7 +6,7 @@ export type ResolveAssetPath = (
 ) => string | null | undefined | Promise<string | null | undefined>;
 
 export interface PreviewImageOptions {
-  readonly data?: PreviewAssets | null;
+  readonly data: Pick<LinkData, "resolveAssetPath" | "getAssetUrl"> | null;
   readonly sourceNoteId: string;
   readonly resolveAssetPath?: ResolveAssetPath;
   readonly signal?: AbortSignal;

@@ -7,6 +7,7 @@ import { habitLogLabel } from "../../../records/routines/habit-log-items";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
 import { calloutIconSvg, parseCalloutHeader } from "../markdown/callouts";
 import { createMathElement } from "../math/math-element";
+import { keepFigureWhole } from "./append-markup";
 import { type InlineContext, renderInlineText } from "./inline-text";
 import {
   type CodeBlock,
@@ -102,7 +103,8 @@ function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: Render
     parent.append(log);
     return true;
   }
-  if (lang.toLowerCase() !== "mermaid") return false;
+  // Half a diagram would be drawn anew with each word.
+  if (lang.toLowerCase() !== "mermaid" || context.textSoFar !== undefined) return false;
   const text = "Rendering diagram…";
   const placeholder = buildElement("div", { class: "md-mermaid md-mermaid-loading", ...lines, text });
   parent.append(placeholder);
@@ -215,11 +217,13 @@ function createCodeBlock({ lang, content }: CodeBlock): HTMLElement {
 const ROWS_AT_ONCE = 200;
 
 function createTable({ header, align, rows }: TableBlock, context: RenderContext): HTMLElement {
+  const inCell = { ...context, isCell: true };
   const row = (cells: readonly string[], tag: "th" | "td") => {
     const line = buildElement("tr");
     cells.forEach((text, column) => {
-      const cell = withText(tag, text, context);
+      const cell = withText(tag, text, inCell);
       if (align[column]) cell.style.textAlign = align[column];
+      keepFigureWhole(cell, text);
       line.append(cell);
     });
     return line;

@@ -5,6 +5,7 @@ import type { LinkPolicy } from "../contracts/link-policy";
 import { type InlineContext, renderInlineText } from "./inline-text";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-blocks";
 import type { LinkData, MarkdownBlockHost, MountedBlock } from "./ports";
+import { type PreviewImageOptions, type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
 import { type CodeBlockRenderer, type RenderContext, renderPreviewBlock, type TickTask } from "./render-blocks";
 import { previewServices } from "./services";
 import { resolveRenderedWikilinks } from "./wikilinks";
@@ -37,6 +38,10 @@ export interface RenderMarkdownOptions extends Omit<InlineMarkdownOptions, "rend
   /** Without it, the boxes of tasks can't be pressed. */
   readonly tickTask?: TickTask | null;
   readonly signal?: AbortSignal;
+  /** Finds the files of pictures in another way than the vault's. */
+  readonly resolveAssetPath?: ResolveAssetPath;
+  /** More of the text is still to come: what it leaves open shows as it will be. */
+  readonly isUnfinished?: boolean;
   /** False leaves links as they are first drawn. */
   readonly resolveWikilinks?: boolean;
   readonly resolveWikilinkTarget?: LinkData["resolveWikilinkTarget"];
@@ -71,15 +76,27 @@ export async function renderMarkdown(
     ...startRendering(element, options),
     linkDefinitions: linkDefinitionsIn(text),
     equations: { count: 0 },
+    ...(options.isUnfinished && { textSoFar: text.trimEnd() }),
   };
   const blocks = readMarkdownBlocks(text, 0, LONGEST_LIST);
   const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
+  const showPictures = () => resolvePreviewImages(element, picturesOf(options, context.isCurrent));
+  void showPictures();
   if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);
   if (context.unfinished.length > 0) await finishBlocks(context);
   if (!context.isCurrent()) return [];
+  void showPictures();
   const links = resolveRenderedWikilinks(element, options).catch(() => []);
   await Promise.allSettled(context.pendingBlockMounts);
   return links;
+}
+
+function picturesOf(
+  options: Omit<RenderMarkdownOptions, "renderLinks">,
+  isCurrent: () => boolean,
+): PreviewImageOptions {
+  const { dataModule: data, sourceNoteId = "", signal, resolveAssetPath } = options;
+  return { data, sourceNoteId, isCurrent, ...(signal && { signal }), ...(resolveAssetPath && { resolveAssetPath }) };
 }
 
 function startRendering(element: HTMLElement, options: RenderMarkdownOptions): RenderContext {
@@ -223,6 +240,11 @@ export function renderInlineMarkdown(element: HTMLElement, text: unknown, option
     hideBlockAnchors: options.hideBlockAnchors === true,
     renderLinks: options.renderLinks !== false,
   });
+  // Whoever draws another text into the element takes these pictures out of the page.
+  void resolvePreviewImages(
+    element,
+    picturesOf(options, () => true),
+  );
   return element;
 }
 

@@ -244,10 +244,11 @@ export function applyWikilinkResolution(
   const meta = findNoteMeta(data, result.noteId);
   const parts = readWikilinkParts(link);
   const name = meta?.title || linkDisplayName(parts.target);
-  if (parts.alias) link.replaceChildren(parts.alias);
-  else if (result.kind === "block") link.replaceChildren(...blockLabel(name));
-  else if (result.kind === "inkBookmark") link.replaceChildren(`${name || "Untitled"} › ${result.name}`);
-  else if (result.kind === "heading") {
+  // Words of its own stay as they are formatted.
+  if (!parts.alias && result.kind === "block") link.replaceChildren(...blockLabel(name));
+  else if (!parts.alias && result.kind === "inkBookmark")
+    link.replaceChildren(`${name || "Untitled"} › ${result.name}`);
+  else if (!parts.alias && result.kind === "heading") {
     link.replaceChildren(headingPlainText(result.heading || parts.heading || "") || name || "Untitled");
   }
   showTask(link, taskStateOfMeta(meta), data);
@@ -278,8 +279,8 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
 
   const parts = readWikilinkParts(link);
   const name = linkDisplayName(parts.target);
-  const label = parts.alias || parts.heading || name || "Missing link";
-  link.replaceChildren(...(parts.block && !parts.alias ? blockLabel(name) : [label]));
+  if (parts.alias) link.querySelector(".task-link-toggle")?.remove();
+  else link.replaceChildren(...(parts.block ? blockLabel(name) : [parts.heading || name || "Missing link"]));
   if (!attributes.wikilinkSourceNoteId) return;
   const reconnect = buildElement("button", { type: "button", class: "md-wikilink-reconnect", text: "Reconnect" });
   const ask = (event: Event) => {

@@ -2,10 +2,10 @@ import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer"
 import type { HoverCallback } from "../../kit/contracts/link-hover";
 import { installLinkHover } from "../../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../../kit/interactions/preview-interactions";
+import type { ResolveAssetPath } from "../../kit/preview/preview-images";
 import { renderMarkdown } from "../../kit/preview/render-markdown";
 import { guarded } from "../guarded";
 import { linkEmbeds, showsNotes } from "./preview-embeds";
-import { type ResolveAssetPath, resolvePreviewImages } from "./preview-images";
 import { leasePropertyContext, type SourceNoteContext, sourceNoteContextFromRecord } from "./source-note-context";
 import { tickTasksOf } from "./tick-tasks";
 import { createWidgetPreviewRenderers } from "./widget-previews";
@@ -84,11 +84,10 @@ export function mountMarkdownPreviewSurface(
         onCleanup: (cleanup) => own.push(cleanup),
       }),
       signal,
+      ...(resolveAssetPath && { resolveAssetPath }),
     });
     const isCurrent = () => !signal.aborted;
-    const images = { data, sourceNoteId, isCurrent, signal, ...(resolveAssetPath && { resolveAssetPath }) };
     const showEmbedded = () => {
-      void resolvePreviewImages(container, images);
       linkEmbeds(container, { sourceNoteId, dataModule: data }, embeddedIn === null);
       if (embeddedIn === null || !showsNotes(container)) return;
       // It brings the handling of open notes along, which most texts don't need.
