@@ -34,12 +34,13 @@ import { sendsUpdates } from "../sync/update-choice";
 import { showVaultGone } from "../sync/vault-gone-notice";
 import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
 import { showVaultOwner } from "../sync/vault-write-owner";
-import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
 import { askHowToJoin } from "./ask-how-to-join";
+import { offerMissingFiles } from "./missing-files";
 import { watchSharedOffers } from "./share/offer-watch";
 import { showSignedOut } from "./signed-out-notice";
 import { tellTakenOut } from "./taken-out-notice";
@@ -206,6 +207,7 @@ function followWindow(): void {
   sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
   sync.onStatusChange(showVaultOwner);
   sync.onStatusChange(showVaultGone);
+  sync.onStatusChange((status) => offerMissingFiles(status, isOwnVault() ? getWorkspaceScope().dataLayer : null));
   sync.onStatusChange((status) => showSignedOut(status, () => void signIn()));
   const port = getScreenLivenessPort();
   if (port) {
@@ -217,6 +219,10 @@ function followWindow(): void {
   followOffers();
   watchPageHide(() => void sync.flushLiveDocs().catch(() => {}));
   window.addEventListener("quimbel:claim-vault-lock", () => void sync.claimVaultLock().catch(() => {}));
+}
+
+function isOwnVault(): boolean {
+  return getGlobalSyncHandle().workspaceStatus().kind === "personal";
 }
 
 let hasNotice = false;

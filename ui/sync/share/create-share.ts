@@ -56,6 +56,7 @@ export async function createShare(
   const route = "moving-in" as const;
   await shares.updateShare(shareSpaceId, () => ({
     name,
+    hasShownFiles: true,
     roots: { [rootScopeId]: { sourcePath, name, route } },
     people: {},
   }));

@@ -31,6 +31,8 @@ export interface OwnerShareEntry {
   readonly name: string;
   /** Its owner has stopped sharing. Until all that others wrote has come, the share carries its folders all the same. */
   readonly isStopping?: true;
+  /** What its notes show from elsewhere came along, or its owner was asked about it. Missing where neither was known yet. */
+  readonly hasShownFiles?: true;
   /** By their `rootScopeId`. */
   readonly roots: Readonly<Record<string, OwnerShareRoot>>;
   /**
@@ -74,9 +76,10 @@ const isRoot = holding<OwnerShareRoot>({
   name: isName,
   route: oneOf(...SHARE_ROUTE_STATES),
 });
-const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping">>({
+const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping" | "hasShownFiles">>({
   name: isName,
   isStopping: optional(oneOf(true)),
+  hasShownFiles: optional(oneOf(true)),
 });
 const isPerson = holding<KnownPerson>({ message: isText, fingerprint: optional(isSha256) });
 

@@ -81,7 +81,9 @@ export interface SharingOperations {
    * Has the files that notes of a folder show from elsewhere in the vault come along into its attachments. To be called before
    * the folder is shared, once its owner has agreed. Fails where the disk is full.
    */
-  bringShownFiles(folder: string): Promise<void>;
+  bringShownFiles(folder: string, files?: ReadonlySet<string>): Promise<void>;
+  /** The files that are missing in a folder for everybody else, since it was shared before such files came along. */
+  findMissingFiles(folder: string): Promise<readonly string[]>;
   /**
    * To be told of what a member has made of a file, before it is written here. What others name in notes from elsewhere in the
    * vault doesn't come along, whatever its owner does with these notes later.

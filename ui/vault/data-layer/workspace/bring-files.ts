@@ -1,7 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { fileNameOf, folderOf, joinPath } from "../../../../shared/fs/paths";
 import { admitShareContent } from "../../fs/share-admission";
-import type { FileKey } from "../../index/records";
 import type { ReferenceSource } from "../../references/records";
 import { orderMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
@@ -12,7 +11,7 @@ import type { FileMove } from "../operations/file-operations";
 import type { ShownFile } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
 import { shareAdmissionContext } from "./share-publication";
-import { findShownFiles, isForOthers, type NamedByOthers } from "./shown-files";
+import { findShownFiles, isForOthers, type ShownChoice } from "./shown-files";
 
 /** A file that has come to a shared folder, and where it was, or still is. */
 export interface BroughtFile extends FileMove {
@@ -33,10 +32,9 @@ export interface LeftFile {
 export async function bringShownFiles(
   data: DataLayerInternals,
   folder: string,
-  theirs: NamedByOthers,
-  notes?: ReadonlySet<FileKey>,
+  choice: ShownChoice,
 ): Promise<{ readonly files: readonly BroughtFile[]; readonly left: readonly LeftFile[] }> {
-  const { files } = await findShownFiles(data, folder, theirs, notes);
+  const { files } = await findShownFiles(data, folder, choice);
   const left: LeftFile[] = [];
   if (files.length === 0) return { files: [], left };
   const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));

@@ -18,7 +18,8 @@ import { STATE_FOLDER } from "../vault-files";
 import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
 import { type BroughtFile, bringShownFiles, type LeftFile, takeBackFiles } from "./bring-files";
-import { filesNamedAnew, findShownFiles, type NamedByOthers } from "./shown-files";
+import { isAddedElsewhere } from "./link-authors";
+import { filesNamedAnew, findShownFiles, type ShownChoice } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
 const STATE_PATH = `${STATE_FOLDER}/coming-along.json`;
@@ -61,12 +62,30 @@ export class ComingAlong {
 
   /** What comes along once a folder is shared. */
   async preview(folder: string): Promise<ShownFiles> {
-    return findShownFiles(this.data, folder, namedByOthers(this.data, await this.read()));
+    return findShownFiles(this.data, folder, { theirs: namedByOthers(this.data, await this.read()) });
   }
 
-  /** Before a folder is shared: what all of its notes show. */
-  async share(folder: string): Promise<void> {
-    const { left } = await bringShownFiles(this.data, folder, namedByOthers(this.data, await this.read()));
+  /**
+   * What should have come along with a folder that was shared before anything did. Who wrote in its notes since then, only
+   * their History tells.
+   */
+  async findMissing(folder: string): Promise<readonly string[]> {
+    const { files } = await this.preview(folder);
+    const missing: string[] = [];
+    for (const { path, sources } of files) {
+      for (const source of sources) {
+        if (await isAddedElsewhere(this.data, source, path)) continue;
+        missing.push(path);
+        break;
+      }
+    }
+    return missing;
+  }
+
+  /** What all notes of a folder show, or some of it. */
+  async share(folder: string, files?: ReadonlySet<string>): Promise<void> {
+    const theirs = namedByOthers(this.data, await this.read());
+    const { left } = await bringShownFiles(this.data, folder, { theirs, ...(files && { files }) });
     const full = left.find(({ error }) => isDiskFullError(error));
     if (full) throw full.error;
     this.tell(left);
@@ -148,7 +167,7 @@ export class ComingAlong {
       // Another window has the vault to itself, and does it.
       if (there.length === 0 || refusalOfChange(data.workspace.policy, folder, "create") !== null) continue;
       const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
-      const brought = await bringShownFiles(data, folder, namedByOthers(data, state), notes);
+      const brought = await bringShownFiles(data, folder, { theirs: namedByOthers(data, state), notes });
       if (brought.files.length > 0) this.batches = [...this.batches, { notes, folder, files: brought.files }];
       left.push(...brought.left);
       if (brought.left.length > 0) for (const note of there) unfinished.add(note);
@@ -239,7 +258,7 @@ function stateIn({ coming, theirs }: PlainObject): State {
   return { coming: open!, theirs: named! };
 }
 
-function namedByOthers({ index }: DataLayerInternals, { theirs }: State): NamedByOthers {
+function namedByOthers({ index }: DataLayerInternals, { theirs }: State): ShownChoice["theirs"] {
   return new Map(
     Object.entries(theirs).map(([note, files]) => [
       index.currentKeyOf(note),

@@ -31,7 +31,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
       const all = { files: shown.flatMap(({ files }) => files), heldBack: shown.flatMap(({ heldBack }) => heldBack) };
       return previewOwnerShare(data, roots, all, options);
     },
-    bringShownFiles: (folder) => comingAlong.share(folder),
+    bringShownFiles: (folder, files) => comingAlong.share(folder, files),
+    findMissingFiles: (folder) => comingAlong.findMissing(folder),
     heedMembersText: (path, bytes) => comingAlong.heed(path, bytes),
     _takeAudienceChanges: (changes) => comingAlong.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),

@@ -124,3 +124,15 @@ it("has pictures come along with a note that others see from now on, and go back
   await data.update("plan", { private: false });
   await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
 });
+
+it("finds what others miss in a folder that was shared before, but nothing that they have named there", async () => {
+  const owned = noteText("plan", "Plan", "![[own.gif]]");
+  const files = { "assets/own.gif": "GIF89a", "assets/theirs.gif": "GIF89a", "Team/Plan.md": owned };
+  const { data, fs } = await openTestVault(files);
+  const [path, text] = ["Team/Plan.md", noteText("plan", "Plan", "![[own.gif]] ![[theirs.gif]]")];
+  const replaced = { path, bytes: encode(owned), source: "sync-remote", reason: "clean-replacement" } as const;
+  await data.preserveSyncPreimage({ ...replaced, retention: "history-only", replacedBy: "" });
+  await fs.write(path, encode(text));
+  await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: encode(text) }]);
+  expect(await data.findMissingFiles("Team")).toEqual(["assets/own.gif"]);
+});

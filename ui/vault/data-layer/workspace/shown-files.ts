@@ -13,8 +13,14 @@ import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { ShownFile, ShownFiles } from "../operations/sharing";
 import { isPersonalInbox, refusalIn, shareAdmissionContext } from "./share-publication";
 
-/** What others have named in notes, by the notes' keys: it never comes along. */
-export type NamedByOthers = ReadonlyMap<FileKey, ReadonlySet<string>>;
+export interface ShownChoice {
+  /** What others have named in notes, by the notes' keys: it never comes along. */
+  readonly theirs: ReadonlyMap<FileKey, ReadonlySet<string>>;
+  /** Not what all notes show. */
+  readonly notes?: ReadonlySet<FileKey>;
+  /** Not all that they show. */
+  readonly files?: ReadonlySet<string>;
+}
 
 /**
  * The files that notes of a shared folder show from elsewhere in the vault, where the others don't have them: those of all
@@ -23,12 +29,11 @@ export type NamedByOthers = ReadonlyMap<FileKey, ReadonlySet<string>>;
 export async function findShownFiles(
   data: DataLayerInternals,
   folder: string,
-  theirs: NamedByOthers,
-  notes?: ReadonlySet<FileKey>,
+  choice: ShownChoice,
 ): Promise<ShownFiles> {
   // Also what was typed a moment ago.
   await data.getFileReferences([], { limit: 0 });
-  const shown = await sourcesByFile(data, folder, theirs, notes);
+  const shown = await sourcesByFile(data, folder, choice);
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack]: [ShownFile[], ShownFiles["heldBack"][number][]] = [[], []];
   const isNeededHere = neededHere(data, folder);
@@ -52,8 +57,7 @@ export async function findShownFiles(
 async function sourcesByFile(
   data: DataLayerInternals,
   folder: string,
-  theirs: NamedByOthers,
-  notes: ReadonlySet<FileKey> | undefined,
+  { theirs, notes, files }: ShownChoice,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   const found = new Map<string, string[]>();
   if (folder === "") return found;
@@ -63,7 +67,8 @@ async function sourcesByFile(
     const key = ownerOf(data, source)?.id;
     if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, folder, source)) continue;
     for (const path of filesOutside(data, folder, references)) {
-      if (!theirs.get(key)?.has(path)) found.set(path, [...(found.get(path) ?? []), source.path]);
+      if (theirs.get(key)?.has(path) || files?.has(path) === false) continue;
+      found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
   return found;

@@ -1,0 +1,41 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { offerMissingFiles } from "./missing-files";
+
+/** A vault with two shared folders. In one of them others miss a picture. */
+function openVault() {
+  const root = (sourcePath: string) => ({ [sourcePath]: { sourcePath, name: sourcePath, route: "shared" } });
+  const share = (name: string) => ({ name, roots: root(name), people: {} });
+  let document = new TextEncoder().encode(JSON.stringify({ spaces: { a: share("Team"), b: share("Home") } }));
+  return {
+    bringShownFiles: vi.fn(async () => {}),
+    findMissingFiles: async (folder: string) => (folder === "Team" ? ["assets/pic.png"] : []),
+    async reviseDocument<T>(_: string, revise: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array | null; value: T }>) {
+      const { bytes, value } = await revise(document);
+      document = (bytes as typeof document | null) ?? document;
+      return value;
+    },
+    settled: () => {
+      const { spaces } = JSON.parse(new TextDecoder().decode(document));
+      return Object.keys(spaces).filter((id) => spaces[id].hasShownFiles);
+    },
+  };
+}
+
+const button = (name: string) => [...document.querySelectorAll("button")].findLast((each) => each.textContent === name);
+
+it.each([
+  ["Share", 1],
+  ["Leave out", 0],
+])("asks the owner once about pictures that others miss: %s", async (answer, times) => {
+  const vault = openVault();
+  offerMissingFiles({ kind: "online" }, vault as never);
+  await vi.waitFor(() => expect(vault.settled()).toEqual(["b"]));
+  button("Show")!.click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("assets/pic.png"));
+  await vi.waitFor(() => {
+    button(answer)?.click();
+    expect(vault.settled()).toEqual(["a", "b"]);
+  });
+  expect(vault.bringShownFiles).toHaveBeenCalledTimes(times);
+});
