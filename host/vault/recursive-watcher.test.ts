@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { lookAsOnStick } from "../../shared/fs/node/test-letter-case";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import { defaultWatchFactory, type NoticeListener, RecursiveWatcher, type WatchFactory } from "./recursive-watcher";
 
@@ -71,6 +72,16 @@ it("hears of every change of a file, also after it was replaced and in folders t
   expect(await next(2)).toEqual(["created d2/sub/new.md", "modified d20/c.md"]);
   replace("d2/sub/new.md", "in the folder of the same name");
   expect(await next(1)).toEqual(["modified d2/sub/new.md"]);
+});
+
+it("hears that a folder or file has another letter case, where it is still found under the old one", async () => {
+  lookAsOnStick();
+  put("trips/Rome.md");
+  await watch();
+  fs.renameSync(at("trips"), at("Trips"));
+  expect(await next(3)).toEqual(["created Trips/Rome.md", "deleted trips", "deleted trips/Rome.md"]);
+  fs.renameSync(at("Trips/Rome.md"), at("Trips/ROME.md"));
+  expect(await next(2)).toEqual(["created Trips/ROME.md", "deleted Trips/Rome.md"]);
 });
 
 it("hears of files that change without another size or time", async () => {

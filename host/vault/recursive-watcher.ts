@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
+import { LetterCase, StoredNames } from "../../shared/fs/node/letter-case";
 import { isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
 import { isLeftBehind } from "../../shared/fs/node/vault-tree";
 import { folderOf, isInFolder, joinPath } from "../../shared/fs/paths";
@@ -152,6 +153,7 @@ class TreeWatch {
   private away = false;
   private ended = false;
 
+  private letterCase: LetterCase;
   private readonly watchFactory: WatchFactory;
   private readonly watchesTrees: boolean;
   private readonly settleMs: number;
@@ -165,6 +167,7 @@ class TreeWatch {
     private readonly listener: (event: VaultWatchEvent) => void,
     options: RecursiveWatcherOptions,
   ) {
+    this.letterCase = new LetterCase(root);
     this.watchFactory = options.watchFactory ?? defaultWatchFactory;
     this.watchesTrees = options.watchesTrees ?? WATCHES_TREES;
     this.settleMs = options.settleMs ?? DEFAULT_WRITE_STABILITY_THRESHOLD_MS;
@@ -228,7 +231,7 @@ class TreeWatch {
 
   /** Brings the records of rested paths in line with the disk and reports the differences. */
   private async compare(rested: readonly string[]): Promise<void> {
-    const found = await lstatMany(rested.map((each) => path.join(this.root, each)));
+    const found = await this.examine(rested);
     if (found.includes(null) && !this.rootStands()) return;
     for (const [index, stats] of found.entries()) {
       const changed = rested[index] as string;
@@ -236,6 +239,16 @@ class TreeWatch {
       if (stats?.isDirectory() || this.folders.has(changed)) await this.compareTree(changed, stats);
       else this.update(changed, stats?.isFile() ? recordOf(stats) : null);
     }
+  }
+
+  /** What is at these paths. Where letter case is ignored, an entry that was renamed is still found by its old name. */
+  private async examine(paths: readonly string[]): ReturnType<typeof lstatMany> {
+    const found = await lstatMany(paths.map((each) => path.join(this.root, each)));
+    if (!(await this.letterCase.isIgnored())) return found;
+    const stored = new StoredNames(this.root);
+    return Promise.all(
+      found.map(async (stats, index) => (stats && !(await stored.has(paths[index] as string)) ? null : stats)),
+    );
   }
 
   private async compareTree(folder: string, stats: fs.Stats | null): Promise<void> {
@@ -274,7 +287,7 @@ class TreeWatch {
       this.queue(async () => {
         const names = [...this.newNames];
         this.newNames.clear();
-        const found = await lstatMany(names.map((each) => path.join(this.root, each)));
+        const found = await this.examine(names);
         for (const [index, stats] of found.entries()) {
           const folder = names[index] as string;
           if (!stats || stats instanceof Error || !stats.isDirectory()) continue;
@@ -403,6 +416,7 @@ class TreeWatch {
     if (!isSame && isLeftBehind(await readdir(this.root))) return;
     this.away = false;
     this.rootStats = now;
+    this.letterCase = new LetterCase(this.root);
     this.distrust("");
     this.touch("");
   }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { QuimbelNative } from "../../shared/bridge/objects";
 import { unpackReadings } from "../../shared/bridge/packed-readings";
 import type { VaultWatchBatch } from "../../shared/bridge/vault";
+import { testDiskIgnoresCase } from "../../shared/fs/node/test-letter-case";
 import { VaultTree } from "../../shared/fs/node/vault-tree";
 import { describeVaultFs } from "../../shared/fs/test-contract";
 import type { FileReading, VaultWatchEvent } from "../../shared/fs/types";
@@ -105,7 +106,7 @@ afterEach(() => {
 
 describeVaultFs("window's", async () => ({ fs: new DesktopVaultFs(identity, native.vault) }), {
   checksIdentity: true,
-  caseFolding: false,
+  caseFolding: testDiskIgnoresCase,
 });
 
 it("tells how a name is spelled that meets another where letter case is ignored", async () => {

@@ -8,6 +8,7 @@ import { vaultFolderGoneError } from "../errors";
 import { isPortableVaultPath } from "../paths";
 import { describeVaultFs } from "../test-contract";
 import { HostVaultFs } from "./host-vault-fs";
+import { lookAsOnStick, testDiskIgnoresCase } from "./test-letter-case";
 
 let base: string;
 let root: string;
@@ -24,7 +25,7 @@ afterEach(() => {
   fs.rmSync(base, { recursive: true });
 });
 
-describeVaultFs("host", async () => ({ fs: vault }), { checksIdentity: false, caseFolding: false });
+describeVaultFs("host", async () => ({ fs: vault }), { checksIdentity: false, caseFolding: testDiskIgnoresCase });
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = async (vaultPath: string) => new TextDecoder().decode(await vault.read(vaultPath));
@@ -131,6 +132,21 @@ it("lets a module make something of many notes, but of nothing that a link leads
   ]);
   expect(await new HostVaultFs(root, `${module}.gone`).summarizeMany(files)).toBeNull();
   expect(await vault.summarizeMany(files)).toBeNull();
+});
+
+it.runIf(process.platform === "linux")("finds nothing under another letter case than it is stored in", async () => {
+  lookAsOnStick();
+  put("vault/Trips/Rome.md");
+  const files = Array.from({ length: 3 }, (_, index) => `Trips/${index}.md`);
+  for (const file of files) put(`vault/${file}`);
+  for (const lookalike of ["trips", "Trips/rome.md", "trips/Rome.md"]) {
+    const found = await vault.stat(lookalike).catch(({ name }) => name);
+    expect([lookalike, found]).toEqual([lookalike, expect.toBeOneOf([null, "VaultPathIdentityError"])]);
+  }
+  expect([...(await vault.statMany(["trips", "Trips", "Trips/rome.md", ...files])).keys()]).toEqual([
+    "Trips",
+    ...files,
+  ]);
 });
 
 it("keeps a private file private, and takes any name that fits the disk", async () => {

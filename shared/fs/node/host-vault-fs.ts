@@ -115,8 +115,8 @@ export class HostVaultFs implements IVaultFs {
     }
   }
 
-  readMany(paths: readonly string[]): Promise<(FileReading | null)[]> {
-    return readInThread(this.placesOf(paths), MAX_READ_MANY_FILE_BYTES);
+  async readMany(paths: readonly string[]): Promise<(FileReading | null)[]> {
+    return readInThread(await this.placesOf(paths), MAX_READ_MANY_FILE_BYTES);
   }
 
   async summarizeMany(paths: readonly string[]): Promise<readonly unknown[] | null> {
@@ -127,15 +127,18 @@ export class HostVaultFs implements IVaultFs {
   /** The same for whoever passes it on. */
   async summarizeManyAsJson(paths: readonly string[]): Promise<(VaultBytes | null)[] | null> {
     if (this.noteSummaries === undefined) return null;
-    const places = this.placesOf(paths);
+    const places = await this.placesOf(paths);
     return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_SUMMARIZED_FILE_BYTES);
   }
 
-  private placesOf(paths: readonly string[]): string[] {
+  /** Where files lie that a thread reads: of all else it says nothing. */
+  private async placesOf(paths: readonly string[]): Promise<string[]> {
     // The path of a whole disk ends in one already.
     const folder = this.root.endsWith(sep) ? this.root : this.root + sep;
+    // A thread takes a name for right that is stored in another letter case.
+    const found = (await this.tree.ignoresCase()) ? await this.statMany(paths) : null;
     // Not joined: ".." must stay in a path, so that it is never the real one.
-    return paths.map((path) => folder + path.replaceAll("/", sep));
+    return paths.map((path) => folder + (found?.has(path) === false ? "" : path.replaceAll("/", sep)));
   }
 
   async writeNew(path: string, bytes: Uint8Array, { onWritten }: VaultNewFileOptions = {}): Promise<void> {
@@ -207,6 +210,8 @@ export class HostVaultFs implements IVaultFs {
 
   async rename(from: string, to: string, { isNew = false }: VaultMoveOptions = {}): Promise<void> {
     const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
+    // Where letter case doesn't count, the entry itself is found under its new name.
+    const findsItself = caseOnly && (await this.tree.ignoresCase());
     await this.tree.checkSpelling(from);
     await this.checkNewName(to, caseOnly ? folderOf(to) : to);
     const move = () =>
@@ -215,15 +220,11 @@ export class HostVaultFs implements IVaultFs {
           await onceLetGo(() => {
             if (!isNew) return rename(source.at, at);
             // Nobody can come in between.
-            const there = fs.lstatSync(at, { throwIfNoEntry: false });
-            // Where letter case doesn't count, the file itself is found under its new name.
-            const isItself = caseOnly && there?.ino === source.stats?.ino && there?.dev === source.stats?.dev;
-            if (there && !isItself) throw alreadyExistsError();
+            if (!findsItself && fs.lstatSync(at, { throwIfNoEntry: false })) throw alreadyExistsError();
             fs.renameSync(source.at, at);
           });
-          if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
-            // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
-            // a later start where the file belongs.
+          if (findsItself && !(await readdir(folder.entry())).includes(name)) {
+            // Some systems take such a rename for done. The name on the way tells a later start where the file belongs.
             const between = folder.entry(tempName(name));
             await rename(source.at, between);
             await rename(between, at).catch(async (error) => {
@@ -412,7 +413,7 @@ export class HostVaultFs implements IVaultFs {
 
   private async readFolder(path: string, mustExist: boolean, links: boolean): Promise<readonly VaultFsEntry[]> {
     try {
-      return await this.tree.inFolder(path, async (folder) => {
+      return await this.tree.inFolder(path, { isListed: !mustExist }, async (folder) => {
         const { all, doubles } = withoutDoubles(await readdir(folder.entry(), { withFileTypes: true }));
         const files = all.filter(
           (entry) => entry.isFile() || (links && entry.isSymbolicLink()) || mayBeUnreachable(entry),

@@ -4,10 +4,10 @@ import { promisify } from "node:util";
 import { vaultFolderGoneError } from "../errors";
 import { joinPath, splitPath } from "../paths";
 import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
+import { LetterCase } from "./letter-case";
 import { codeOf, isMissing, lstatMany } from "./lstat-many";
 
 const open = promisify(fs.open);
-const lstat = promisify(fs.lstat);
 const mkdir = promisify(fs.mkdir);
 const readdir = promisify(fs.readdir);
 const realpath = promisify(fs.realpath.native);
@@ -49,17 +49,22 @@ export interface TreeEntry extends FolderEntry {
  * form of a stored name doesn't matter.
  */
 export class VaultTree {
-  private caseIgnored: boolean | null = null;
+  private letterCase: LetterCase;
   private rootStats: fs.Stats;
 
   /** `root` is a real path. */
   constructor(readonly root: string) {
     this.rootStats = fs.lstatSync(root);
+    this.letterCase = new LetterCase(root);
   }
 
-  /** Runs `use` with the folder at `vaultPath`. */
-  async inFolder<T>(vaultPath: string, use: (folder: HeldFolder) => Promise<T>): Promise<T> {
-    const folder = await this.hold(vaultPath, false);
+  /** Runs `use` with the folder at `vaultPath`. `isListed` says that a listing has just shown it under this name. */
+  async inFolder<T>(
+    vaultPath: string,
+    { isListed }: { readonly isListed?: boolean },
+    use: (folder: HeldFolder) => Promise<T>,
+  ): Promise<T> {
+    const folder = await this.hold(vaultPath, false, isListed);
     try {
       return await use(folder);
     } finally {
@@ -78,7 +83,8 @@ export class VaultTree {
     try {
       const found = await findEntry(folder, name);
       if (!found.stats) this.requireRoot();
-      await this.checkEntry(found, vaultPath, options.anyCase);
+      if (options.anyCase) await this.refuseLink(found, vaultPath);
+      else await this.checkEntry(found, vaultPath, await this.namesIn(folder));
       const result = await use({ folder, ...found });
       // Tells a writer that its file is no longer where it was put.
       if (options.createParents) await this.check(await folder.realPath(), parent);
@@ -90,10 +96,11 @@ export class VaultTree {
 
   /** What is stored in one folder under exactly these names; `null` for everything else. */
   atMany(folderPath: string, names: readonly string[]): Promise<(fs.Stats | null)[]> {
-    return this.inFolder(folderPath, async (folder) => {
+    return this.inFolder(folderPath, {}, async (folder) => {
+      const stored = await this.namesIn(folder);
       const statsOf = async (entry: FolderEntry, name: string) => {
         try {
-          await this.checkEntry(entry, joinPath(folderPath, name));
+          await this.checkEntry(entry, joinPath(folderPath, name), stored);
           return entry.stats;
         } catch (error) {
           if (isRefusal(error)) return null;
@@ -135,10 +142,7 @@ export class VaultTree {
     }
   }
 
-  /**
-   * Refuses a path that names an existing entry in another letter case, on a volume where such names meet. Whoever
-   * is about to write asks this first, since Linux doesn't tell how a name is stored there.
-   */
+  /** Refuses a path that names an existing entry in another letter case, on a volume where such names meet. */
   async checkSpelling(vaultPath: string): Promise<void> {
     if (vaultPath === "" || !(await this.ignoresCase())) return;
     let folder = this.root;
@@ -156,25 +160,14 @@ export class VaultTree {
   }
 
   /** Whether names that differ only in letter case meet in one entry. */
-  async ignoresCase(): Promise<boolean> {
-    if (this.caseIgnored !== null) return this.caseIgnored;
-    for (const name of await readdir(this.root).catch(() => [])) {
-      if (!/^[ -~]*[a-z][ -~]*$/i.test(name)) continue;
-      const other = name === name.toUpperCase() ? name.toLowerCase() : name.toUpperCase();
-      const [one, two] = await Promise.all(
-        [name, other].map((each) => lstat(path.join(this.root, each)).catch(() => null)),
-      );
-      if (!one) continue;
-      this.caseIgnored = one.ino === two?.ino && one.dev === two.dev;
-      return this.caseIgnored;
-    }
-    return false;
+  ignoresCase(): Promise<boolean> {
+    return this.letterCase.isIgnored();
   }
 
-  private async hold(vaultPath: string, create: boolean): Promise<HeldFolder> {
+  private async hold(vaultPath: string, create: boolean, isListed = false): Promise<HeldFolder> {
     if (vaultPath === "") this.requireRoot();
     try {
-      return await this.holdChecked(path.join(this.root, vaultPath), vaultPath);
+      return await this.holdChecked(path.join(this.root, vaultPath), vaultPath, isListed);
     } catch (error) {
       if (!isMissing(error) || vaultPath === "") throw error;
     }
@@ -195,10 +188,10 @@ export class VaultTree {
     }
   }
 
-  private async holdChecked(at: string, vaultPath: string): Promise<HeldFolder> {
+  private async holdChecked(at: string, vaultPath: string, isListed = false): Promise<HeldFolder> {
     const folder = await HeldFolder.open(at);
     try {
-      await this.check(await folder.realPath(), vaultPath);
+      await this.check(await folder.realPath(), vaultPath, isListed);
       return folder;
     } catch (error) {
       folder.close();
@@ -206,23 +199,29 @@ export class VaultTree {
     }
   }
 
-  private async check(real: string, vaultPath: string): Promise<void> {
+  private async check(real: string, vaultPath: string, isListed = false): Promise<void> {
     const found = this.relative(real);
-    if (found === vaultPath) return;
-    // Linux names an entry as it was first asked for, which needn't be as it is stored.
-    if (process.platform === "linux" && foldCase(found) === foldCase(vaultPath) && (await this.ignoresCase())) return;
-    throw new VaultPathIdentityError(vaultPath);
+    if (process.platform === "linux" && foldCase(found) === foldCase(vaultPath) && (await this.ignoresCase())) {
+      // Linux names an entry there as it was asked for, which needn't be as it is stored.
+      if (!isListed) await this.checkSpelling(vaultPath);
+    } else if (found !== vaultPath) throw new VaultPathIdentityError(vaultPath);
   }
 
-  /** Refuses an entry that is a link or, where the system tells, is stored in another letter case. */
-  private async checkEntry(entry: FolderEntry, vaultPath: string, anyCase = false): Promise<void> {
-    if (entry.stats?.isSymbolicLink()) await this.refuseLink(entry.at, vaultPath);
-    else if (entry.stats && !anyCase && process.platform !== "linux") {
-      await this.check(await realpath(entry.at), vaultPath);
-    }
+  /** The names that are stored in a folder, where the system itself doesn't tell how an entry is spelled. */
+  private async namesIn(folder: HeldFolder): Promise<ReadonlySet<string> | null> {
+    return process.platform === "linux" && (await this.ignoresCase()) ? new Set(await readdir(folder.entry())) : null;
   }
 
-  private async refuseLink(at: string, vaultPath: string): Promise<void> {
+  /** Refuses an entry that is a link or is stored in another letter case. */
+  private async checkEntry(entry: FolderEntry, vaultPath: string, stored: ReadonlySet<string> | null): Promise<void> {
+    await this.refuseLink(entry, vaultPath);
+    if (!entry.stats || entry.stats.isSymbolicLink() || vaultPath === "") return;
+    if (process.platform !== "linux") await this.check(await realpath(entry.at), vaultPath);
+    else if (stored?.has(entry.name) === false) throw new VaultPathIdentityError(vaultPath);
+  }
+
+  private async refuseLink({ at, stats }: FolderEntry, vaultPath: string): Promise<void> {
+    if (!stats?.isSymbolicLink()) return;
     let target: string;
     try {
       target = await realpath(at);
@@ -251,6 +250,7 @@ export class VaultTree {
       throw vaultFolderGoneError();
     }
     this.rootStats = now;
+    this.letterCase = new LetterCase(this.root);
   }
 
   /** The vault path of a real path, which must lie inside. */
