@@ -3,6 +3,7 @@ const SYSTEM_ERRORS: Readonly<Record<string, string>> = {
   EACCES: "The system doesn't allow it.",
   EBUSY: "Another program is using the file.",
   EDQUOT: "Your share of the disk is full.",
+  EFBIG: "The file is too large for this disk.",
   EIO: "The disk doesn't work as it should.",
   EISDIR: "There is a folder where a file should be.",
   EMFILE: "Too many files are open.",

@@ -103,7 +103,7 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 const read = (name: string) => host.withIdentity(identity, (files) => files.read(name));
 
 it("leaves no process behind for a folder that can't be opened", async () => {
-  await expect(host.open(path.join(base, "distant/gone"))).rejects.toThrow("ENOENT");
+  await expect(host.open(path.join(base, "distant/gone"))).rejects.toMatchObject({ code: "ENOENT" });
   expect(started.hasLeft).toBe(true);
 });
 

@@ -1,4 +1,5 @@
 import { type VaultErrorRecord, writeVaultErrorRecord } from "../../shared/bridge/vault-error";
+import { messageOf } from "../../shared/error-message";
 import { PathIdentityError } from "../../shared/fs/errors";
 
 /** The error in the form in which it reaches the window. */
@@ -9,8 +10,8 @@ export function toChannelError(error: unknown): Error {
 export function recordOf(error: unknown): VaultErrorRecord {
   if (!(error instanceof Error)) return { name: "Error", message: String(error) };
   const { code } = error as { code?: unknown };
-  // The system's own messages end with the absolute paths they are about, which stay in the host.
-  const message = typeof code === "string" ? error.message.replace(/,? '.*$/s, "") : error.message;
+  // Whoever shows the error has words for people. The system's own end with absolute paths, which stay in the host.
+  const message = typeof code === "string" ? messageOf(error).replace(/,? '.*$/s, "") : error.message;
   return {
     name: error.name,
     message,

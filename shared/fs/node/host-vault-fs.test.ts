@@ -163,9 +163,22 @@ it("keeps a private file private, and takes any name that fits the disk", async 
 
 it("reports an entry it can't examine instead of calling it absent", async () => {
   await vault.mkdir("a");
+  const broken = Object.assign(new Error("EIO: i/o error"), { code: "EIO" });
+  vi.spyOn(fs as { lstat(path: string, done: unknown): void }, "lstat").mockImplementation((_, done) =>
+    (done as (error: Error) => void)(broken),
+  );
+  await expect(vault.stat("a/b")).rejects.toMatchObject({ code: "EIO" });
+  await expect(vault.statMany(["a", "a/b"])).rejects.toMatchObject({ code: "EIO" });
+});
+
+it("knows that nothing has a name that no disk can hold", async () => {
   const tooLong = `a/${"n".repeat(300)}`;
-  await expect(vault.stat(tooLong)).rejects.toMatchObject({ code: "ENAMETOOLONG" });
-  await expect(vault.statMany(["a", tooLong])).rejects.toMatchObject({ code: "ENAMETOOLONG" });
+  for (const path of [tooLong, `${tooLong}/b.md`]) {
+    expect([await vault.stat(path), (await vault.statMany([path])).size]).toEqual([null, 0]);
+    await expect(vault.read(path)).rejects.toMatchObject({ name: "NotFoundError" });
+    await vault.delete(path);
+    await expect(vault.write(path, bytes("x"))).rejects.toMatchObject({ code: "ENAMETOOLONG" });
+  }
 });
 
 it("takes nothing for deleted while the vault's disk is away", async () => {

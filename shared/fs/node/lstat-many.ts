@@ -18,10 +18,10 @@ export function lstatMany(paths: readonly string[]): Promise<(fs.Stats | null | 
   });
 }
 
-/** Whether an error says that nothing is there. */
+/** Whether an error says that nothing is there, as where the disk can hold no entry with so long a name. */
 export function isMissing(error: unknown): boolean {
   const code = codeOf(error);
-  return code === "ENOENT" || code === "ENOTDIR";
+  return code === "ENOENT" || code === "ENOTDIR" || code === "ENAMETOOLONG";
 }
 
 export function codeOf(error: unknown): unknown {
