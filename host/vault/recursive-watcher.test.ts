@@ -46,6 +46,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   stop();
+  vi.restoreAllMocks();
   vi.useRealTimers();
   fs.rmSync(base, { recursive: true });
 });
@@ -205,6 +206,27 @@ it("goes on hearing of a disk that was away for a moment only", async () => {
   expect(await next(1)).toEqual(["modified a.md"]);
   replace("a.md", "changed");
   expect(await next(1)).toEqual(["modified a.md"]);
+});
+
+it("takes nothing for deleted because its disk was away for just the moment of a look", async () => {
+  put("a.md");
+  stop = await new RecursiveWatcher({ settleMs: 10, rootCheckMs: 20 }).subscribe(root, listener);
+  const lstat = fs.lstat as (asked: string, done: unknown) => void;
+  const unplugged = path.join(base, "unplugged");
+  vi.spyOn(fs as { lstat: typeof lstat }, "lstat").mockImplementationOnce((asked, done) => {
+    fs.renameSync(root, unplugged);
+    lstat(asked, (...answer: unknown[]) => {
+      fs.renameSync(unplugged, root);
+      (done as (...answer: unknown[]) => void)(...answer);
+    });
+  });
+  fs.utimesSync(at("a.md"), new Date(), new Date(2020, 1, 1));
+  await vi.waitFor(() => expect(fs.lstat).toHaveBeenCalled());
+  await vi.waitFor(() => expect(fs.existsSync(root)).toBe(true));
+  put("last.md");
+  const heard: string[] = [];
+  while (!heard.includes("created last.md")) heard.push(...(await next(1)));
+  expect(heard.filter((event) => event.startsWith("deleted"))).toEqual([]);
 });
 
 it("finds what other computers change on a network drive, of which the system tells nothing", async () => {

@@ -232,13 +232,27 @@ class TreeWatch {
   /** Brings the records of rested paths in line with the disk and reports the differences. */
   private async compare(rested: readonly string[]): Promise<void> {
     const found = await this.examine(rested);
-    if (found.includes(null) && !this.rootStands()) return;
+    const missing = rested.filter((_, index) => !found[index]);
+    if (missing.length > 0 && !this.rootStands()) return;
+    const back = await this.whichAreBack(missing);
     for (const [index, stats] of found.entries()) {
       const changed = rested[index] as string;
-      if (stats instanceof Error) continue;
+      if (stats instanceof Error || back.has(changed)) continue;
       if (stats?.isDirectory() || this.folders.has(changed)) await this.compareTree(changed, stats);
       else this.update(changed, stats?.isFile() ? recordOf(stats) : null);
     }
+  }
+
+  /**
+   * A disk may be away for just the moment of a look, and back by the time somebody asks for it. So what was missing is
+   * looked for again. What is there then has its turn once more, and the watches may be dead.
+   */
+  private async whichAreBack(missing: readonly string[]): Promise<ReadonlySet<string>> {
+    const found = await this.examine(missing);
+    const back = new Set(missing.filter((_, index) => found[index]));
+    for (const each of back) this.touch(each);
+    if (back.size > 0) this.away = true;
+    return back;
   }
 
   /** What is at these paths. Where letter case is ignored, an entry that was renamed is still found by its old name. */
@@ -258,7 +272,8 @@ class TreeWatch {
     const gone = this.files
       .atOrBelow(folder)
       .filter((known) => !files.has(known) && !unreadable.some((closed) => isInFolder(known, closed)));
-    for (const known of gone) if (!this.settling.has(known)) this.update(known, null);
+    const back = await this.whichAreBack(gone);
+    for (const known of gone) if (!this.settling.has(known) && !back.has(known)) this.update(known, null);
     for (const [file, record] of files) if (!this.settling.has(file)) this.update(file, record);
     if (folder === "") return;
     // That a folder came is told by its files, if it has any.
