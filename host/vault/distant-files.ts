@@ -2,7 +2,7 @@ import { isVaultFolderGoneError, vaultFolderGoneError } from "../../shared/fs/er
 import type { FileReading, VaultWatchEvent, VaultWriterGrant } from "../../shared/fs/types";
 import { errorOf } from "./error-record";
 import type { FilesCall, FilesProcess, FromFiles } from "./files-process";
-import type { AddedCalls, OpenOptions } from "./serve-files";
+import type { AddedCalls, OpenedFolder, OpenOptions } from "./serve-files";
 import type { ServedFiles } from "./vault-files";
 
 /** Nearly every call is over by then. */
@@ -17,7 +17,7 @@ const CALM_MS = 60_000;
 const REST_MS = 500;
 const MAX_REST_MS = 60_000;
 
-type PlainCalls = Omit<ServedFiles, "root" | "isSilent" | "subscribe" | "acquireWriterGrant" | "close">;
+type PlainCalls = Omit<ServedFiles, "root" | "inode" | "isSilent" | "subscribe" | "acquireWriterGrant" | "close">;
 
 /**
  * Only what changes nothing can be given up: a write may still arrive, and its caller must know. Last words are passed on
@@ -61,7 +61,7 @@ export async function openDistantFiles(
 ): Promise<ServedFiles> {
   const calls = new Calls(startProcess, onSilence);
   const late = setTimeout(() => calls.end(), OPENING_MS);
-  const root = await calls
+  const opened = await calls
     .open(folder, options)
     .catch((error) => {
       calls.end();
@@ -75,7 +75,7 @@ export async function openDistantFiles(
   ]);
   return {
     ...(Object.fromEntries(plain) as PlainCalls),
-    root,
+    ...opened,
     get isSilent() {
       return calls.isSilent;
     },
@@ -138,12 +138,12 @@ class Calls {
     return this.isLate || !this.isServed;
   }
 
-  async open(folder: string, options?: OpenOptions): Promise<string> {
+  async open(folder: string, options?: OpenOptions): Promise<OpenedFolder> {
     this.start();
-    const root = (await this.send("open", [folder, options], "change")) as string;
+    const opened = (await this.send("open", [folder, options], "change")) as OpenedFolder;
     this.isServed = true;
-    this.root = root;
-    return root;
+    this.root = opened.root;
+    return opened;
   }
 
   async ask(name: CallName, args: readonly unknown[], kind: Kind, id = ++this.lastId): Promise<unknown> {

@@ -9,6 +9,8 @@ export interface StoredVault {
   /** Milliseconds since the epoch. */
   readonly lastOpened: number;
   readonly customName?: string;
+  /** The system's number for the folder. The place of a disk that isn't connected has another. */
+  readonly inode?: number;
 }
 
 export interface StoredSelection {

@@ -13,12 +13,20 @@ export interface OpenOptions {
   readonly create?: boolean;
   /** It was open before. Without any files it is only the place of a disk that is gone, and no vault that lost them. */
   readonly isKnown?: boolean;
+  /** The number that the folder had the last time. Another one without any files is the place of a disk as well. */
+  readonly lastInode?: number | undefined;
+}
+
+export interface OpenedFolder {
+  /** Its real path. */
+  readonly root: string;
+  readonly inode: number;
 }
 
 /** What the host may call beside the methods of `VaultFiles` that take and give plain values. */
 export interface AddedCalls {
-  /** Comes first, and the others wait for it. Gives the folder's real path. */
-  open(folder: string, options?: OpenOptions): Promise<string>;
+  /** Comes first, and the others wait for it. */
+  open(folder: string, options?: OpenOptions): Promise<OpenedFolder>;
   /** Answers when the disk does. */
   look(): Promise<void>;
   /** Events carry the number of this call. */
@@ -58,7 +66,8 @@ export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
   const addedCalls = (id: number, files: VaultFiles | null): AddedCalls => ({
     async open(folder, options) {
       opening = realFolder(folder, options).then((root) => new VaultFiles(root, ports));
-      return (await opening).root;
+      const { root, inode } = await opening;
+      return { root, inode };
     },
     async look() {
       if (!files) return;
@@ -114,11 +123,13 @@ export function serveFiles(host: FilesParent, ports: VaultFilesPorts): void {
   });
 }
 
-export async function realFolder(folder: string, { create, isKnown }: OpenOptions = {}): Promise<string> {
+export async function realFolder(folder: string, { create, isKnown, lastInode }: OpenOptions = {}): Promise<string> {
   if (create) await mkdir(folder, { recursive: true });
   const real = await realpath(folder);
-  if (!(await stat(real)).isDirectory()) throw new TypeError("Vault root must be a directory.");
-  if (isKnown && isLeftBehind(await readdir(real))) throw vaultFolderGoneError();
+  const stats = await stat(real);
+  if (!stats.isDirectory()) throw new TypeError("Vault root must be a directory.");
+  const isOther = lastInode !== undefined && lastInode !== stats.ino;
+  if ((isKnown || isOther) && isLeftBehind(await readdir(real))) throw vaultFolderGoneError();
   return real;
 }
 

@@ -73,6 +73,11 @@ export class VaultFiles {
     this.fs = new HostVaultFs(root, ports.noteSummaries);
   }
 
+  /** The system's number for the folder, which the place of a disk that is gone doesn't have. */
+  get inode(): number {
+    return this.fs.rootInode;
+  }
+
   list(folder: unknown, options: VaultListOptions = {}): Promise<VaultFsEntry[]> {
     const path = normalizeVaultPath(folder, true);
     return reading(path, () => collect(this.fs.list(path, options)));

@@ -39,6 +39,26 @@ afterEach(() => {
   fs.rmSync(base, { recursive: true });
 });
 
+it.each([[], [".quimbel"]])(
+  "takes the place of a drive that isn't connected for no vault, with %j in it",
+  async (...left) => {
+    const place = folder("drive");
+    const { identity } = await start().open(place);
+    expect((await restart()).restored?.identity).toBe(identity);
+
+    const drive = path.join(base, "unplugged");
+    fs.renameSync(place, drive);
+    for (const name of ["", ...left]) folder(path.join("drive", name));
+    const { host, restored } = await restart();
+    expect(restored).toBeNull();
+    await expect(host.activateRecent(identity)).rejects.toThrow("could not be reopened");
+
+    fs.rmSync(place, { recursive: true });
+    fs.renameSync(drive, place);
+    expect((await host.activateRecent(identity)).identity).toBe(identity);
+  },
+);
+
 it("opens the vault of the last time again, and knows the ones before", async () => {
   const first = start();
   await first.open(folder("one"));

@@ -78,16 +78,17 @@ export class VaultHost {
     if (!stored) return null;
     if (stored.recentVaults) {
       const recentVaults = new Map<string, StoredVault>();
-      for (const { root, lastOpened, customName } of stored.recentVaults) {
-        const resolved = path.resolve(root);
-        recentVaults.set(identityForRoot(resolved), labelled({ root: resolved, lastOpened }, customName));
+      for (const { root, lastOpened, customName, inode } of stored.recentVaults) {
+        const vault = { root: path.resolve(root), lastOpened, ...(typeof inode === "number" && { inode }) };
+        recentVaults.set(identityForRoot(vault.root), labelled(vault, customName));
       }
       this.recentVaults = recentVaults;
     }
     this.activeRoot = stored.activeRoot;
     if (stored.activeRoot === "") return null;
     try {
-      await this.open(stored.activeRoot, { persist: false, touchRecent: !stored.recentVaults });
+      const lastInode = this.recentVaults.get(identityForRoot(stored.activeRoot))?.inode;
+      await this.open(stored.activeRoot, { lastInode, persist: false, touchRecent: !stored.recentVaults });
       // Without it, the window reads the notes itself, and meets what went wrong.
       this.vault?.files.summarizeAhead().catch(() => {});
       if (!stored.recentVaults) await this.persistSelection(this.activeRoot, this.recentVaults);
@@ -157,7 +158,7 @@ export class VaultHost {
       moved: "That folder no longer has the same vault identity. Choose it again to add its current location.",
     });
     try {
-      return await this.open(root);
+      return await this.open(root, { lastInode: this.recentVaults.get(String(identity))?.inode });
     } catch {
       throw new Error("That vault could not be reopened. Choose it again or pick another folder.");
     }
@@ -299,7 +300,7 @@ export class VaultHost {
     const identity = identityForRoot(root);
     const known = this.recentVaults.get(identity);
     const lastOpened = known && !touchRecent ? known.lastOpened : Date.now();
-    const vault: StoredVault = { ...known, root, lastOpened };
+    const vault: StoredVault = { ...known, root, lastOpened, inode: files.inode };
     const recentVaults = new Map(this.recentVaults).set(identity, vault);
 
     const next = {
@@ -384,9 +385,9 @@ export function identityForRoot(root: string): string {
 }
 
 /** The vault with that label, or without one when there is nothing to show. */
-function labelled({ root, lastOpened }: StoredVault, name: unknown): StoredVault {
+function labelled({ customName: _, ...vault }: StoredVault, name: unknown): StoredVault {
   const customName = typeof name === "string" ? name.trim().slice(0, VAULT_NAME_MAX) : "";
-  return customName === "" ? { root, lastOpened } : { root, lastOpened, customName };
+  return customName === "" ? vault : { ...vault, customName };
 }
 
 function displayName(vault: StoredVault): string {

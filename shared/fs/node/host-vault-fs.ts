@@ -75,6 +75,10 @@ export class HostVaultFs implements IVaultFs {
     this.tree = new VaultTree(root);
   }
 
+  get rootInode(): number {
+    return this.tree.rootInode;
+  }
+
   list(folder: string, options: VaultListOptions = {}): AsyncGenerator<VaultFsEntry> {
     return this.entries(folder, options.recursive === true, options.includeSymbolicLinks === true);
   }

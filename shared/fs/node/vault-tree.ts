@@ -58,6 +58,10 @@ export class VaultTree {
     this.letterCase = new LetterCase(root);
   }
 
+  get rootInode(): number {
+    return this.rootStats.ino;
+  }
+
   /** Runs `use` with the folder at `vaultPath`. `isListed` says that a listing has just shown it under this name. */
   async inFolder<T>(
     vaultPath: string,
