@@ -59,6 +59,7 @@ import {
 } from "./habit-list";
 import { openHabitSortMenu } from "./list-menus";
 import { HabitsToolbar } from "./toolbar";
+import { ZoneOffer } from "./zone-offer";
 
 interface LoadedHistory extends HabitHistory {
   /** The habit's record with the check-ins of all loaded weeks. */
@@ -78,6 +79,7 @@ export class HabitsPage {
   private readonly lists = new CardLists();
   private readonly empty = buildElement("div", { hidden: true });
   private readonly error = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
+  private readonly zoneOffer: ZoneOffer;
   private readonly checkIns = new HabitCheckIns();
   private readonly refresher: HabitRefreshController;
   private readonly endings: (() => void)[] = [];
@@ -129,7 +131,11 @@ export class HabitsPage {
       toggleSelecting: () => this.select(this.selected, !this.isSelecting),
       toggleAll: () => this.toggleAll(),
     });
-    this.root.append(this.toolbar.element, this.error, this.lists.element, this.empty);
+    this.zoneOffer = new ZoneOffer(data, async (ids, write) => {
+      const failures = await this.whileBusy(() => runHabitWrites(ids, write));
+      this.tell(failures.length > 0 ? failedHabits(failures.length, "changed") : "");
+    });
+    this.root.append(this.toolbar.element, this.zoneOffer.element, this.error, this.lists.element, this.empty);
     this.lists.element.addEventListener("click", (event) => this.press(event));
     this.lists.element.addEventListener("change", (event) => this.changeWeeks(event));
     this.hoverNotes();
@@ -208,6 +214,7 @@ export class HabitsPage {
   private render(): void {
     if (this.isDestroyed || this.isDragging) return;
     const now = Date.now();
+    this.zoneOffer.update(this.rows, now);
     const models = this.rows.map((row) => this.modelOf(row, now));
     this.models = new Map(models.map((model) => [model.id, model]));
     this.visible = filterHabitModels(models, this.filter);

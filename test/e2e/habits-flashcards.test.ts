@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2020-01-01", pausedUntil: null };
@@ -89,6 +90,42 @@ it("asks before a check-in takes another's place, and lets a habit be edited tha
   await dialog.getByLabel("Start date").fill("2021-01-01");
   await dialog.getByRole("button", { name: "Save" }).click();
   await expect.poll(() => application.read("Walk.md")).toMatch(/status: paused[\s\S]*"start":"2021-01-01"/);
+});
+
+it("checks in for today wherever somebody has moved to", async () => {
+  const repeat = '{"enabled":true,"frequency":"daily","start":"2020-01-01"}';
+  // Between these islands it is never the same day.
+  const env = { TZ: "Pacific/Kiritimati" };
+  const application = await Application.start({
+    env,
+    files: {
+      "Read.md": habit.replace("UTC", env.TZ),
+      "Walk.md": habit.replace("id: h", "id: w").replace(/habitSchedule: .*/, `repeat: ${repeat}`),
+    },
+  });
+  await pickVault(application.page);
+  const days = async () => {
+    const { page } = application;
+    await page
+      .getByRole("button", { name: /^Habits/ })
+      .first()
+      .click();
+    const today = (id: string) =>
+      page.locator(`[data-habit="${id}"] .habit-strip [data-today]`).getAttribute("data-date");
+    return [await today("h"), await today("w")];
+  };
+  const [home, same] = await days();
+  expect(same).toBe(home);
+  env.TZ = "Pacific/Niue";
+  await application.restart();
+  const [old, here] = await days();
+  expect([old, here! < home!]).toEqual([home, true]);
+  const { page } = application;
+  await page.getByText("“Read” still counts its days in Kiritimati time.").waitFor();
+  await page.getByRole("button", { name: "Use Niue time" }).click();
+  await expect.poll(days).toEqual([here, here]);
+  expect(await application.read("Read.md")).toContain('"timezone":"Pacific/Niue"');
+  await page.getByRole("button", { name: "Use Niue time" }).waitFor({ state: "detached" });
 });
 
 it("asks cards by keyboard alone, and writes each answer", async () => {

@@ -1,7 +1,6 @@
 import { localDateKey } from "./completion-inputs";
 import type { DateKey } from "./date-keys";
 import { dateInTimeZone } from "./time-zones";
-import type { HabitSchedule } from "./types";
 
 export function systemTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
@@ -22,15 +21,14 @@ export function habitToday(zone: string = systemTimeZone(), now: number = Date.n
 
 interface HabitDays {
   readonly habitTimezone?: string;
-  readonly habitSchedule?: Pick<HabitSchedule, "timezone">;
   readonly habitLifecycle?: string;
   readonly status?: string;
   readonly habitRecent?: { readonly to: DateKey };
 }
 
-/** The zone whose calendar tells what day it is for a habit. */
-export function habitTimeZone({ habitTimezone, habitSchedule }: HabitDays): string {
-  return habitTimezone ?? habitSchedule?.timezone ?? systemTimeZone();
+/** The zone whose calendar tells what day it is for a habit. One without a zone of its own follows the computer. */
+export function habitTimeZone({ habitTimezone }: HabitDays): string {
+  return habitTimezone ?? systemTimeZone();
 }
 
 /** Whether what the index knows of a habit's days ends before today. */

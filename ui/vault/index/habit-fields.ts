@@ -9,6 +9,7 @@ import { latestOfEachDay, readHabitLogItems } from "../../records/routines/habit
 import type { HabitLogItem } from "../../records/routines/habit-log-items";
 import { normalizeHabitLogRecords } from "../../records/routines/habit-occurrence";
 import { habitTargetFromFields } from "../../records/routines/habit-target";
+import { systemTimeZone } from "../../records/routines/habit-today";
 import { resolveHabitSchedule } from "../../records/routines/legacy-habit";
 import { dateInTimeZone, isValidTimeZone, validHabitDate } from "../../records/routines/time-zones";
 import type {
@@ -31,16 +32,16 @@ export function deriveHabitFields(frontmatter: NoteFrontmatter, body?: string): 
   const resolved = resolveHabitSchedule({
     habitSchedule,
     repeat,
-    timezone: ownZone,
+    timezone: ownZone ?? systemTimeZone(),
     due: typeof due === "string" ? due : null,
   });
   const { schedule } = resolved;
-  const timezone = schedule?.timezone ?? ownZone;
-  const recent = buildHabitRecent(id, schedule, timezone, body);
+  const timezone = resolved.source === "canonical" ? resolved.schedule.timezone : ownZone;
+  const recent = buildHabitRecent(id, schedule, timezone ?? systemTimeZone(), body);
   return {
     ...(schedule && { habitSchedule: schedule }),
     ...(resolved.source === "canonical" ? { habitScheduleSource: "canonical" } : legacyFields(resolved.legacy)),
-    habitTimezone: timezone,
+    ...(timezone !== null && { habitTimezone: timezone }),
     ...(schedule?.pausedUntil && { habitPausedUntil: schedule.pausedUntil }),
     habitLifecycle: habitLifecycleOf(status),
     habitTarget: habitTargetFromFields({ habitMode: mode, habitQuantity, habitUnit }),
@@ -64,11 +65,10 @@ function habitLifecycleOf(status: unknown): HabitLifecycle {
   return status === "paused" || status === "archived" ? status : "active";
 }
 
-/** Habits from before schedules name no zone. Their days are those of the person who has them. */
-function timezoneOf({ timezone, habitSchedule }: NoteFrontmatter): string {
+/** Null for habits from before schedules, which mostly name no zone: their days begin wherever the person is. */
+function timezoneOf({ timezone, habitSchedule }: NoteFrontmatter): string | null {
   const scheduled = isPlainObject(habitSchedule) ? habitSchedule["timezone"] : undefined;
-  const named = [timezone, scheduled].find(isValidTimeZone);
-  return named?.trim() ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC");
+  return [timezone, scheduled].find(isValidTimeZone)?.trim() ?? null;
 }
 
 /** The check-ins of the weeks that a habit's calendar shows. */
@@ -244,6 +244,7 @@ export function migrateHabitFields(stored: NoteMeta): {
 } {
   if (stored.type !== "habit") return NO_HABIT_FIELDS;
   const { id, type, status, due, habitMode, habitQuantity, habitUnit, custom } = stored;
+  const { habitSchedule, habitScheduleSource } = stored;
   const header = {
     id,
     type,
@@ -252,9 +253,11 @@ export function migrateHabitFields(stored: NoteMeta): {
     habitMode,
     habitQuantity,
     habitUnit,
-    habitSchedule: ownValue(custom, "habitSchedule") ?? stored.habitSchedule,
+    // One that was worked out from an old rule holds the zone in which the computer was then.
+    habitSchedule:
+      ownValue(custom, "habitSchedule") ?? (habitScheduleSource === "canonical" ? habitSchedule : undefined),
     repeat: ownValue(custom, "repeat"),
-    timezone: ownValue(custom, "timezone") ?? stored.habitTimezone,
+    timezone: ownValue(custom, "timezone"),
   };
   const recent = restoreHabitRecent(stored.habitRecent);
   return {
