@@ -125,16 +125,46 @@ export function usualDayStart(dayNumber: number, timeZone: string): number | nul
   return isUsual ? start - offset : null;
 }
 
-/** The day that a stored value falls on: the one it names, or that of its instant in the time zone. */
-export function dayKeyOfValue(value: unknown, timeZone: string): string | null {
+/**
+ * The day that a stored date falls on: the one it names, or that of its instant in the time zone, which is that of this
+ * device by default.
+ */
+export function dayKeyOfValue(value: unknown, timeZone?: string): string | null {
   if (typeof value === "string") {
     const written = value.trim();
     const day = written.slice(0, 10);
     // A time without a zone is the time on the clock, wherever one is.
-    if (!/(?:Z|[+-]\d{2}:?\d{2})$/i.test(written.slice(10))) return dayNumberOf(day) === null ? null : day;
+    if (!isInstantText(written)) return dayNumberOf(day) === null ? null : day;
   } else if (typeof value !== "number" && !(value instanceof Date)) {
     return null;
   }
   const instant = new Date(value);
-  return Number.isNaN(instant.getTime()) ? null : dayKeyInZone(instant, timeZone);
+  if (Number.isNaN(instant.getTime())) return null;
+  return timeZone === undefined ? dayKeyOf(calendarDayNumber(instant)) : dayKeyInZone(instant, timeZone);
+}
+
+/** Whether a stored date is an instant, which has another day elsewhere. */
+export function isInstantText(text: string): boolean {
+  return ZONED_TIME.test(text) && !UTC_MIDNIGHT.test(text);
+}
+
+/** Whether a stored date is a day without a time. Other programs write one as midnight in UTC. */
+export function isBareDay(text: string): boolean {
+  return isDayKey(text.slice(0, 10)) && (text.length === 10 || UTC_MIDNIGHT.test(text));
+}
+
+const ZONED_TIME = /^.{10}[T ]\d{2}:\d{2}.*(?:Z|[+-]\d{2}:?\d{2})$/i;
+const UTC_MIDNIGHT = /^.{10}[T ]00:00(?::00(?:\.0+)?)?Z$/i;
+
+/** An instant as notes hold it, which nobody takes for a bare day. */
+export function instantText(time: number): string {
+  return new Date(time).toISOString().replace(/(?<=T00:00:00\.000)Z$/, "+00:00");
+}
+
+/** The fields that calendars and mails write. There, midnight in UTC is a moment as any other. */
+const MOMENTS = new Set(["start", "end", "emailDate"]);
+
+/** The value of a field, which may hold a date: moments that look like a bare day are given as a `Date`. */
+export function datedValue(field: string, value: unknown): unknown {
+  return MOMENTS.has(field) && typeof value === "string" && UTC_MIDNIGHT.test(value) ? new Date(value) : value;
 }

@@ -121,7 +121,7 @@ function listContext(view: SearchView): ListLayoutContext {
     loadPreviewTexts: (ids) =>
       loadNotePreviewTexts(view.data, ids, { includePrivate: options.includePrivate === true }),
     peekPreviewText: (id) => peekPreviewText(view.data, id),
-    formatDate: (value) => shownDate(value, { type: "datetime" }),
+    formatDate: (value) => shownDate(value),
     openOnRowClick: listKeyboard.openOnRowClick === true,
     ...pick(listKeyboard, ["onKeyboardSelect", "onKeyboardLeave", "getSelectedId"]),
     ...pick(listActions, ["onSelectionChange", "onSelectionContextMenu", "onDragStart", "onDragEnd"]),

@@ -3,6 +3,7 @@ import { asDefined, valueTypeOf } from "../note/properties/kinds";
 import { listPropertyOptionValues } from "../note/properties/list-options";
 import { readReference, referenceTo } from "../note/properties/services";
 import { isChecked, readYesNo } from "../note/yes-no";
+import { onThisClock } from "../records/search/date-display";
 import type { SearchDateContext } from "../records/search/date-groups";
 import type { FieldComparison } from "../records/search/search-config";
 import { numberOf } from "./dates/match";
@@ -94,7 +95,7 @@ export const VALUE_KINDS: Readonly<Record<StoredPropertyType, ValueKind>> = {
     filter: { type: "date", operators: [...DATE_OPERATORS.keys(), ...NO_VALUE_OPERATORS] },
     examples: SEARCH_DATE_COMPLETIONS,
     implied: (rule, _, context) => impliedDay(rule, context),
-    order: () => displayText,
+    order: () => (value) => onThisClock(displayText(value)),
     totals: ["earliest", "latest"],
   },
   checkbox: {

@@ -8,7 +8,7 @@ import {
   CALENDAR_MAX_TITLE_CHARS,
 } from "../../../shared/calendar/constants";
 import { firstChars, normalizeCalendarUrl } from "../../../shared/calendar/text";
-import { isDayKey } from "../../../shared/day-keys";
+import { datedValue, isBareDay, isDayKey } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import {
@@ -117,7 +117,8 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
   const start = read(startField);
   const end = read(endField);
   if (start === "") return null;
-  const allDay = allDayField ? read(allDayField) === "true" : isDayKey(start);
+  const isDay = isBareDay(start) && datedValue(startField, start) === start;
+  const allDay = allDayField ? read(allDayField) === "true" : isDay;
   // A day that is said to have a time has none, and a time that is said to take all day has a day.
   const day = (value: string) => (isDayKey(value.slice(0, 10)) ? value.slice(0, 10) : value);
   const timeOf = (value: string) => (allDay ? day(value) : instantOfStored(value, timeZone));

@@ -1,5 +1,5 @@
 import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
-import { isDayKey, wallTimeInZone } from "../../../shared/day-keys";
+import { instantText, isBareDay, isDayKey, wallTimeInZone } from "../../../shared/day-keys";
 import { calendarDateInZone } from "../../records/calendar/dates";
 import { dateKeyOfNumber, numberOfDateKey } from "../../records/routines/date-keys";
 import { isValidTimeZone } from "../../records/routines/time-zones";
@@ -52,7 +52,7 @@ export function instantOfStored(value: string, timeZone: string): string {
 export function shiftStored(value: string, days: number, timeZone: string): string | null {
   const shifted = (date: string) => dateKeyOfNumber(numberOfDateKey(date) + days);
   const date = value.slice(0, 10);
-  if (isDayKey(value) || (LOCAL_TIME.test(value) && isDayKey(date))) {
+  if (isBareDay(value) || (LOCAL_TIME.test(value) && isDayKey(date))) {
     const next = shifted(date);
     return next && next + value.slice(10);
   }
@@ -61,7 +61,7 @@ export function shiftStored(value: string, days: number, timeZone: string): stri
   const wallTime = wallTimeInZone(instant, timeZone);
   const next = shifted(new Date(wallTime).toISOString().slice(0, 10));
   const moved = next && instantOfWallTime(next, timeOfDay(wallTime), timeZone);
-  return typeof moved === "number" ? new Date(moved).toISOString() : null;
+  return typeof moved === "number" ? instantText(moved) : null;
 }
 
 function timeOfDay(wallTime: number): number {

@@ -1,5 +1,5 @@
 import { Decoration, WidgetType } from "@codemirror/view";
-import { dayKeyOf, dayNumberOf, wallTimeInZone } from "../../../shared/day-keys";
+import { datedValue, dayKeyOf, dayNumberOf, wallTimeInZone } from "../../../shared/day-keys";
 import { buildElement } from "../../kit/build-element";
 import { isValidTimeZone } from "../../records/routines/time-zones";
 import { getSettings } from "../../vault/settings/settings";
@@ -31,7 +31,7 @@ function readableEventTime(line: string, zoneLine: string): string | null {
 }
 
 function clockTimeOf(instant: string, zone: string): string {
-  const here = toInputDateTime(instant);
+  const here = toInputDateTime(datedValue("start", instant));
   if (here === "" || !isValidTimeZone(zone)) return here;
   return new Date(wallTimeInZone(Date.parse(instant), zone)).toISOString().slice(0, 16);
 }

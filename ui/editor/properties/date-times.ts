@@ -1,6 +1,6 @@
+import { dayKeyOfValue, instantText, isBareDay, isInstantText } from "../../../shared/day-keys";
 import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../../records/search/date-display";
 
-const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
 
 /**
@@ -22,26 +22,23 @@ export function reportDateValidity(input: HTMLInputElement): boolean {
 /** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
 export function toInputDateTime(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
-  if (DAY.test(text)) return `${text}T00:00`;
-  if (!/^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/.test(text)) return "";
-  if (!WITH_ZONE.test(text)) return text.slice(0, 16).replace(" ", "T");
-  const date = new Date(text);
+  if (isBareDay(text)) return `${text.slice(0, 10)}T00:00`;
+  const isLocal = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/.test(text) && !isInstantText(text);
+  if (isLocal) return text.slice(0, 16).replace(" ", "T");
+  const date = value instanceof Date ? value : new Date(isInstantText(text) ? text : Number.NaN);
   return Number.isNaN(date.getTime()) ? "" : localDateTimeText(date);
 }
 
-/**
- * The day of a stored time on the clock of this device: what was written late in the evening is of that day, though it may
- * be the next one in UTC. Anything else stays as it is.
- */
-export function localDayOf(value: unknown): string {
-  return toInputDateTime(value).slice(0, 10) || String(value ?? "");
+/** The day of a stored date as a date input takes it; empty for what is no date. */
+export function toInputDate(value: unknown): string {
+  return dayKeyOfValue(String(value ?? "")) ?? "";
 }
 
 /** What an input gives, in the form of the value it replaces: an instant stays one, a local time stays local. */
 export function toStoredDateTime(input: string, before: unknown): string {
   if (input === "") return "";
   const hadZone = typeof before === "string" && before.length > 10 && WITH_ZONE.test(before.trim());
-  return hadZone ? new Date(input).toISOString() : input.slice(0, 16);
+  return hadZone ? instantText(Date.parse(input)) : input.slice(0, 16);
 }
 
 /**
@@ -50,7 +47,7 @@ export function toStoredDateTime(input: string, before: unknown): string {
  */
 export function toStoredDay(input: string, before: unknown): string {
   const text = String(before ?? "").trim();
-  const written = WITH_ZONE.test(text) ? toInputDateTime(text) : text;
+  const written = isInstantText(text) ? toInputDateTime(text) : text;
   const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(written) ?? [];
   return input === "" ? "" : input + time;
 }
@@ -60,5 +57,5 @@ export function formatDateTime(value: unknown, settings: DateDisplaySettings): s
   const input = toInputDateTime(value);
   if (input === "") return value ? String(value) : "";
   const day = formatViewDate(input.slice(0, 10), settings);
-  return DAY.test(String(value).trim()) ? day : `${day} ${input.slice(11, 16)}`;
+  return isBareDay(String(value).trim()) ? day : `${day} ${input.slice(11, 16)}`;
 }

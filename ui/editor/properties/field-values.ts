@@ -1,4 +1,4 @@
-import { dateOfDayKey } from "../../../shared/day-keys";
+import { datedValue, dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { ownValue } from "../../note/properties/plain-data";
 import { readReference } from "../../note/properties/services";
@@ -62,7 +62,7 @@ const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
   date: DATE,
   "formatted-date": { ...DATE, describe: (value, field) => formatFieldDate(field, value) || "No date" },
   datetime: {
-    describe: (value) => formatDateTime(value, getSettings().general),
+    describe: (value, { key }) => formatDateTime(datedValue(key, value), getSettings().general),
     problemOf: (value) => (isEventTime(value) ? null : "Enter a date and time."),
   },
   tags: {

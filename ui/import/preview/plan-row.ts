@@ -1,3 +1,4 @@
+import { dayKeyOfValue } from "../../../shared/day-keys";
 import { deepFreeze } from "../../../shared/json/values";
 import { MAX_IMPORT_CREATE_BODY_CODE_UNITS, MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../routines/limits";
 import { isDestinationFolder, isTitleIdentity } from "../routines/names";
@@ -173,7 +174,7 @@ function updateChanges(
     const isSame =
       sameTabularValue(current, desired) ||
       // An exported table has the days alone. Written back, they would take the times away.
-      (conversion === "date" && typeof current === "string" && current.slice(0, 10) === desired);
+      (conversion === "date" && typeof current === "string" && dayKeyOfValue(current) === desired);
     if (currentPresent === desiredPresent && isSame) return [];
     return [{ mappingId, property, current, currentPresent, desired, desiredPresent, audit }];
   });

@@ -31,11 +31,13 @@ const READERS = {
   },
 };
 
-/** A day as YYYY-MM-DD, or a whole UTC time as programs write it. Every other form could mean two days. */
+/**
+ * A day as YYYY-MM-DD, with a time on the clock or without, or a whole UTC time as programs write it. Every other form could
+ * mean two days.
+ */
 export function parseTabularDateText(given: string): string | null {
   const text = given.trim();
-  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(text);
-  if (!isDay && !/^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/.test(text)) return null;
-  const time = Date.parse(isDay ? `${text}T00:00:00.000Z` : text);
+  if (!/^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d{3}Z)?)?)?$/.test(text)) return null;
+  const time = Date.parse(text.length === 10 || text.endsWith("Z") ? text : `${text}Z`);
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text) ? text : null;
 }

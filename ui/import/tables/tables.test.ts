@@ -39,6 +39,8 @@ it.each<[string, CellConversion, BlankPolicy, unknown]>([
   ["2023-02-29", "date", "ignore", { kind: "invalid" }],
   ["31.12.2025", "date", "ignore", { kind: "invalid" }],
   ["2024-01-01T10:00:00.000Z", "date", "ignore", { kind: "value", value: "2024-01-01T10:00:00.000Z" }],
+  ["2024-01-01T17:00", "date", "ignore", { kind: "value", value: "2024-01-01T17:00" }],
+  ["2024-01-01T24:00", "date", "ignore", { kind: "invalid" }],
   ["2024-01-01T10:00:00Z", "date", "ignore", { kind: "invalid" }],
 ])("converts %j as %s with blanks to %s", (text, conversion, blank, expected) => {
   expect(convertCell(text, conversion, blank)).toEqual(expected);

@@ -7,7 +7,9 @@ it.each<[number, boolean, string]>([
   [59, false, "1900-02-28"],
   [61, false, "1900-03-01"],
   [45292, false, "2024-01-01"],
-  [45292.5, false, "2024-01-01T12:00:00.000Z"],
+  [45292.5, false, "2024-01-01T12:00"],
+  [45292.70833333333, false, "2024-01-01T17:00"],
+  [45292.99999, false, "2024-01-01T23:59:59"],
   [0, true, "1904-01-01"],
 ])("day %s of a workbook", (serial, date1904, text) => {
   expect(serialDateText(serial, false, date1904)).toBe(text);

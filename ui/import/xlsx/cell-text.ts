@@ -84,10 +84,16 @@ export function serialDateText(serial: number, hasTime: boolean, date1904: boole
   if (serial < 0 || (!date1904 && day === 60)) bad("invalid-date");
   const offset = !date1904 && day > 60 ? day - 1 : day;
   const origin = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 31);
-  const instant = origin + offset * DAY + Math.round((serial - day) * DAY);
-  if (Math.abs(instant) > LAST_INSTANT) bad("invalid-date");
-  const text = new Date(instant).toISOString();
+  // A fraction of a day never is a whole number of seconds to the last digit.
+  const clock = origin + offset * DAY + Math.round((serial - day) * 86_400) * 1000;
+  if (Math.abs(clock) > LAST_INSTANT) bad("invalid-date");
+  const text = clockTimeText(clock);
   return hasTime || serial - day > 2 ** -52 ? text : text.slice(0, text.indexOf("T"));
+}
+
+/** A cell has no zone: five o'clock is so wherever the table is read. Given as the time at which clocks show it in UTC. */
+function clockTimeText(clock: number): string {
+  return new Date(clock).toISOString().replace(/(?::00)?\.\d+Z$/, "");
 }
 
 const ISO_DATE = /^(\d{4}-\d{2}-\d{2})(?:T\d{2}:\d{2}:\d{2}(?:\.\d{1,3})?(Z|[+-]\d{2}:\d{2})?)?$/;
@@ -97,6 +103,7 @@ function isoDateText(value: string): string {
   const midnight = Date.parse(`${day}T00:00:00Z`);
   if (Number.isNaN(midnight) || !new Date(midnight).toISOString().startsWith(day)) bad("invalid-date");
   if (value === day) return day;
-  const instant = Date.parse(zone ? value : `${value}Z`);
-  return Number.isNaN(instant) ? bad("invalid-date") : new Date(instant).toISOString();
+  const time = Date.parse(zone ? value : `${value}Z`);
+  if (Number.isNaN(time)) bad("invalid-date");
+  return zone ? new Date(time).toISOString() : clockTimeText(time);
 }

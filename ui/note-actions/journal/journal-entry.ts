@@ -1,3 +1,4 @@
+import { dayKeyOfValue } from "../../../shared/day-keys";
 import { copyTemplateBlocks } from "../../editor/kit/copy-blocks";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -26,8 +27,8 @@ export function isDateKey(value: unknown): value is string {
 
 /** The day of a journal note: its date, or the one in its title. */
 export function journalDateOf({ date, title }: { readonly date?: unknown; readonly title?: string }): string | null {
-  const text = typeof date === "string" ? date.slice(0, 10) : "";
-  return isDateKey(text) ? text : (/\d{4}-\d{2}-\d{2}/.exec(title ?? "")?.[0] ?? null);
+  const day = typeof date === "string" ? dayKeyOfValue(date) : null;
+  return day ?? /\d{4}-\d{2}-\d{2}/.exec(title ?? "")?.[0] ?? null;
 }
 
 /** All journal notes that have a day, newest first, one for each day: the one that was there first. */

@@ -1,3 +1,4 @@
+import { dayKeyOfValue } from "../../../shared/day-keys";
 import { isPlainObject } from "../../../shared/json/values";
 import { isChecked, readYesNo } from "../yes-no";
 import { conditionalTypeOf } from "./capabilities";
@@ -45,7 +46,7 @@ const RULE_HOLDS: Readonly<Record<ConditionalType, (value: unknown, rule: Condit
   {
     text: (value, rule) => textRuleHolds(comparableText(value), rule),
     number: (value, rule) => numberRuleHolds(numberOf(value), rule),
-    date: (value, rule, today) => dateRuleHolds(dayOf(value), rule, today),
+    date: (value, rule, today) => dateRuleHolds(typeof value === "number" ? null : dayKeyOfValue(value), rule, today),
     checkbox: (value, { operator }) =>
       operator === "checked" ? isChecked(value) : readYesNo(value) === false || isEmptyValue(value),
   };
@@ -151,14 +152,6 @@ function numberOf(value: unknown): number | null {
   if (typeof value !== "number" && (typeof value !== "string" || value.trim() === "")) return null;
   const number = Number(value);
   return Number.isNaN(number) ? null : number;
-}
-
-/** The day of a date or of a time, as written. An instant has the day that it has here: in UTC it may be another one. */
-function dayOf(value: unknown): string | null {
-  const text = typeof value === "string" ? value.trim() : "";
-  const isInstant = /^\d{4}-\d{2}-\d{2}[T ]\d.*(?:Z|[+-]\d{2}:?\d{2})$/i.test(text);
-  const date = value instanceof Date ? value : new Date(isInstant ? text : Number.NaN);
-  return Number.isNaN(date.getTime()) ? (/^(\d{4}-\d{2}-\d{2})(?!\d)/.exec(text)?.[1] ?? null) : dayText(date);
 }
 
 /** Today, as the clock on the wall has it. */

@@ -1,3 +1,4 @@
+import { onThisClock } from "../search/date-display";
 import { MAX_REPEAT_STEPS } from "./constants";
 import {
   type DateKey,
@@ -47,12 +48,12 @@ export function completeTaskOccurrencePlan(
   };
 }
 
-/** The day on which a task is due, and the time on the clock that may stand behind it, with the sign between them. */
+/** The day on which a task is due, and what stands behind it: mostly a time on the clock, with the sign between them. */
 export function dueParts(due: unknown): { readonly day: DateKey | null; readonly time: string } {
-  const [, day, time = ""] = DUE.exec(typeof due === "string" ? due : "") ?? [];
+  const [, day, time = ""] = DUE.exec(typeof due === "string" ? onThisClock(due.trim()) : "") ?? [];
   return { day: validDateKey(day), time };
 }
-const DUE = /^(\d{4}-\d{2}-\d{2})([T ]\d{2}:\d{2}(?::\d{2})?)?$/;
+const DUE = /^(\d{4}-\d{2}-\d{2})([T ]\d{2}:\d{2}(?::\d{2}(?:\.0+)?)?Z?)?$/;
 
 /**
  * When a task is due next once the occurrence due on `due` is done, or null when that was the last one. Occurrences

@@ -1,4 +1,4 @@
-import { calendarDayNumber, dateOfDayKey } from "../../../shared/day-keys";
+import { calendarDayNumber, dateOfDayKey, dayKeyOfValue, isInstantText } from "../../../shared/day-keys";
 
 export const DATE_FORMATS = ["relative", "short", "long", "iso", "custom"] as const;
 export type DateFormat = (typeof DATE_FORMATS)[number];
@@ -66,6 +66,11 @@ export function localDateTimeText(date: Date): string {
   return `${formatDatePattern(date, "YYYY-MM-DD")}T${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
+/** A stored date on the clock of this device, in which the order of texts is that of dates. What has no zone stays as it is. */
+export function onThisClock(date: string): string {
+  return isInstantText(date) ? localDateTimeText(new Date(date)) : date;
+}
+
 /** A day as seen from today, up to a week away; beyond that the day itself. */
 export function formatRelativeDay(date: Date, now: Date = new Date()): string {
   const daysAgo = calendarDayNumber(now) - calendarDayNumber(date);
@@ -78,8 +83,8 @@ export function formatRelativeDay(date: Date, now: Date = new Date()): string {
 }
 
 /**
- * A stored date as people read it: in the format of its property, else in that of the settings. The day is the
- * one written in the value, whatever the time zone; a value that is no date shows as it is.
+ * A stored date as people read it: in the format of its property, else in that of the settings. The day is the one on which
+ * it falls here; a value that is no date shows as it is.
  */
 export function formatViewDate(
   value: unknown,
@@ -89,9 +94,8 @@ export function formatViewDate(
   now: Date = new Date(),
 ): string {
   if (value === null || value === undefined || value === "") return "";
-  const text = String(value);
-  const date = dateOfDayKey(text.slice(0, 10));
-  if (!date) return text;
+  const date = dateOfDayKey(dayKeyOfValue(value instanceof Date ? value : String(value)) ?? "");
+  if (!date) return String(value);
   const pattern = format === "custom" ? customPattern || DEFAULT_DATE_PATTERN : PATTERNS[format];
   return pattern ? formatDatePattern(date, pattern) : formatRelativeDay(date, now);
 }

@@ -1,10 +1,16 @@
-import { isDayKey } from "../../../shared/day-keys";
+import { datedValue, isDayKey } from "../../../shared/day-keys";
 import { editorServices } from "../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
 import { chosenValue, textOf } from "../../editor/properties/controls/control";
 import { createNumberInput } from "../../editor/properties/controls/number-input";
-import { isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../../editor/properties/date-times";
+import {
+  isHalfTyped,
+  toInputDate,
+  toInputDateTime,
+  toStoredDateTime,
+  toStoredDay,
+} from "../../editor/properties/date-times";
 import { parseNumberText, validateFieldValue } from "../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../editor/properties/list-property-picker";
 import { optionLabel } from "../../editor/properties/option-label";
@@ -164,7 +170,7 @@ function editDate(request: CellEditRequest, type: "date" | "datetime-local"): Ce
   const { cell, field, value, press } = request;
   const input = buildElement("input", { type, "aria-label": field.label });
   const isDay = type === "date";
-  const before = isDay ? textOf(value).slice(0, 10) : toInputDateTime(value);
+  const before = isDay ? toInputDate(value) : toInputDateTime(datedValue(field.key, value));
   input.value = before;
   // Words, and days that don't exist, can't be shown here. Who only looked at them leaves them as they are.
   const untouched = input.value;

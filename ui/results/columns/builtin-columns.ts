@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { dayNumberOf } from "../../../shared/day-keys";
+import { datedValue, dayNumberOf } from "../../../shared/day-keys";
 import { joinPath } from "../../../shared/fs/paths";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
@@ -76,7 +76,7 @@ const MINUTE_MS = 60_000;
 
 /** How long an event takes, in days, hours and minutes. */
 export function durationText(row: ViewRow): string {
-  const [start, end] = [momentOf(row.start), momentOf(row.end)];
+  const [start, end] = [momentOf(datedValue("start", row.start)), momentOf(datedValue("end", row.end))];
   if (row.type !== "event" || start === null || end === null || end < start) return "";
   if (row.allDay || (row.start.length <= 10 && row.end.length <= 10)) {
     const days = dayNumberOf(row.end.slice(0, 10))! - dayNumberOf(row.start.slice(0, 10))!;

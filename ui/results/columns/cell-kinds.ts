@@ -1,5 +1,4 @@
-import { dateOfDayKey } from "../../../shared/day-keys";
-import { localDayOf } from "../../editor/properties/date-times";
+import { dayKeyOfValue } from "../../../shared/day-keys";
 import { imageValuePath } from "../../editor/properties/reference-candidates";
 import type { TabularCell, TabularValueType } from "../../import/tabular-export";
 import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
@@ -41,10 +40,10 @@ export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {
   wikitext: TEXT,
   number: { text: plainText, draw: drawWords, exportType: "number", exported: numberCell },
   date: {
-    text: (value, definition) => shownDate(localDayOf(value), definition),
+    text: shownDate,
     draw: drawWords,
     exportType: "date",
-    exported: (value) => dayText(localDayOf(value)),
+    exported: dayText,
   },
   checkbox: {
     text: (value) => (isChecked(value) ? "☑" : "☐"),
@@ -87,7 +86,6 @@ export function numberCell(value: unknown): TabularCell {
 }
 
 /** The day of a date. People also write words there, which stay whole. */
-export function dayText(text: string): string {
-  const day = text.slice(0, 10);
-  return dateOfDayKey(day) ? day : text;
+export function dayText(value: unknown): string {
+  return (typeof value === "number" ? null : dayKeyOfValue(value)) ?? displayText(value);
 }

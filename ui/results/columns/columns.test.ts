@@ -1,10 +1,18 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { startDateOf, toCalendarItemRow } from "../../calendar/views/calendar-rows";
+import { toInputDate } from "../../editor/properties/date-times";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { type ReadReference, titleOfMissing, writtenReferences } from "../../note/properties/references";
 import { installPropertyServices } from "../../note/properties/services";
+import { dueParts } from "../../records/routines/task-occurrence-plan";
+import { taskState } from "../../records/routines/task-state";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search/search-config";
+import { normalizeSearchDateContext } from "../../search/dates/context";
+import { applyFilters } from "../../search/filters/apply";
+import { groupRows } from "../../search/filters/groups";
+import { compareValues } from "../../search/formulas/values";
 import type { ViewRow } from "../contract/columns";
 import { mergeFieldSets } from "../new-rows/defaults";
 import { withSavedColumn } from "../related/save-column";
@@ -13,6 +21,7 @@ import { renderContent } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
+import { shownDate } from "./value-text";
 import { cellSignature } from "./values";
 import { visiblePropsForSearchView } from "./visible-props";
 
@@ -128,7 +137,42 @@ it.each([
   const keys = ["created", "updated", "fileModified", "custom:remindAt", "due"];
   const shown = keys.map((key) => resolve(key).get(moment));
   vi.unstubAllEnvs();
-  expect(shown).toEqual([day, day, day, day, "7 May 2026"]);
+  expect(shown).toEqual([day, day, day, day, day]);
+});
+
+it.each([
+  ["an instant", "America/Los_Angeles", "2026-05-07T02:00:00.000Z", "2026-05-06"],
+  ["an instant", "Australia/Sydney", "2026-05-07T20:00:00+00:00", "2026-05-08"],
+  ["a day as other programs write it", "America/Los_Angeles", "2026-05-07T00:00:00.000Z", "2026-05-07"],
+  ["a time on the clock", "America/Los_Angeles", "2026-05-07T23:30", "2026-05-07"],
+])("reads %s as one day everywhere in %s: %s", (_, timeZone, due, day) => {
+  vi.stubEnv("TZ", timeZone);
+  const task = row({ due, custom: { Delivered: due } });
+  const context = normalizeSearchDateContext({ now: new Date(`${day}T12:00`), timeZone });
+  const isFound = (property: string) =>
+    applyFilters([task], [{ property, operator: "is", value: day }], context).length === 1;
+  const read = {
+    column: resolve("due").get(task) === shownDate(day),
+    input: toInputDate(due),
+    found: isFound("due") && isFound("custom:Delivered"),
+    group: groupRows([task], "due", context).find(({ rows }) => rows.length > 0)?.key,
+    state: taskState(task, context),
+    formula: compareValues("==", due, day, true),
+    calendar: startDateOf(toCalendarItemRow(task, { startField: "due", timeZone })!.interval, timeZone),
+    repeat: dueParts(due).day,
+  };
+  vi.unstubAllEnvs();
+  const asExpected = { column: true, input: day, found: true, group: "Today", state: "due", formula: true };
+  expect(read).toEqual({ ...asExpected, calendar: day, repeat: day });
+});
+
+it("leaves events that begin at midnight in UTC at their time", () => {
+  vi.stubEnv("TZ", "America/Los_Angeles");
+  const event = row({ type: "event", start: "2026-05-07T00:00:00.000Z", end: "2026-05-07T01:00:00.000Z" });
+  const shown = [resolve("start").get(event), durationText(event)];
+  const found = applyFilters([event], [{ property: "start", operator: "is", value: "2026-05-06" }]);
+  vi.unstubAllEnvs();
+  expect([...shown, found.length]).toEqual(["6 May 2026", "1 h", 1]);
 });
 
 it("gives the search what a view shows, sorts, filters and adds up, in the search's own words", () => {

@@ -217,7 +217,7 @@ export function formatFooterValue(total: SearchTotal | undefined, column: Search
 function footerText({ calc, value }: SearchTotal, { definition }: SearchColumnDef): string {
   if (calc === "percentChecked") return `${Math.round(Number(value))}%`;
   if (calc === "earliest" || calc === "latest") {
-    return shownDate(value, { type: (definition as PropertyDefinition | undefined)?.type });
+    return shownDate(value);
   }
   if (typeof value !== "number") return String(value);
   const decimals = (definition as { readonly decimals?: unknown } | undefined)?.decimals;

@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { BuiltinPropertyConfig, PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedProperty } from "../../note/properties/derived";
 import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
@@ -65,7 +66,8 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
       definition,
       readOnly: column.readOnly ?? false,
       get: isDate
-        ? (row) => shownDate(get(row), key === "due" && row.type === "task" ? taskFormat(config) : config)
+        ? (row) =>
+            shownDate(datedValue(key, get(row)), key === "due" && row.type === "task" ? taskFormat(config) : config)
         : get,
     };
   }

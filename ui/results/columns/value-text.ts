@@ -1,4 +1,3 @@
-import { toInputDateTime } from "../../editor/properties/date-times";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { formatViewDate } from "../../records/search/date-display";
 import { displayText } from "../../search/formulas/values";
@@ -11,15 +10,10 @@ export function plainText(value: unknown): string {
   return Array.isArray(value) ? value.map(displayText).join(", ") : displayText(value);
 }
 
-/**
- * A date as the property's own format has it, else as the person reads dates. A moment has the day that it has here: in
- * the evening or the morning, that of UTC is another one.
- */
+/** A date as the property's own format has it, else as the person reads dates. */
 export function shownDate(
   value: unknown,
-  { type, format, customFormat }: Pick<PropertyDefinition, "type" | "format" | "customFormat"> = {},
+  { format, customFormat }: Pick<PropertyDefinition, "format" | "customFormat"> = {},
 ): string {
-  const { general } = getSettings();
-  const shown = (type === "datetime" && toInputDateTime(value)) || value;
-  return formatViewDate(shown, general, format || undefined, customFormat || undefined);
+  return formatViewDate(value, getSettings().general, format || undefined, customFormat || undefined);
 }

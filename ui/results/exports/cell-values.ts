@@ -1,4 +1,4 @@
-import { localDayOf } from "../../editor/properties/date-times";
+import { datedValue } from "../../../shared/day-keys";
 import type { TabularCell, TabularListOption, TabularValueType } from "../../import/tabular-export";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { propertyValueColors } from "../../note/properties/field-specs";
@@ -7,7 +7,6 @@ import { listOptionsOf } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
-import { displayText } from "../../search/formulas/values";
 import { terminalValueType } from "../../search/relations/columns";
 import type { ResolvedSpec } from "../../search/relations/spec";
 import { computeCalculatedValue } from "../columns/calculated";
@@ -66,8 +65,7 @@ export function exportCellValue(
   }
   const value = readRowValue(row, key);
   if (source === "builtin") {
-    if (["due", "date"].includes(key)) return dayText(displayText(value));
-    if (["start", "end", "created", "updated"].includes(key)) return dayText(localDayOf(value));
+    if (["due", "date", "start", "end", "created", "updated"].includes(key)) return dayText(datedValue(key, value));
     if (key === "habitQuantity") return numberCell(value);
     if (key === "fileModified") return typeof value === "number" ? value : null;
     if (key === "icon") return row.type;

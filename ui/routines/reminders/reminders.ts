@@ -1,3 +1,4 @@
+import { dayKeyOfValue } from "../../../shared/day-keys";
 import { remindAtKey, reminderTime } from "../../records/routines/task-reminder";
 import { isTaskOpen } from "../../records/routines/task-state";
 import { localDateTimeText } from "../../records/search/date-display";
@@ -105,11 +106,11 @@ function formatMoment(at: number, now: number): string {
 
 export function reminderDetailText({ due }: TaskRow, at: number, now = Date.now()): string {
   const moment = formatMoment(at, now);
-  return due ? `${moment} · due ${dayAt(reminderTime(due.slice(0, 10)) ?? at)}` : moment;
+  return due ? `${moment} · due ${dayAt(reminderTime(dayKeyOfValue(due)) ?? at)}` : moment;
 }
 
 export function reminderNotificationBody({ due }: TaskRow): string {
-  const time = due ? reminderTime(due.slice(0, 10)) : null;
+  const time = due ? reminderTime(dayKeyOfValue(due)) : null;
   return time === null ? "It is time for this task." : `Due ${dayAt(time)}`;
 }
 

@@ -1,4 +1,4 @@
-import { dateOfDayKey, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
+import { dateOfDayKey, dayKeyOf, dayNumberOf, isBareDay } from "../../../shared/day-keys";
 import { readNumber } from "../../../shared/json/values";
 import type { CustomProperties } from "../../vault/index/records";
 import type { normalizeSearchDateContext } from "./context";
@@ -61,7 +61,7 @@ export function momentOf(value: unknown): number | null {
   const text = value.trim();
   const midnight = dateOfDayKey(text.slice(0, 10));
   if (!midnight) return null;
-  return text.length === 10 ? midnight.getTime() : (finite(Date.parse(text)) ?? midnight.getTime());
+  return isBareDay(text) ? midnight.getTime() : (finite(Date.parse(text)) ?? midnight.getTime());
 }
 
 function finite(time: number): number | null {

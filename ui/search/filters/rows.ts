@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { asDefined } from "../../note/properties/kinds";
 import { listedDefinition } from "../../note/properties/listed-properties";
@@ -48,7 +49,7 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
   // Filters work on the index's records, too.
   if (property === "updated") return changedAt(row) || own;
-  return own;
+  return datedValue(property, own);
 }
 
 function ownField(row: FilterRow, name: string): unknown {

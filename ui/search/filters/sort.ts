@@ -2,6 +2,7 @@ import { compareText } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
+import { onThisClock } from "../../records/search/date-display";
 import { momentOf } from "../dates/match";
 import { displayText, isEmptyValue } from "../formulas/values";
 import { compareDerivedValues, compareInLocale, derivedColumnId } from "../relations/columns";
@@ -79,7 +80,7 @@ function sorterOf({ property, direction }: SortRule, fields: RowFields): Sorter 
     case "priority":
       return reversible((row) => rankIn(PRIORITIES, displayText(read(row)) || "medium"));
     case "due":
-      return reversible((row) => displayText(read(row)) || "9999", compareAsWritten);
+      return reversible((row) => onThisClock(displayText(read(row))) || "9999", compareAsWritten);
     case "start":
     case "end":
     case "date":

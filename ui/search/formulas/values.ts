@@ -1,4 +1,4 @@
-import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
+import { calendarDayNumber, dayKeyOf, dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { isPlainObject } from "../../../shared/json/values";
 import { numberOf } from "../dates/match";
 
@@ -16,12 +16,12 @@ export function isEmptyValue(value: unknown): boolean {
   );
 }
 
-/** The number of the day that a value names, whatever follows it, or null. */
+/** The number of the day on which a value falls here, whatever follows the day in it, or null. */
 export function dayOf(value: unknown): number | null {
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : calendarDayNumber(value);
   // Most texts are no dates, and every comparison asks.
   if (typeof value !== "string" || value.charCodeAt(4) !== HYPHEN || value.charCodeAt(7) !== HYPHEN) return null;
-  return dayNumberOf(value.slice(0, 10));
+  return dayNumberOf(value.length === 10 ? value : (dayKeyOfValue(value) ?? ""));
 }
 const HYPHEN = 45;
 

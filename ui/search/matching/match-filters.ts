@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import { referenceNames } from "../../note/properties/references";
 import { currentPropertyDefinitions, readReference } from "../../note/properties/services";
 import { BUILTIN_META_KEYS, isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
@@ -100,7 +101,7 @@ function matches(
       if (!stored) return false;
       const { value2, dateOperand, dateOperand2 } = filter;
       const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };
-      return matchesDateOperand(stored, rule, context);
+      return matchesDateOperand(datedValue(field, stored), rule, context);
     }
   }
   if (!field.startsWith(CUSTOM)) return true;

@@ -1,8 +1,16 @@
+import { datedValue } from "../../../../shared/day-keys";
 import { buildElement } from "../../../kit/build-element";
 import { whenDayChanges } from "../../../kit/day-change";
 import { getSettings } from "../../../vault/settings/settings";
 import { editorServices } from "../../kit/services";
-import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../date-times";
+import {
+  formatDateTime,
+  isHalfTyped,
+  toInputDate,
+  toInputDateTime,
+  toStoredDateTime,
+  toStoredDay,
+} from "../date-times";
 import { formatFieldDate } from "../field-values";
 import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
 
@@ -17,7 +25,7 @@ export const createDateControl: CreateControl = (request) => {
     "aria-label": name,
   });
   container.append(input);
-  input.value = textOf(value).slice(0, 10);
+  input.value = toInputDate(value);
   const typing = commitWhenDone(input, request, (text) => {
     value = toStoredDay(text, value);
     onChange(value === "" ? undefined : value);
@@ -25,7 +33,7 @@ export const createDateControl: CreateControl = (request) => {
   return {
     update(next) {
       value = next;
-      typing.show(textOf(next).slice(0, 10));
+      typing.show(toInputDate(next));
     },
     commit: typing.commit,
     focus: () => input.focus(),
@@ -40,7 +48,7 @@ export const createFormattedDateControl: CreateControl = (request) => {
     type: "date",
     className: "prop-formatted-date",
     emptyText: "No date",
-    toInput: (value) => textOf(value).slice(0, 10),
+    toInput: toInputDate,
     describe: (value) => formatFieldDate(field, value),
     take(text, before) {
       const stored = toStoredDay(text, before);
@@ -55,8 +63,8 @@ export const createDateTimeControl: CreateControl = (request) =>
     type: "datetime-local",
     className: "prop-formatted-date prop-datetime",
     emptyText: "Not set",
-    toInput: toInputDateTime,
-    describe: (value) => formatDateTime(value, getSettings().general),
+    toInput: (value) => toInputDateTime(datedValue(request.field.key, value)),
+    describe: (value) => formatDateTime(datedValue(request.field.key, value), getSettings().general),
     take(text, before) {
       const stored = toStoredDateTime(text, before);
       request.onChange(stored === "" ? undefined : stored);
