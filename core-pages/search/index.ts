@@ -349,8 +349,9 @@ class SearchPage {
     const { rows, total } = this;
     this.say(`${total.toLocaleString()} result${total === 1 ? "" : "s"}`);
     if (rows.length === 0) {
+      const [warning] = parseSearchQuery(this.text).diagnostics;
       const text = this.data
-        ? "Nothing in this vault matches. Try fewer words."
+        ? (warning?.message ?? "Nothing in this vault matches. Try fewer words.")
         : "No vault is open. “Notes” in the sidebar leads to one.";
       this.results.replaceChildren(createEmptyState({ icon: "search", title: "No results", text }));
       return;

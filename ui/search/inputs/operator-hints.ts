@@ -26,6 +26,7 @@ export const BASE_SEARCH_OPERATOR_HINTS: readonly SearchOperatorHint[] = [
   { prefix: "created:", hint: "Created date", values: SEARCH_DATE_COMPLETIONS },
   { prefix: "updated:", hint: "Modified date", values: SEARCH_DATE_COMPLETIONS },
   { prefix: "due:", hint: "Due date", values: SEARCH_DATE_COMPLETIONS },
+  { prefix: "date:", hint: "Date, as of journal entries", values: SEARCH_DATE_COMPLETIONS },
   { prefix: "start:", hint: "Start date", values: SEARCH_DATE_COMPLETIONS },
   { prefix: "end:", hint: "End date", values: SEARCH_DATE_COMPLETIONS },
   { prefix: "occurs:", hint: "Overlaps date period", values: SEARCH_DATE_COMPLETIONS },

@@ -34,6 +34,7 @@ const SECTIONS: readonly (readonly [heading: string, examples: readonly Example[
     [
       ["due:today", "also tomorrow, thisweek, last30d …"],
       ["due:<today+7d", "due within the next week, or overdue"],
+      ["type:journal date:last7d", "journal entries of the last days"],
       ["created:2024-05", "in May 2024"],
       ["created:2024-01..2024-03", "from January to March"],
       ["occurs:thisweek", "events that touch this week"],

@@ -103,10 +103,11 @@ export function queryCreationDefaults(
   if (type !== undefined && !isCreatable) values.push(["type", type]);
   const tags = predicates.get("tag");
   if (tags) values.push(["tags", [...tags]]);
-  for (const field of ["status", "priority", "due"]) {
+  for (const field of ["status", "priority", "due", "date"]) {
     const value = only(field);
     // "today" would be wrong tomorrow.
-    if (value !== undefined && (field !== "due" || dayNumberOf(value) !== null)) values.push([field, value]);
+    const isDate = field === "due" || field === "date";
+    if (value !== undefined && (!isDate || dayNumberOf(value) !== null)) values.push([field, value]);
   }
   for (const field of predicates.keys()) {
     const value = field.startsWith("custom:") ? only(field) : undefined;

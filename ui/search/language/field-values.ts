@@ -1,6 +1,6 @@
 import type { DateOperand } from "../dates/operand";
 import { parseDateOperand } from "../dates/parse-operand";
-import { resolveDateInterval } from "../dates/resolve";
+import { resolveDateInterval, resolveSearchDateRange } from "../dates/resolve";
 import { formulaString } from "../formulas/tokenize";
 import type { QueryOperands, QueryOperator } from "./query";
 
@@ -90,9 +90,27 @@ export const FIELD_WORD = new RegExp(`^(${KEY}):(?!//)(.*)$`, "su");
 export function whereSuggestionFor(field: string, op: string, operand: string): string {
   const prop = (name: string) => `prop(${formulaString(name)})`;
   const where = (right: string) => `where:"${prop(field)} ${op} ${right}"`;
+  const day = dayInFormula(op, operand);
+  if (day !== null) return where(day);
   if (ONLY_KEY.test(operand)) return where(prop(operand));
   const sum = KEY_AND_NUMBER.exec(operand);
   if (sum) return where(`${prop(sum[1]!)} ${sum[2]} ${sum[3]}`);
-  if (parseDateOperand(operand)?.base.kind === "iso") return where(formulaString(operand));
   return `where:"prop('x') > prop('y') + 10"`;
+}
+
+/** The conditions that ask for the days of a range, for fields that take none. Null for what is no range of dates. */
+export function whereSuggestionForDates(field: string, text: string): string | null {
+  const ends = splitRange(text);
+  const isRange = ends && [ends.value, ends.value2].every((end) => parseDateOperand(end) !== null);
+  return isRange
+    ? `${whereSuggestionFor(field, ">=", ends.value)} ${whereSuggestionFor(field, "<=", ends.value2)}`
+    : null;
+}
+
+/** A date as formulas know it, which compare single days: after a month begins when it is over. Null for what is none. */
+function dayInFormula(op: string, text: string): string | null {
+  const operand = parseDateOperand(text);
+  if (operand?.base.value === "today" && !operand.offset) return "today()";
+  const range = resolveSearchDateRange(operand);
+  return range && formulaString(op === ">" || op === "<=" ? range.endDateInclusive : range.startDate);
 }

@@ -7,6 +7,7 @@ import {
   parseNumberFilterText,
   parseTextOperatorText,
   whereSuggestionFor,
+  whereSuggestionForDates,
 } from "./field-values";
 import type {
   DateOverlapNode,
@@ -47,6 +48,7 @@ const BUILT_IN_FIELDS: ReadonlyMap<string, ValueForm> = new Map<string, ValueFor
   ["created", "date"],
   ["updated", "date"],
   ["due", "date"],
+  ["date", "date"],
   ["start", "date"],
   ["end", "date"],
   ["occurs", "date"],
@@ -74,6 +76,11 @@ export function readFieldWord(word: FieldWord, diagnostics: QueryDiagnostic[]): 
     report("missing-value", `${sourceField}: is missing a value.`);
   } else if (form === undefined) {
     checkNumbers(sourceField, value, report);
+    const meant = value.op === "=" && !quoted ? whereSuggestionForDates(sourceField, value.value) : null;
+    if (meant !== null) {
+      const message = `${sourceField}: finds this very text. For all days from one to the other, write ${meant}`;
+      diagnostics.push({ ...queryError("date-range-as-text", message, range), severity: "warning" });
+    }
   }
   switch (key) {
     case "has":

@@ -102,9 +102,21 @@ it.each([
   ["start:>end+1", `where:"prop('start') > prop('end') + 1"`],
   ["spent:>=budget", `where:"prop('spent') >= prop('budget')"`],
   ["deadline:<2024-05-01", `where:"prop('deadline') < '2024-05-01'"`],
+  ["deadline:>2024-05", `where:"prop('deadline') > '2024-05-31'"`],
+  ["deadline:>=today", `where:"prop('deadline') >= today()"`],
 ])("offers what %s probably means", (text, meant) => {
   expect(parseSearchQuery(text).diagnostics[0]?.message).toContain(`Did you mean ${meant}?`);
   expect(parseSearchQuery(meant).diagnostics).toEqual([]);
+});
+
+it("says how to ask for a range of days, and still looks for texts that read like one", () => {
+  const { diagnostics, execution, expression } = parseSearchQuery("when:2026-12-01..2027-01 tag:a");
+  expect(diagnostics).toMatchObject([{ severity: "warning", start: 0, end: 24 }]);
+  const meant = `where:"prop('when') >= '2026-12-01'" where:"prop('when') <= '2027-01-31'"`;
+  expect(diagnostics[0]?.message).toContain(meant);
+  expect(parseSearchQuery(meant).diagnostics).toEqual([]);
+  expect([sketch(expression), execution.mode]).toEqual(["and(custom:when=2026-12-01..2027-01, tag=a)", "legacy"]);
+  expect(parseSearchQuery("song:a..b").diagnostics).toEqual([]);
 });
 
 it.each(["(", "NOT ", "- "])("survives a hundred thousand times %j", (piece) => {
@@ -197,7 +209,7 @@ it("writes every query that it understands so that it reads back the same", () =
       if (parsed.execution.mode === "invalid") return;
       const written = serializeQueryAst(parsed.expression);
       const again = parseSearchQuery(written);
-      expect(again.diagnostics).toEqual([]);
+      expect(again.diagnostics.filter(({ severity }) => severity === "error")).toEqual([]);
       expect(serializeQueryAst(again.expression)).toBe(written);
     }),
     { numRuns: 2000 },

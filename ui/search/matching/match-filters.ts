@@ -95,9 +95,10 @@ function matches(
     case "created":
     case "updated":
     case "due":
+    case "date":
     case "start":
     case "end": {
-      const stored = field === "updated" ? changedAt(row) : row[field];
+      const stored = field === "updated" ? changedAt(row) : (row[field] ?? (field === "date" && dateIn(row.custom)));
       if (!stored) return false;
       const { value2, dateOperand, dateOperand2 } = filter;
       const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };
@@ -110,6 +111,9 @@ function matches(
   const isReference = found !== undefined && referenceNames(currentPropertyDefinitions()).has(name.toLowerCase());
   return isReference ? matchesReference(found, row.id, filter) : matchesProperty(found, filter, context);
 }
+
+/** Other programs also write "Date". */
+const dateIn = (custom: SearchRecord["custom"]) => customValue(custom, "date");
 
 const CUSTOM = "custom:";
 

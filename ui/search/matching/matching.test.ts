@@ -18,6 +18,7 @@ const note: SearchRecord = {
   status: "todo",
   priority: "high",
   due: "2024-05-10",
+  date: "2024-05-10T00:00:00.000Z",
   custom: {
     Rating: 4,
     parts: ["a", "b"],
@@ -71,6 +72,9 @@ it.each([
   ["priority:<high", false],
   ["due:today", true],
   ["due:>today", false],
+  ["date:today", true],
+  ["date:2024-04..2024-05", true],
+  ["date:2024-05-11", false],
   ["end:>today", false],
   ["-end:>today", true],
   ["rating:>=4", true],

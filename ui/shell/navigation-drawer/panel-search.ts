@@ -25,7 +25,8 @@ export type FilePanelSearchMode =
   /** Plain words, found in names without a search. */
   | { readonly kind: "names"; readonly words: readonly string[] }
   | { readonly kind: "invalid"; readonly message: string; readonly words: readonly string[] }
-  | { readonly kind: "query" };
+  /** What may be meant otherwise, where nothing is found. */
+  | { readonly kind: "query"; readonly warning?: string | undefined };
 
 /** Whether a text only names things, or asks something of them. */
 export function classifyPanelSearch(text: string): FilePanelSearchMode {
@@ -40,7 +41,7 @@ export function classifyPanelSearch(text: string): FilePanelSearchMode {
     if (node.type === "text" || node.type === "phrase") terms.push(node.value);
     else if (node.type !== "and") isPlain = false;
   });
-  return isPlain ? { kind: "names", words: terms } : { kind: "query" };
+  return isPlain ? { kind: "names", words: terms } : { kind: "query", warning: diagnostics[0]?.message };
 }
 
 export type PanelSearchResult =
@@ -149,6 +150,7 @@ export class PanelSearch {
     if (mode.kind === "invalid") return say(`${mode.message} Matching names instead.`, true);
     if (!result) return { ...say("Searching names and properties…"), canOpenSearch: false };
     if (!result.ok) return say(result.message, true);
+    if (result.total === 0 && mode.warning) return say(mode.warning);
     const count = `${result.total.toLocaleString()} match${result.total === 1 ? "" : "es"}`;
     return say(
       result.total > result.shown
