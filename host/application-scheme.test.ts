@@ -60,7 +60,8 @@ it("sends the start page with all that its first frame needs, and lets that one 
   await writeFile(path.join(bundle, "assets/b.css"), "b {}");
   const handle = vi.fn();
   const vault = vi.fn().mockReturnValueOnce(null).mockReturnValue("desktop:1");
-  registerAppProtocol({ handle }, bundle, null, { vault });
+  const takeFirstWords = vi.fn(async (): Promise<string | null> => null);
+  registerAppProtocol({ handle }, bundle, null, { vault, takeFirstWords });
   const load = (): Promise<Response> => handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
 
   const response = await load();
@@ -74,8 +75,13 @@ it("sends the start page with all that its first frame needs, and lets that one 
   expect(response.headers.get("Content-Security-Policy")).toContain(
     `script-src 'self' 'wasm-unsafe-eval' 'sha256-${digest}';`,
   );
-  // The vault may be another one at each load.
-  expect(await (await load()).text()).toBe(whole.replace("<html", '<html data-vault="desktop:1"'));
+  // The vault may be another one at each load, and the words of a note are handed over once.
+  takeFirstWords.mockResolvedValueOnce('["$&</script>"]');
+  const words = '<script type="application/json" id="kept-words">["$&\\u003c/script>"]</script>';
+  const next = whole.replace("<html", '<html data-vault="desktop:1"');
+  expect(await (await load()).text()).toBe(next.replace("<script", () => `${words}<script`));
+  expect(await (await load()).text()).toBe(next);
+  expect(response.headers.get("Cache-Control")).toBe("no-store");
 });
 
 it("lets the interface reach servers on this computer only when there are any", async () => {

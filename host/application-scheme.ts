@@ -34,6 +34,8 @@ export interface AppProtocolOptions extends ReachableServers {
   readonly served?: ServedPath;
   /** The open vault's identity, which the start page knows from its first moment on. */
   readonly vault?: () => string | null;
+  /** Hands over what the last page left for the first frame of the next one. */
+  readonly takeFirstWords?: () => Promise<string | null>;
 }
 
 /** Serves the interface's files from the bundle folder under the application's own addresses. */
@@ -41,23 +43,27 @@ export function registerAppProtocol(
   scheme: PrivateScheme,
   bundleFolder: string,
   logger: FileLogger | null,
-  { served, vault = () => null, ...servers }: AppProtocolOptions = {},
+  { served, vault = () => null, takeFirstWords = async () => null, ...servers }: AppProtocolOptions = {},
 ): void {
   scheme.handle(async (request) => {
     const address = request.url.slice(APP_URL.length - 1);
     const isServed = served !== undefined && request.url.startsWith(APP_URL) && address.startsWith(served.path);
-    return isServed ? served.answer(address) : answer(request, { bundleFolder, vault, logger, servers });
+    return isServed
+      ? served.answer(address)
+      : answer(request, { bundleFolder, vault, takeFirstWords, logger, servers });
   });
 }
 
 interface Bundle {
   readonly bundleFolder: string;
   readonly vault: () => string | null;
+  readonly takeFirstWords: () => Promise<string | null>;
   readonly logger: FileLogger | null;
   readonly servers: ReachableServers;
 }
 
-async function answer(request: SchemeRequest, { bundleFolder, vault, logger, servers }: Bundle): Promise<Response> {
+async function answer(request: SchemeRequest, bundle: Bundle): Promise<Response> {
+  const { bundleFolder, vault, logger, servers } = bundle;
   if (request.method !== "GET" && request.method !== "HEAD") return plainResponse(405, "Method not allowed");
   const wanted = resolveBundlePath(bundleFolder, request.url);
   if (!wanted) return plainResponse(400, "Invalid application path");
@@ -66,10 +72,15 @@ async function answer(request: SchemeRequest, { bundleFolder, vault, logger, ser
   const file = (await isFile(wanted)) ? wanted : startPage;
   if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
   try {
-    const page = file === startPage ? await readStartPage(file, vault()) : null;
+    // Without them the first frame comes all the same.
+    const takeFirstWords = () => bundle.takeFirstWords().catch(() => null);
+    const firstWords = request.method === "GET" && request.url === APP_URL ? await takeFirstWords() : null;
+    const page = file === startPage ? await readStartPage(file, { vault: vault(), firstWords }) : null;
     const content = page ? new TextEncoder().encode(page.text) : await readFile(file);
     const headers = {
       ...responseHeadersForPath(file, servers, page?.scripts),
+      // The browser would go on to have the words of a note in its cache.
+      ...(page && { "Cache-Control": "no-store" }),
       "Content-Length": String(content.byteLength),
     };
     return new Response(request.method === "HEAD" ? null : content, { headers });

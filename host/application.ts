@@ -1,12 +1,14 @@
 import path from "node:path";
 import { version } from "../package.json";
 import { openingElsewhere } from "../shared/asset-viewer-registry/open-elsewhere";
+import { FIRST_WORDS_TEXT } from "../shared/bridge/device-texts";
 import { PLUGIN_RESOURCES_PATH } from "../shared/bridge/plugin-resources";
 import { readAccountServer } from "./account-server";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { registerDeepLIpc } from "./deepl";
+import { DeviceTexts, registerDeviceTextsIpc } from "./device-texts";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { createLocalLlmHost } from "./local-model/create-local-llm-host";
 import { createLocalModelManager } from "./local-model/create-local-model-manager";
@@ -49,6 +51,7 @@ const standIn = readStandIn(process.env);
 const accountServer = readAccountServer(process.env);
 const deviceSupport = findDeviceSupport({ env: process.env, standIn });
 
+const deviceTexts = new DeviceTexts(path.join(userData, "texts"));
 const windowFailure = new WindowFailure(path.join(userData, "window-failed"));
 
 /** What lives as long as the process. */
@@ -140,6 +143,7 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
     standIn,
     accountServer,
     vault: () => vaultHost.status()?.identity ?? null,
+    takeFirstWords: () => deviceTexts.take(FIRST_WORDS_TEXT),
     served: { path: PLUGIN_RESOURCES_PATH, answer: (address) => pluginResources.answer(address) },
   });
   registerPluginResourcesIpc({
@@ -161,6 +165,7 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
     }),
   });
 
+  registerDeviceTextsIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, texts: deviceTexts });
   registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
 
@@ -319,6 +324,7 @@ async function quit(
   updates?.dispose();
   // The vault may lie on a drive that is gone, and has no end until that is back.
   await Promise.all([desktop.closeWindow(), vaultHost.end()]);
+  await deviceTexts.settled();
   await desktop.close();
   process.exit(code);
 }

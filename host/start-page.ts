@@ -12,11 +12,18 @@ export interface StartPage {
 const SCRIPT = /<script src="(\/[^"]+)"><\/script>/g;
 const STYLE_SHEET = /<link rel="stylesheet"([^>]* href="(\/[^"]+)")>/g;
 
+export interface StartPageOptions {
+  /** Names the open vault. */
+  readonly vault: string | null;
+  /** What the page left for its first frame when it ended last, as JSON. */
+  readonly firstWords: string | null;
+}
+
 /**
  * Reads the page with the script and the style sheets in it for which its first frame would have to wait: while a
- * browser starts, each further file takes it longer than all the rest of the page. `vault` names the open vault.
+ * browser starts, each further file takes it longer than all the rest of the page.
  */
-export async function readStartPage(file: string, vault: string | null): Promise<StartPage> {
+export async function readStartPage(file: string, { vault, firstWords }: StartPageOptions): Promise<StartPage> {
   const scripts: string[] = [];
   const besides = (address: string) => readFile(path.join(path.dirname(file), address), "utf8");
   const page = await readFile(file, "utf8");
@@ -32,7 +39,13 @@ export async function readStartPage(file: string, vault: string | null): Promise
     async ([, attributes, address = ""]) =>
       `<link rel="stylesheet" media="not all"${attributes}><style>${await besides(address)}</style>`,
   );
-  return { text: vault === null ? text : text.replace("<html ", `<html data-vault="${vault}" `), scripts };
+  const named = vault === null ? text : text.replace("<html ", `<html data-vault="${vault}" `);
+  return { text: firstWords === null ? named : named.replace("<script", () => dataBlock(firstWords)), scripts };
+}
+
+/** Nothing in it can end it, or run. The first script follows. */
+function dataBlock(json: string): string {
+  return `<script type="application/json" id="kept-words">${json.replaceAll("<", "\\u003c")}</script><script`;
 }
 
 async function replaceEach(

@@ -2,6 +2,7 @@ import type { GenerateEvent, GenerateRequest, GenerationHandle, ModelManagerEven
 import {
   APP_INFO_IPC,
   DEEPL_IPC,
+  DEVICE_TEXTS_IPC,
   LOCAL_LLM_IPC,
   LOCAL_MODELS_IPC,
   NATIVE_FETCH_IPC,
@@ -13,6 +14,7 @@ import {
   VAULT_IPC,
 } from "../shared/bridge/channels";
 import type { DeepLBridge } from "../shared/bridge/deepl";
+import type { DeviceTextFiles } from "../shared/bridge/device-texts";
 import type { LocalLlmBridge } from "../shared/bridge/local-llm";
 import type { LocalModelsBridge } from "../shared/bridge/local-models";
 import type { QuimbelNative } from "../shared/bridge/objects";
@@ -44,6 +46,11 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
   return Object.freeze<QuimbelNative>({
     reminders: Object.freeze({ sync: call(REMINDERS_SYNC_IPC, 1) }),
     appInfo: Object.freeze({ get: call(APP_INFO_IPC, 0) }),
+    deviceTexts: Object.freeze<DeviceTextFiles>({
+      names: call(DEVICE_TEXTS_IPC.names, 0),
+      read: call(DEVICE_TEXTS_IPC.read, 1),
+      write: call(DEVICE_TEXTS_IPC.write, 2),
+    }),
     fetchImage: call(NATIVE_FETCH_IPC.image, 1),
     fetchRecipePage: call(NATIVE_FETCH_IPC.recipePage, 1),
     youtube: Object.freeze({ fetchCaptions: call(NATIVE_FETCH_IPC.youtubeCaptions, 1) }),

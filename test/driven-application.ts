@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { PATIENCE_MS } from "./patience";
@@ -113,6 +113,13 @@ export class DrivenApplication {
       if (error.code === "ENOENT") return null;
       throw error;
     });
+  }
+
+  /** All that the application keeps on this device of what people wrote, outside of their vault. */
+  async readDeviceTexts(): Promise<string> {
+    const folder = path.join(this.userData, "texts");
+    const names = await readdir(folder).catch(() => []);
+    return (await Promise.all(names.map((name) => readFile(path.join(folder, name), "utf8").catch(() => "")))).join();
   }
 
   private startHost(): ChildProcess {

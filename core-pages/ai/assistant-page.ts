@@ -27,6 +27,7 @@ import type { PopoverHandle } from "../../ui/kit/popover";
 import { showToast } from "../../ui/kit/toast";
 import { TypingPause } from "../../ui/kit/typing-pause";
 import { followOpenDocument } from "../../ui/note-session/open-documents";
+import type { TextStore } from "../../ui/platform/device-texts";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/records/ai/providers";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
@@ -61,15 +62,22 @@ const drafts = new Map<string, string>();
 /** Conversations that a new one took the place of. The way back in their tab leads to them. */
 const replaced = new Map<string, Conversation>();
 
-export function openAssistantPage(container: HTMLElement, ctx: PageContext, vault: VaultDataLayer): AssistantPage {
+/** `kept` has the conversations of this device. */
+export function openAssistantPage(
+  container: HTMLElement,
+  ctx: PageContext,
+  vault: VaultDataLayer,
+  kept: TextStore,
+): AssistantPage {
   const params = ctx.initialParams ?? {};
-  const id = wantedConversation(params, new ConversationStore(localStorage, activeVaultKey()));
-  shortenOldConversations(localStorage, (kept) => kept === id || shown.has(kept));
+  const conversations = new ConversationStore(kept, activeVaultKey());
+  const id = wantedConversation(params, conversations);
+  shortenOldConversations(kept, (each) => each === id || shown.has(each));
   const found = id === null ? undefined : left.get(id);
   if (id !== null) left.delete(id);
   const waiting = found?.isOf(vault) ? found : undefined;
   if (!waiting) found?.destroy();
-  const page = waiting ?? new AssistantPage(ctx, vault);
+  const page = waiting ?? new AssistantPage(ctx, vault, conversations);
   page.show(container, ctx);
   page.begin(params);
   if (!waiting) page.ask(params);
@@ -94,7 +102,6 @@ export class AssistantPage {
   conversation: Conversation;
   isDestroyed = false;
   readonly elements: PageElements;
-  private readonly conversations: ConversationStore;
   private readonly turns: TurnRunner;
   /** The provider's model that answers wherever the conversation isn't held with one on this device. */
   private cloudSelection = readModelSelection();
@@ -113,10 +120,10 @@ export class AssistantPage {
   constructor(
     private ctx: PageContext,
     private readonly vault: VaultDataLayer,
+    private readonly conversations: ConversationStore,
   ) {
     this.data = createVaultAssistantData(vault, () => this.sharedFolders);
     this.pluginDevelopment = createPluginDevelopment(vault);
-    this.conversations = new ConversationStore(localStorage, activeVaultKey());
     this.rendering = new AnswerRendering(vault, pageViewOptions(ctx));
     this.elements = createPageElements({
       send: () => void this.turns.send(),

@@ -74,6 +74,12 @@ export const PLUGIN_RESOURCES_IPC = Object.freeze({
   withdraw: "quimbel:plugin-resources:withdraw",
 } as const);
 
+export const DEVICE_TEXTS_IPC = Object.freeze({
+  names: "quimbel:device-texts:names",
+  read: "quimbel:device-texts:read",
+  write: "quimbel:device-texts:write",
+} as const);
+
 export const DEEPL_IPC = "quimbel:deepl";
 
 export const REMINDERS_SYNC_IPC = "quimbel:reminders:sync";

@@ -1,5 +1,6 @@
 import type { AppInfo } from "./app-info";
 import type { DeepLBridge } from "./deepl";
+import type { DeviceTextFiles } from "./device-texts";
 import type { LocalLlmBridge } from "./local-llm";
 import type { LocalModelsBridge } from "./local-models";
 import type { CaptionRequest, CaptionResponse, FetchedImage, FetchedPage } from "./native-fetch";
@@ -13,6 +14,7 @@ import type { OpenReply, VaultBridge } from "./vault";
 export interface QuimbelNative {
   readonly reminders: { sync(plan: ReminderNotificationPlan): Promise<void> };
   readonly appInfo: { get(): Promise<AppInfo> };
+  readonly deviceTexts: DeviceTextFiles;
   fetchImage(url: string): Promise<FetchedImage>;
   fetchRecipePage(url: string): Promise<FetchedPage>;
   readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };

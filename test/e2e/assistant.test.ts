@@ -167,8 +167,8 @@ it("asks before it sends words of a private note, also where it only knows the w
   await page.locator(".cm-line", { hasText: "apple" }).click({ clickCount: 3 });
   await page.getByRole("button", { name: "Ask AI", exact: true }).click();
   await page.getByRole("log").getByText("Hello").waitFor();
-  const kept = () => page.evaluate(() => JSON.stringify(localStorage));
-  expect(await kept()).toContain("The apple tree");
+  const kept = () => app.readDeviceTexts();
+  await expect.poll(kept).toContain("The apple tree");
   await writeFile(path.join(app.vault, "Garden.md"), files["Garden.md"].replace("title", "private: true\ntitle"));
   await expect.poll(kept).not.toContain("The apple tree");
 });
@@ -381,20 +381,19 @@ it("loses no refused question, no answer that comes during a save, and nothing o
 });
 
 it("neither sends nor keeps what it read and said of a note that has been locked since", async () => {
-  const { page, ask, web } = await start({
+  const { app, page, ask, web } = await start({
     ...files,
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy the orchard.\n",
   });
   await ask('read_note {"id":"plan"}\nread_note {"id":"garden"}');
   await page.getByRole("log").getByText("Heard: title: Plan").waitFor();
-  const kept = () =>
-    page.evaluate(() => Object.entries(localStorage).filter(([key]) => key.startsWith("quimbel-ai-conversation:")));
-  await expect.poll(async () => JSON.stringify(await kept())).toContain("Buy the orchard");
+  const kept = () => app.readDeviceTexts();
+  await expect.poll(kept).toContain("Buy the orchard");
 
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await lockOpenNote(page, "pass");
-  await expect.poll(async () => JSON.stringify(await kept())).not.toContain("Buy the orchard");
-  expect(JSON.stringify(await kept())).toContain("apple tree");
+  await expect.poll(kept).not.toContain("Buy the orchard");
+  expect(await kept()).toContain("apple tree");
 
   await page.getByRole("treeitem", { name: "Garden" }).click();
   await page.locator(".cm-line", { hasText: "apple" }).waitFor();

@@ -13,8 +13,7 @@ async function startWithSlowIndex(body: string): Promise<Application> {
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
-  const isRemembered = () => Object.keys(localStorage).some((key) => key.startsWith("quimbel:last-note:"));
-  await expect.poll(() => page.evaluate(isRemembered)).toBe(true);
+  await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");
   await page.addInitScript(() => {
     const { send } = WebSocket.prototype;
     let held: (() => void)[] | null = null;
@@ -27,7 +26,7 @@ async function startWithSlowIndex(body: string): Promise<Application> {
     // What was typed is kept on the disk meanwhile. Its bytes follow in frames of their own.
     let isKept = false;
     WebSocket.prototype.send = function (frame) {
-      if (typeof frame === "string") isKept = frame.includes("typed-ahead");
+      if (typeof frame === "string") isKept = /typed-ahead|device-texts/.test(frame);
       if (held && !isKept) return void held.push(() => send.call(this, frame));
       send.call(this, frame);
       if (isOpen || typeof frame !== "string" || !frame.includes("read-bounded") || !frame.includes("Plan.md")) return;
@@ -121,7 +120,7 @@ it("has the words in its first frame, where they stay, unless they are for their
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
-  await expect.poll(() => page.evaluate(`Object.keys(localStorage).join()`)).toContain("quimbel:last-note:");
+  await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");
   await page.addInitScript(() => {
     const first: [string, number, number][] = [];
     Object.assign(globalThis, { first });
@@ -139,7 +138,7 @@ it("has the words in its first frame, where they stay, unless they are for their
     await page.getByRole("textbox", { name: "Note text" }).getByText("Milk").waitFor();
     await page.locator("#startup-progress").waitFor({ state: "hidden" });
     expect(await page.locator("#first-words").count()).toBe(0);
-    expect(await page.evaluate("localStorage.getItem('quimbel:first-words')")).toBeNull();
+    expect(await application.readDeviceTexts()).not.toContain("Milk");
     return page.evaluate(() => (globalThis as unknown as { first: [string, number, number][] }).first);
   };
 

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
-it("leaves no word of a locked note on the disk, and gives it back for its password", async () => {
+it("leaves no word of a note on the disk that was there at the start, and gives it back for its password", async () => {
   const application = await Application.start({
     files: {
       "Diary.md":
@@ -13,14 +13,28 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
         '{"place":{"type":"list","options":["Home"],"allowNewOptions":true},"weight":{"type":"number"}}',
     },
   });
-  const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Diary" }).click();
+  await pickVault(application.page);
+  await application.page.getByRole("treeitem", { name: "Diary" }).click();
   const text = () => application.page.locator(".cm-content").first();
   await text().click();
-  await page.keyboard.press("Control+End");
-  await page.keyboard.type("Zanzibarly");
+  await application.page.keyboard.press("Control+End");
+  await application.page.keyboard.type("Zanzibarly");
   await expect.poll(() => application.read("Diary.md")).toContain("Zanzibarly");
+  // The window leaves the words with which it begins next time.
+  await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");
+  await application.stop();
+  // A busy machine's window closes without them.
+  while (!(await application.readDeviceTexts()).includes("Zanzibarly")) {
+    await application.open();
+    await text().waitFor();
+    await application.stop();
+  }
+  await application.open();
+  const { page } = application;
+  await text().getByText("Zanzibarly").waitFor();
+  await page.locator("#startup-progress").waitFor({ state: "hidden" });
+  await text().click();
+  await page.keyboard.press("Control+End");
   // A tag that was chosen is remembered.
   await page.keyboard.type(" #quaggafin");
   await page.getByRole("option", { name: "quaggafin" }).first().click();

@@ -59,7 +59,9 @@ it("shows the first words of the vault that is about to open, and of no other", 
     styles: ["color:red;"],
   };
   const start = (kept: unknown, vault?: string) => {
-    localStorage.setItem("quimbel:first-words", JSON.stringify(kept));
+    const data = Object.assign(document.createElement("script"), { type: "application/json", id: "kept-words" });
+    data.textContent = JSON.stringify(kept);
+    document.head.append(data);
     root.toggleAttribute("data-vault", false);
     if (vault !== undefined) root.setAttribute("data-vault", vault);
     new Function(boot)();

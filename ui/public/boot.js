@@ -20,11 +20,13 @@
   document.querySelector('meta[name="theme-color"]')?.setAttribute("content", light[id] ?? dark[id]);
 
   let words = null;
+  const kept = document.getElementById("kept-words");
   try {
-    words = JSON.parse(localStorage.getItem("quimbel:first-words"));
+    words = JSON.parse(kept?.textContent ?? "null");
   } catch {
     // The note follows soon.
   }
+  kept?.remove();
   // The host alone knows which vault it is about to open.
   if (!words?.vault || words.vault !== root.dataset.vault || words.theme !== stored) return;
   const place = ([left, top, width, height]) =>

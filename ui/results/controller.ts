@@ -7,6 +7,7 @@ import { openPopover, type PopoverHandle } from "../kit/popover";
 import { scrollerOf } from "../kit/scroller";
 import { CALENDAR_MANAGED_KEYS } from "../note/types/builtins";
 import { onNoteTypesChange } from "../note/types/shared-registry";
+import { windowTexts } from "../platform/device-texts";
 import { DEFAULT_SEARCH_QUERY } from "../records/search/constants";
 import type { SearchDateContext } from "../records/search/date-groups";
 import {
@@ -123,7 +124,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.hostActiveView = this.config.activeView;
     this.editing = options.configurationReadOnly !== true && options.configurationEditToggle !== true;
     this.toast = new ViewToast(container);
-    this.collapsed = new CollapsedGroups({ options, data: this.data, store: localStorage });
+    this.collapsed = new CollapsedGroups({ options, data: this.data, store: windowTexts });
     this.collapsed.seed(this.config);
     this.parts = createParts(this);
     this.localOf().page = options.firstPage ?? 0;

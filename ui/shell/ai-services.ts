@@ -12,22 +12,17 @@ async function followOnDeviceModels(): Promise<void> {
   await registerOnDeviceModels({ llm: globalThis.quimbelLocalLlm, models: globalThis.quimbelLocalModels });
 }
 
-/**
- * A note that is private or locked by now must not go on to be read in what the assistant knew of it, nor a locked one in
- * its translations.
- */
+/** A note that is private by now must not go on to be read in what the assistant knew of it. */
 function forgetHiddenTexts(event: VaultIndexChangeEvent): void {
   const hidden = becameWithheld(event);
   if (hidden.length === 0) return;
   // A file that had no id until then was read under its path.
   const ids = new Set(hidden.flatMap((meta) => [meta.id, fileKeyOf(notePath(meta))]));
   import("../ai/assistant/conversation-store")
-    .then(({ withholdNotesEverywhere }) => withholdNotesEverywhere(localStorage, (noteId) => ids.has(noteId)))
+    .then(async ({ openConversations, withholdNotesEverywhere }) =>
+      withholdNotesEverywhere(await openConversations(), (noteId) => ids.has(noteId)),
+    )
     .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a hidden note", error));
-  if (!hidden.some(({ locked }) => locked)) return;
-  import("../ai/translation/language-tools")
-    .then(({ forgetTranslations }) => forgetTranslations())
-    .catch((error: unknown) => console.warn("[translate] the translations of a locked note are still there", error));
 }
 
 /** Reads the API keys into memory, and lets them go with each vault that opens. Nothing on screen waits for it. */

@@ -15,8 +15,10 @@ import { installWindowKeys } from "../kit/window-keys";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
 import { installFilePanel } from "../note-actions/window-panel";
+import { followOpenDocument } from "../note-session/open-documents";
 import { offerRefusedWords, RefusedNotes } from "../note-session/refused-notes";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { deviceTexts, windowTexts } from "../platform/device-texts";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import { isTouchPlatform } from "../platform/touch-platform";
@@ -48,7 +50,7 @@ import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { followImportRoutines } from "./import-jobs";
-import { followPageEnd } from "./last-note/page-end";
+import { followPageEnd, loadWindowTexts } from "./last-note/page-end";
 import { rememberLastNote } from "./last-note/remember-last-note";
 import {
   followOtherPages,
@@ -114,16 +116,16 @@ let filePanel: FilePanel | null = null;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const itemFavourites = createItemFavourites(openVaultData);
-const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
+const recentItems = new RecentItems({ store: windowTexts, vaultKey: activeVaultKey });
 const lastNoteMayDiffer = rememberLastNote({
-  store: localStorage,
+  store: windowTexts,
   vaultKey: activeVaultKey,
   workspace: () => workspace,
   data: openVaultData,
 });
 
 const closedTabs = new ClosedTabs({
-  store: localStorage,
+  store: windowTexts,
   vaultKey: activeVaultKey,
   state: workspaceState,
   workspace: () => workspace,
@@ -178,11 +180,11 @@ async function openShell(): Promise<Workspace> {
   provideLockedNoteCommands(shellCommands);
   provideQuickOpenCommands(() => closedTabs.commands());
   listenToTheWindow();
-  if (isDesktop()) {
-    startupProgress.stage("platform");
-    const info = await startDesktopPlatform();
-    if (info?.failedBefore) closedTabs.keepClosed();
-  }
+  const loadingTexts = loadWindowTexts();
+  if (isDesktop()) startupProgress.stage("platform");
+  const info = isDesktop() ? await startDesktopPlatform() : null;
+  await loadingTexts;
+  if (info?.failedBefore) closedTabs.keepClosed();
   // Most starts show a note, whose editor is the largest part of the application.
   if (notesPage) preloadCorePageModule(notesPage).catch(() => {});
   const [manifest] = await Promise.all([loadBuildManifest(), initVaultData().catch(offerAnotherFolder)]);
@@ -286,7 +288,7 @@ async function completeWindow(open: Workspace): Promise<void> {
 /** Shows the open vault as it was left. */
 function showWorkspace(): Workspace {
   workspace = initWorkspaceRenderer(document.getElementById("workspace")!, {
-    store: localStorage,
+    store: windowTexts,
     vaultKey: activeVaultKey,
     loadPage: (page) =>
       isPluginPage(page)
@@ -483,6 +485,10 @@ function fillShellActions(): void {
 }
 
 function listenToTheWindow(): void {
+  followOpenDocument(
+    () => deviceTexts.settled(),
+    () => true,
+  );
   // The desktop's host waits until a window has saved.
   if (!isDesktop()) {
     followPageEnd();

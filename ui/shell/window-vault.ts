@@ -2,6 +2,7 @@ import { startupProgress } from "../kit/startup/startup-progress";
 import { showToast } from "../kit/toast";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { windowTexts } from "../platform/device-texts";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
@@ -47,6 +48,7 @@ export const windowVault: VaultData = createVaultData({
   },
   dataLayerExtras: () => ({
     settings: settingsReader,
+    forgetNoteTexts: async (...note) => (await import("./forget-note-texts")).forgetNoteTexts(...note),
     onTaskOccurrenceDone: tellOfDoneOccurrence,
     listSharedFolders: listOwnSharedFolders,
     onFilesLeftBehind: (reason) => {
@@ -71,7 +73,7 @@ export async function listOwnSharedFolders(
  * they are back.
  */
 function tellOfEmptyFolder(): void {
-  const recent = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
+  const recent = new RecentItems({ store: windowTexts, vaultKey: activeVaultKey });
   if (recent.loadRecentItems().length === 0) return;
   showToast({
     message: "This vault's folder is empty, though you have had notes in it. Is its drive connected?",

@@ -1,4 +1,5 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
+import { deviceTexts, type TextStore } from "../../platform/device-texts";
 import type { ChatMessage, ToldOfNotes, ToolResultBlock } from "../../records/ai/chat";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { ContextScope } from "./contracts";
@@ -10,9 +11,9 @@ const CURRENT_PREFIX = "quimbel-ai-current:";
 /** Questions that the window was closed with, by conversation. */
 const DRAFT_PREFIX = "quimbel-ai-draft:";
 const ASKED_KEY = "quimbel-ai-asked";
-/** In 16-bit units. A device keeps about five million for the whole application. */
+/** In 16-bit units. */
 const MAX_LENGTH = 1_000_000;
-/** Of all conversations together. What else the application keeps on this device needs the rest. */
+/** Of all conversations together: the assistant reads them when it opens. */
 const MAX_KEPT_LENGTH = 3_000_000;
 const MAX_ASKED = 200;
 const VERSION = 2;
@@ -31,6 +32,11 @@ export interface StoredConversation {
   readonly inactiveOnDeviceModel: string | null;
   /** The shared folder from which all comes that the model has seen of the vault. Null: it may know more. */
   readonly onlyFolder: string | null;
+}
+
+/** All that this device keeps of conversations. */
+export function openConversations(): Promise<TextStore> {
+  return deviceTexts.open([PREFIX, CURRENT_PREFIX, DRAFT_PREFIX, ASKED_KEY]);
 }
 
 /** Keeps conversations on this device. */
@@ -131,7 +137,7 @@ export class ConversationStore {
 }
 
 /** Takes the text of notes that are private or locked by now out of all conversations on this device. */
-export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: string) => boolean): void {
+export function withholdNotesEverywhere(storage: TextStore, isHidden: (noteId: string) => boolean): void {
   const store = new ConversationStore(storage, "");
   for (const id of conversationIds(storage)) {
     const kept = store.read(id);
@@ -156,7 +162,7 @@ export function withheldConversation(
 }
 
 /** Takes conversations off this device, with the questions that weren't sent in them yet. */
-export function forgetConversations(storage: Storage, isMeant: (conversationId: string) => boolean): void {
+export function forgetConversations(storage: TextStore, isMeant: (conversationId: string) => boolean): void {
   for (const prefix of [PREFIX, DRAFT_PREFIX]) {
     for (const id of conversationIds(storage, prefix)) if (isMeant(id)) storage.removeItem(prefix + id);
   }
@@ -165,11 +171,10 @@ export function forgetConversations(storage: Storage, isMeant: (conversationId: 
 const ANSWER_LEFT_OUT = "What this tool answered is no longer kept. Call it again if it is needed.";
 
 /**
- * Makes room for new conversations. Each note that the assistant was asked about has one, which nobody removes: together
- * they would fill what the device has for the whole application. Those that were left for longest lose what tools have
- * read for them, which can be read again. Only if that isn't enough do they go.
+ * Makes room for new conversations. Each note that the assistant was asked about has one, which nobody removes. Those that
+ * were left for longest lose what tools have read for them, which can be read again. Only if that isn't enough do they go.
  */
-export function shortenOldConversations(storage: Storage, isOpen: (conversationId: string) => boolean): void {
+export function shortenOldConversations(storage: TextStore, isOpen: (conversationId: string) => boolean): void {
   const kept = conversationIds(storage).map((id) => {
     const text = storage.getItem(PREFIX + id) ?? "";
     const updatedAt = /"updatedAt":"([^"]*)"/.exec(text.slice(0, 100))?.[1] ?? "";
@@ -218,7 +223,7 @@ function wholeNotes({ notes = [] }: ToolResultBlock): readonly ToldOfNotes[] {
   return ids.length === 0 ? [] : [{ ids, from: 0, to: ANSWER_LEFT_OUT.length }];
 }
 
-function conversationIds(storage: Storage, prefix = PREFIX): readonly string[] {
+function conversationIds(storage: TextStore, prefix = PREFIX): readonly string[] {
   const entries = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
   return entries.flatMap((entry) => (entry.startsWith(prefix) ? entry.slice(prefix.length) : []));
 }

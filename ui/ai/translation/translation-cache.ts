@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { deviceTexts } from "../../platform/device-texts";
 import {
   PRIVATE_TRANSLATION_REFUSAL,
   type TranslationRequest,
@@ -24,8 +25,8 @@ export interface TranslationCacheOptions {
 }
 
 const deviceStore: TranslationCacheStore = {
-  load: () => JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "null"),
-  save: (document) => localStorage.setItem(STORAGE_KEY, JSON.stringify(document)),
+  load: async () => JSON.parse((await deviceTexts.read(STORAGE_KEY)) ?? "null"),
+  save: (document) => deviceTexts.write(STORAGE_KEY, JSON.stringify(document)),
 };
 
 /** Answers what was translated before from memory, also after a restart. */

@@ -1,6 +1,3 @@
-/** Where `boot.js` finds what the next start shows in its first frame. It is there only while no vault is open. */
-export const FIRST_WORDS_KEY = "quimbel:first-words";
-
 /** The beginning of a note as it looked in the window: plain text, colours and places, and nothing that loads or runs. */
 export interface FirstWords {
   /** The vault that the window must be about to open. */
@@ -24,15 +21,7 @@ export type Place = readonly [number, number, number, number];
 /** The number of its style, its place in the page, and its text. A box has none. */
 export type FirstWordsPart = readonly [number, Place, string];
 
-/**
- * Something that can be used has taken their place, or the person has to see what lies behind them. They are kept no
- * longer: from now on the note may change, be locked or go.
- */
+/** Something that can be used has taken their place, or the person has to see what lies behind them. */
 export function removeFirstWords(): void {
-  try {
-    localStorage.removeItem(FIRST_WORDS_KEY);
-  } catch {
-    // Without storage there are none.
-  }
   document.getElementById("first-words")?.remove();
 }

@@ -1,5 +1,6 @@
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
-import { ACTIVE_VAULT_KEY, NEW_ROWS_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import { deviceTexts, type TextStore } from "../../platform/device-texts";
+import { ACTIVE_VAULT_KEY, NEW_ROWS_KEY_PREFIX, readDeviceKey } from "../../vault/startup/device-keys";
 import type { SearchView } from "../contract/view";
 import type { FieldValues } from "./defaults";
 
@@ -7,7 +8,14 @@ import type { FieldValues } from "./defaults";
 export class KeptRow {
   private readonly key = NEW_ROWS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
 
-  constructor(private readonly view: Pick<SearchView, "config" | "options">) {}
+  private constructor(
+    private readonly view: Pick<SearchView, "config" | "options">,
+    private readonly texts: TextStore,
+  ) {}
+
+  static async open(view: Pick<SearchView, "config" | "options">): Promise<KeptRow> {
+    return new KeptRow(view, await deviceTexts.open([NEW_ROWS_KEY_PREFIX]));
+  }
 
   read(): FieldValues | null {
     const row = this.readAll()[this.place];
@@ -16,9 +24,11 @@ export class KeptRow {
 
   /** Null once there is nothing to come back to. */
   write(row: FieldValues | null): void {
-    const { [this.place]: _, ...others } = this.readAll();
+    const { [this.place]: kept, ...others } = this.readAll();
+    if (!row && !kept) return;
     const rows = row ? { ...others, [this.place]: row } : others;
-    writeDeviceKey(localStorage, this.key, Object.keys(rows).length > 0 ? JSON.stringify(rows) : null);
+    if (Object.keys(rows).length > 0) this.texts.setItem(this.key, JSON.stringify(rows));
+    else this.texts.removeItem(this.key);
   }
 
   /** Names the view as its host does. Those in the text of a note have only their queries. */
@@ -30,7 +40,7 @@ export class KeptRow {
 
   private readAll(): PlainObject {
     try {
-      return asPlainObject(JSON.parse(readDeviceKey(localStorage, this.key) ?? "{}"));
+      return asPlainObject(JSON.parse(this.texts.getItem(this.key) ?? "{}"));
     } catch {
       return {};
     }

@@ -33,12 +33,11 @@ class NewRows implements NewRowPart {
   private isCreating = false;
   /** The notice of the last new note: whoever enters many sees one at a time. */
   private takeBack = () => {};
-  private readonly kept: KeptRow;
+  private kept: KeptRow | null = null;
   private stopFollowing = () => {};
 
   constructor(private readonly view: SearchView) {
-    this.kept = new KeptRow(view);
-    if (this.kept.read()) void this.bringBack();
+    this.bringBack().catch((error: unknown) => console.warn("[search] A row that was left is not back:", error));
   }
 
   get isOpen(): boolean {
@@ -116,11 +115,14 @@ class NewRows implements NewRowPart {
 
   /** Whoever left the view while they filled in a row goes on with that. */
   private async bringBack(): Promise<void> {
+    const kept = await KeptRow.open(this.view);
+    this.kept = kept;
+    if (!kept.read()) return;
     await getNoteTypeRegistry().ensureLoaded();
-    const typed = this.kept.read();
+    const typed = kept.read();
     if (!typed || this.pending || !this.canCreate()) return;
     // It stands in one view at a time.
-    this.kept.write(null);
+    kept.write(null);
     this.open(newRowContext(this.view), typed);
   }
 
@@ -141,7 +143,7 @@ class NewRows implements NewRowPart {
     const typed = [...editedKeys].flatMap((name) =>
       isEmptyValue(values[name]) ? [] : [[name, values[name]] as const],
     );
-    this.kept.write(typed.length > 0 ? Object.fromEntries(typed) : null);
+    this.kept?.write(typed.length > 0 ? Object.fromEntries(typed) : null);
   }
 
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void {
@@ -218,7 +220,7 @@ class NewRows implements NewRowPart {
 
   private close(): void {
     this.letGo();
-    this.kept.write(null);
+    this.kept?.write(null);
     if (this.view.isDestroyed) return;
     this.view.render();
     const buttonOf = (name: string) => this.view.root.querySelector<HTMLElement>(`[data-search-control="${name}"]`);

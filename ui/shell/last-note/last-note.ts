@@ -1,7 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
 import type { WorkspaceLayout } from "../../records/workspace/layout";
 import { findLeaf } from "../../records/workspace/layout-tree";
-import { LAST_NOTE_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import { type DeviceStore, LAST_NOTE_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 
 /** The note that the person saw last, and how its page lay in the window. Lengths are pixels. */
 export interface LastNote {
@@ -22,7 +22,7 @@ export interface LastNote {
 }
 
 export interface LastNotePorts {
-  readonly store: Storage;
+  readonly store: DeviceStore;
   vaultKey(): string;
 }
 

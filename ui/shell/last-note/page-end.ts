@@ -6,37 +6,37 @@ import { watchPageHide } from "../../kit/page-hide";
 import { isRenamingOptions } from "../../note/properties/rename-option-values";
 import { flushNoteSessions, unsavedNoteTexts } from "../../note-session/note-sessions";
 import { flushOpenDocuments, hasUnsavedDocument } from "../../note-session/open-documents";
-import {
-  ACTIVE_VAULT_KEY,
-  LAST_WORDS_KEY_PREFIX,
-  readDeviceKey,
-  writeDeviceKey,
-} from "../../vault/startup/device-keys";
+import { deviceTexts, windowTexts } from "../../platform/device-texts";
+import { PageEndTexts } from "../../platform/page-end-texts";
+import { ACTIVE_VAULT_KEY, LAST_WORDS_KEY_PREFIX, readDeviceKey } from "../../vault/startup/device-keys";
 import { openVaultData } from "../workspace-vault";
 import { isTypedAhead, keptWordsPath, type TypedAhead, wordsTypedAhead } from "./kept-words";
 
 // A browser ends a page without waiting for its files, and no host is there to write them. What the page has typed goes
-// into the browser's own store, which takes it at once, and from there into the vault at the next start.
+// among the texts of this device, and from there into the vault at the next start.
 
-/** The notes of which this page has left words. Others may be there from one whose vault has not been opened since. */
-const left = new Set<string>();
+/** Null where the host has the last words. */
+let pageEnd: PageEndTexts | null = null;
+const thisPage = crypto.randomUUID();
 
 /** Lets the browser ask before it closes or reloads a page of which something would be lost. */
 export function followPageEnd(): void {
+  openPageEnd()?.start().catch(console.warn);
   // What is handed over here begins to be written before the next listener hears of the event.
   window.addEventListener("beforeunload", () => commitTypedValues());
   window.addEventListener("beforeunload", (event) => {
     const hasFailed = unsavedNoteTexts().some((note) => note.hasFailed) || unsavedProperties.size > 0;
-    const isKept = leaveWords();
     const isBusy = hasUnsavedDocument() || openVaultData()?.isWritingBeside(unsavedIds()) === true;
     // Whoever stays has all of it saved.
     void save();
+    const isKept = leaveWords();
     if (hasFailed || !isKept || isBusy || hasWrittenDialog() || isRenamingOptions()) event.preventDefault();
   });
   watchPageHide(() => {
+    const saved = save();
     leaveWords();
     // The page may come back, and go on from there.
-    void save().then(leaveWords);
+    void saved.then(leaveWords);
   });
 }
 
@@ -46,6 +46,19 @@ function unsavedIds(): ReadonlySet<string> {
 
 async function save(): Promise<void> {
   await Promise.allSettled([flushNoteSessions(), flushOpenDocuments()]);
+}
+
+/** Loads how the window was left, with what an earlier page could only leave. */
+export async function loadWindowTexts(): Promise<void> {
+  await openPageEnd()?.take().catch(console.warn);
+  await windowTexts.load();
+}
+
+function openPageEnd(): PageEndTexts | null {
+  const { locks } = navigator;
+  if (globalThis.quimbelNative || !locks) return null;
+  pageEnd ??= new PageEndTexts({ texts: deviceTexts, store: localStorage, locks });
+  return pageEnd;
 }
 
 /** Leaves the words that no file has yet, in place of what this page has left before. False when that takes not all. */
@@ -58,51 +71,44 @@ function leaveWords(): boolean {
     if (title === null) isAll = false;
     else words.set(noteId, { noteId, heading: title, before: saved, writing, typed: text });
   }
-  const others = readLeft().filter(({ noteId }) => !left.has(noteId));
-  left.clear();
-  for (const noteId of words.keys()) left.add(noteId);
-  return writeLeft([...others, ...words.values()]) && isAll;
+  const texts = new Map(deviceTexts.unwritten);
+  if (words.size > 0) texts.set(`${lastWordsKey()}:${thisPage}`, JSON.stringify([...words.values()]));
+  return (openPageEnd()?.leave(texts) ?? texts.size === 0) && isAll;
 }
 
-/** Brings the words that an earlier page has left into the vault, where those of a start that was cut short are. */
+/** Brings the words that an earlier end has left into the vault, where those of a start that was cut short are. */
 export async function takeLeftWords(fs: Pick<IVaultFs, "stat" | "write">): Promise<void> {
-  for (const words of readLeft()) {
-    const path = keptWordsPath(words.noteId);
-    // Others of the same note come first, and these with the next start.
-    if (await fs.stat(path)) continue;
-    await fs.write(path, new TextEncoder().encode(JSON.stringify(words)));
-    writeLeft(readLeft().filter((other) => JSON.stringify(other) !== JSON.stringify(words)));
+  await openPageEnd()?.take();
+  const key = lastWordsKey();
+  for (const name of await deviceTexts.names(key)) {
+    // The keys of some vaults begin alike.
+    if (name !== key && !name.startsWith(`${key}:`)) continue;
+    const words = await readLeft(name);
+    const rest: TypedAhead[] = [];
+    for (const each of words) {
+      const path = keptWordsPath(each.noteId);
+      // Others of the same note come first, and these with the next start.
+      if (await fs.stat(path)) rest.push(each);
+      else await fs.write(path, new TextEncoder().encode(JSON.stringify(each)));
+    }
+    await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);
   }
 }
 
-/** A page that only went out of sight has saved its words by then, and taken them back. */
-const OTHER_PAGES_MS = 3000;
-
 /** Calls when another page of this browser has ended with words that it could not save. */
 export function whenPageLeavesWords(take: () => Promise<void>): void {
-  window.addEventListener("storage", ({ key, newValue }) => {
-    if (key !== leftKey() || newValue === null) return;
-    const tryToTake = () => readLeft().some(({ noteId }) => !left.has(noteId)) && take();
-    setTimeout(() => void Promise.resolve(tryToTake()).catch(console.warn), OTHER_PAGES_MS);
-  });
+  openPageEnd()?.whenOthersLeave(() => void take().catch(console.warn));
 }
 
-function readLeft(): readonly TypedAhead[] {
+async function readLeft(name: string): Promise<readonly TypedAhead[]> {
   try {
-    const words: unknown = JSON.parse(readDeviceKey(localStorage, leftKey()) ?? "[]");
+    const words: unknown = JSON.parse((await deviceTexts.read(name)) ?? "[]");
     return Array.isArray(words) ? words.filter(isTypedAhead) : [];
   } catch {
     return [];
   }
 }
 
-function writeLeft(words: readonly TypedAhead[]): boolean {
-  const text = words.length > 0 ? JSON.stringify(words) : null;
-  writeDeviceKey(localStorage, leftKey(), text);
-  // The store may be full.
-  return readDeviceKey(localStorage, leftKey()) === text;
-}
-
-function leftKey(): string {
+function lastWordsKey(): string {
   return LAST_WORDS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
 }

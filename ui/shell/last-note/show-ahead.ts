@@ -1,6 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { removeFirstWords } from "../../kit/startup/first-words";
 import { startupProgress } from "../../kit/startup/startup-progress";
+import { windowTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { listStateRecords } from "../../vault/data-layer/writing/state-records";
@@ -22,7 +23,7 @@ interface NoteToShow {
   readonly leafId: string;
 }
 
-const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
+const ports = { store: windowTexts, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
 const isStarting = () => startupProgress.snapshot().status === "loading";
 
 let picture: LastNotePicture | null = null;
@@ -70,11 +71,12 @@ export async function leaveFirstWords(): Promise<void> {
   try {
     const loaded = Promise.all([import("./keep-first-words"), fs.readBounded(shown.note.path, MAX_BYTES)]);
     const [keep, bytes] = (await Promise.race([loaded, late])) ?? [];
-    if (keep && bytes) keep.keepFirstWords(shown.note, bytes, data, ports);
+    if (keep && bytes) await keep.keepFirstWords(shown.note, bytes, data, ports);
   } catch (error) {
     console.warn("[shell] The next start begins without words:", error);
   }
 }
+
 /** The note with which the next workspace begins, and its tab. */
 function findNoteToShow(): NoteToShow | null {
   const note = readLastNote(ports);

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { ConversationStore } from "../../ai/assistant/conversation-store";
+import { deviceTexts, windowTexts } from "../../platform/device-texts";
+import { memoryDirectoryHandle } from "../../vault/adapters/memory-directory-handle";
 import type { RecentVaults } from "../vault-folder";
 import { switchVault } from "./switch-vault";
 
@@ -17,6 +19,9 @@ it("goes on showing the vaults when no other folder is chosen", async () => {
   expect(document.querySelector('[role="alert"]')?.textContent).toBe("");
 });
 
+const privateFiles = memoryDirectoryHandle();
+Object.defineProperty(navigator, "storage", { value: { getDirectory: async () => privateFiles } });
+
 it("leaves no conversation about a vault on the device that is removed from the list", async () => {
   const conversation = { scope: { type: "none" }, webOnly: false, history: [], inactiveHistory: [] } as const;
   const models = { onDeviceModel: null, inactiveOnDeviceModel: null, onlyFolder: null };
@@ -24,7 +29,7 @@ it("leaves no conversation about a vault on the device that is removed from the 
     const conversations = new ConversationStore(localStorage, vault);
     for (const id of [`${vault}-last`, `${vault}-tab`]) conversations.save(id, { ...conversation, ...models });
     conversations.setCurrent(conversation.scope, `${vault}-last`);
-    localStorage.setItem(`quimbel:workspace:${vault}`, JSON.stringify({ params: { conversationId: `${vault}-tab` } }));
+    windowTexts.setItem(`quimbel:workspace:${vault}`, JSON.stringify({ params: { conversationId: `${vault}-tab` } }));
   }
   const listed = [{ identity: "work", displayName: "Work", lastOpened: 1 }];
   const vaults = { status: async () => null, listRecent: async () => listed, forgetRecent: async () => {} };
@@ -39,7 +44,7 @@ it("leaves no conversation about a vault on the device that is removed from the 
     });
   await press("Remove Work from the list");
   await press("Remove");
-  const left = () => Object.keys(localStorage).filter((key) => key.startsWith("quimbel"));
-  await vi.waitFor(() => expect(left().filter((key) => key.includes("work-"))).toEqual([]), { timeout: 2000 });
-  expect(left().filter((key) => key.includes("home-"))).toHaveLength(2);
+  const left = async () => [...Object.keys(localStorage), ...(await deviceTexts.names("quimbel"))];
+  await vi.waitFor(async () => expect((await left()).join()).not.toMatch(/work-|:work\b/), { timeout: 2000 });
+  expect((await left()).filter((key) => key.includes("home-"))).toHaveLength(2);
 });

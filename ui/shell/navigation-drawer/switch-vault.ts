@@ -1,5 +1,6 @@
 import { isVaultFolderGoneError } from "../../../shared/fs/errors";
 import { showConfirmDialog } from "../../kit/dialogs";
+import { deviceTexts, type TextStore, windowTexts } from "../../platform/device-texts";
 import { forgetSearchCache } from "../../search/index/installed";
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
@@ -85,12 +86,16 @@ function startAnew(): void {
  * assistant, and the texts that searches read.
  */
 export async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
-  const kept = Array.from({ length: device.length }, (_, at) => device.key(at) ?? "");
-  const own = kept.filter((key) => /^quimbel[:-]/.test(key) && key.endsWith(`:${vaultKey}`));
+  const { forgetConversations, openConversations } = await import("../../ai/assistant/conversation-store");
+  const conversations = await openConversations();
+  const ownOf = (store: TextStore) =>
+    Array.from({ length: store.length }, (_, at) => store.key(at) ?? "").filter(
+      (name) => /^quimbel[:-]/.test(name) && name.endsWith(`:${vaultKey}`),
+    );
   // Conversations don't say whose they are. The vault's tabs and its list of them do.
-  const records = own.map((key) => device.getItem(key)).join("\n");
-  const { forgetConversations } = await import("../../ai/assistant/conversation-store");
-  forgetConversations(device, (id) => records.includes(id));
-  for (const key of own) device.removeItem(key);
+  const records = [windowTexts, conversations].flatMap((store) => ownOf(store).map((name) => store.getItem(name)));
+  forgetConversations(conversations, (id) => records.join("\n").includes(id));
+  for (const name of ownOf(device)) device.removeItem(name);
+  await deviceTexts.forgetVault(vaultKey);
   await forgetSearchCache(vaultKey);
 }

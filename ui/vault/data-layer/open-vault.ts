@@ -23,6 +23,7 @@ export type DataLayerExtras = Pick<
   | "getSubdirForType"
   | "onNoteChanged"
   | "onNoteDeleted"
+  | "forgetNoteTexts"
   | "onTaskOccurrenceDone"
   | "listSharedFolders"
   | "onFilesLeftBehind"

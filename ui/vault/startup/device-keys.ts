@@ -37,19 +37,14 @@ export const LAST_WORDS_KEY_PREFIX = "quimbel:last-words:";
 export const LINKED_TYPE_KEY_PREFIX = "quimbel:linked-note:last-type:";
 /** What was being filled in under the tables of a vault when they were left, with its key at the end. */
 export const NEW_ROWS_KEY_PREFIX = "quimbel:new-rows:";
-/** Kept for each vault, with its key at the end. */
+/** What the browser's own store keeps for each vault, with its key at the end. */
 export const VAULT_KEY_PREFIXES = [
-  "quimbel:workspace:",
-  CLOSED_TABS_KEY_PREFIX,
-  LAST_NOTE_KEY_PREFIX,
   PROPERTY_RENAMES_KEY_PREFIX,
   OPTION_RENAMES_KEY_PREFIX,
   ALLOWED_LINKS_KEY_PREFIX,
   IMPORT_RUNS_KEY_PREFIX,
   REFUSED_NOTES_KEY_PREFIX,
-  LAST_WORDS_KEY_PREFIX,
   LINKED_TYPE_KEY_PREFIX,
-  NEW_ROWS_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",

@@ -70,15 +70,15 @@ describe("KnownVaults", () => {
 
   it("forgets a vault with everything filed under it, and nothing else", async () => {
     const { vaults, keys, state, forgotten } = setUp({
-      "quimbel:workspace:key-1": "{}",
+      "quimbel:import-runs:key-1": "{}",
       "quimbel:file-sort:key-1": "name",
-      "quimbel:workspace:key-2": "{}",
+      "quimbel:import-runs:key-2": "{}",
     });
     for (const key of ["key-1", "key-2"]) await state.put(key, "quimbel-sync-meta", { vaultId: "v" });
     const { key } = await vaults.recordVault(folder("Notes", "a"));
     await vaults.activateKnownVault(key);
     await vaults.forgetVault(key);
-    expect(Object.fromEntries(keys)).toEqual({ "quimbel:workspace:key-2": "{}" });
+    expect(Object.fromEntries(keys)).toEqual({ "quimbel:import-runs:key-2": "{}" });
     expect([forgotten, [...state.values.keys()], await vaults.listKnownVaults()]).toEqual([
       [key],
       ["key-2 quimbel-sync-meta"],

@@ -87,7 +87,7 @@ export async function hasOpenHistory(data: DataLayerInternals, noteId: string): 
   return !isLockedNoteHeader(parseNoteFile(bytes).frontmatter);
 }
 
-/** Removes every text of a note that the vault keeps beside its file. False when one is left. */
+/** Removes every text of a note that the vault and this device keep beside its file. False when one is left. */
 export async function removePlaintextCopies(data: DataLayerInternals, noteId: string, path: string): Promise<boolean> {
   const { fs } = data;
   const removals = [
@@ -111,6 +111,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
     () => data._forgetReferencesOf(noteId),
+    async () => data.deps.forgetNoteTexts?.(noteId, path),
   ];
   let isClean = true;
   for (const remove of removals) {

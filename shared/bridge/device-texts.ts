@@ -1,0 +1,21 @@
+/**
+ * Texts that this device keeps outside of people's folders, by their names. Nothing is left of one that was removed: the
+ * browser's own stores have deleted words in their files for weeks.
+ */
+export interface DeviceTextFiles {
+  names(): Promise<readonly string[]>;
+  /** Null when there is none. */
+  read(name: string): Promise<string | null>;
+  /** Null removes it. It is on the disk, or gone from there, once this resolves. */
+  write(name: string, text: string | null): Promise<void>;
+}
+
+/** What the next start shows in its first frame. The host puts it into the start page, and removes it then. */
+export const FIRST_WORDS_TEXT = "first-words";
+
+/** The name of the file that holds a text. */
+export function fileOfText(name: string): string {
+  return encodeURIComponent(name).replaceAll("*", "%2A");
+}
+
+export const textOfFile = decodeURIComponent;

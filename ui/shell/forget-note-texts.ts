@@ -1,0 +1,19 @@
+import { deviceTexts } from "../platform/device-texts";
+import { fileKeyOf } from "../vault/index/path-rules";
+
+/**
+ * Takes what a note says out of all that this device keeps beside the vault, as it is locked or deleted for good. Rejects
+ * when some of it is left.
+ */
+export async function forgetNoteTexts(noteId: string, path: string): Promise<void> {
+  const [{ openConversations, withholdNotesEverywhere }, { forgetTranslations }] = await Promise.all([
+    import("../ai/assistant/conversation-store"),
+    import("../ai/translation/language-tools"),
+  ]);
+  // A file that had no id until then was read under its path.
+  const ids = new Set([noteId, fileKeyOf(path)]);
+  withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
+  await forgetTranslations();
+  await deviceTexts.settled();
+  if (deviceTexts.unwritten.size > 0) throw new Error("Some texts of this device could not be written.");
+}
