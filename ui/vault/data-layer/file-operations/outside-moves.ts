@@ -1,5 +1,7 @@
 import { folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { COMPANION_ENDINGS } from "../../../records/files/companions";
+import { changedBy } from "../../index/changed-by";
+import { fileChangesOf } from "../../index/file-changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
@@ -13,10 +15,11 @@ const MAX_TRIED = 10;
 
 /** Calls `follow` with every folder that has another name or place now, whoever moved it. */
 export function followMovedFolders(data: DataLayerInternals, follow: (move: PlannedMove) => Promise<void>): void {
-  data.index.onVaultIndexChange(({ fullReset, folderStructureChanged, paths }) => {
-    if (!folderStructureChanged || fullReset) return;
-    for (const move of findMovedFolders(data, paths)) {
-      follow(move).catch((error) => {
+  data.index.onVaultIndexChange((event) => {
+    if (!event.folderStructureChanged || event.fullReset) return;
+    const isElsewhere = fileChangesOf(event).some(({ origin }) => changedBy(origin).kind === "device");
+    for (const move of findMovedFolders(data, event.paths)) {
+      follow({ ...move, isElsewhere }).catch((error) => {
         console.warn("Shortcuts could not follow what another program has moved", error);
       });
     }

@@ -2,6 +2,7 @@ import { hashOf } from "../../../../shared/json/digest";
 import { prepareLinks } from "../../../note/links/link-destinations";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
@@ -25,8 +26,9 @@ export async function commitLockedFile(
   bytes: Uint8Array,
   replaced: string | Uint8Array,
 ): Promise<void> {
-  const written = await writeNote(data, noteId, notePath(meta), bytes, {}, await ifStill(replaced));
   const { frontmatter, inner, content } = parseNoteFile(bytes);
+  if (meta.locked && !isLockedNoteHeader(frontmatter)) await data._foreseeAudience(noteId);
+  const written = await writeNote(data, noteId, notePath(meta), bytes, {}, await ifStill(replaced));
   const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, content, inner);
   const body = after.locked ? "" : content;
   await prepareLinks(body);

@@ -11,6 +11,7 @@ import { withoutByteOrderMark } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
+import { isChecked } from "../../../note/yes-no";
 import { editRun } from "../../history/edit-run";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
@@ -274,6 +275,7 @@ async function updateAtItsPlace(
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
     const indexing = data.index.links.indexingOf(noteId);
+    if (meta.private && !isChecked(frontmatter["private"])) await data._foreseeAudience(noteId);
     const written = await writeNote(data, noteId, path, bytes, options, condition);
     options.onWritten?.(bytes);
     // As the next look at the file reads it: names within a map stay there, whatever was to become of them.

@@ -13,6 +13,8 @@ export interface PlannedMove extends FileMove {
   readonly title?: string | undefined;
   /** Whether another program has brought all that was in a folder to one that had files of its own. */
   readonly isMerged?: boolean;
+  /** Whether another device of the person has moved the folder, which has seen to what follows in other files. */
+  readonly isElsewhere?: boolean;
 }
 
 export interface FileOperationOptions {

@@ -89,6 +89,10 @@ export interface SharingOperations {
    * vault doesn't come along, whatever its owner does with these notes later.
    */
   heedMembersText(path: string, bytes: Uint8Array): Promise<void>;
+  /** To be called before a note is written that was for its owner's eyes alone: a crash must not part it from its files. */
+  _foreseeAudience(note: FileKey): Promise<void>;
+  /** Has the same done for a new note, or for one that is about to get a text from another note. */
+  _takeArrival(note: FileKey, isExpected?: boolean): void;
   /** Has the same done for notes that others can see from now on, and undone for those that they no longer can. */
   _takeAudienceChanges(changes: readonly AudienceChange[]): Promise<void>;
   /** Where links inside the folders lead, without a word of what isn't shared. */

@@ -40,6 +40,10 @@ export class ComingAlong {
   private tail: Promise<void> = Promise.resolve();
   private isActive = false;
   private told = "";
+  /** Notes that are new, or have got a text from elsewhere. */
+  private readonly arrived = new Set<FileKey>();
+  /** Notes that somebody is about to give such a text. */
+  private readonly expected = new Set<FileKey>();
   /** The shared folders of notes whose audience has changed: one move may be told of twice. */
   private readonly known = new Map<FileKey, string | null>();
   /** Since the start, and not yet taken back. */
@@ -48,7 +52,7 @@ export class ComingAlong {
   constructor(private readonly data: DataLayerInternals) {
     data.workspace.onReset(() => {
       this.batches = [];
-      this.known.clear();
+      for (const notes of [this.known, this.arrived, this.expected]) notes.clear();
     });
     data.index.onVaultIndexChange((event) => this.follow(event));
     data.phases.onChange((phase) => {
@@ -107,6 +111,41 @@ export class ComingAlong {
       if (before !== null) gone.push({ note, folder: before });
       if (now !== null && !isElsewhere) come.push(note);
     }
+    await this.settle(come, gone);
+  }
+
+  /** Others are about to see a note. Until they do, the next start finds nothing to bring. */
+  async foresee(note: FileKey): Promise<void> {
+    const file = this.data.getFile(note);
+    const folders = file ? await listSharedFolders(this.data) : [];
+    if (!folders.some((folder) => isInFolder(notePath(file!), folder))) return;
+    await this.update(({ coming }) => {
+      coming[note] = true;
+    });
+  }
+
+  /** The same for a note that is new, or that gets a text from another one: at once, or as soon as it has it. */
+  arrive(note: FileKey, isExpected = false): void {
+    if (isExpected) this.expected.add(note);
+    if (isExpected || !this.data.deps.listSharedFolders) return;
+    this.expected.delete(note);
+    this.arrived.add(note);
+    // An import makes thousands.
+    if (this.arrived.size === 1) this.run(() => this.takeArrived());
+  }
+
+  private async takeArrived(): Promise<void> {
+    const notes = [...this.arrived];
+    this.arrived.clear();
+    const folders = await listSharedFolders(this.data);
+    const isShared = (note: FileKey) => folders.some((folder) => isSeenIn(this.data, note, folder));
+    await this.settle(notes.filter(isShared), []);
+  }
+
+  private async settle(
+    come: readonly FileKey[],
+    gone: readonly { readonly note: FileKey; readonly folder: string }[],
+  ): Promise<void> {
     if (come.length + gone.length === 0) return;
     await this.update(({ coming }) => {
       for (const { note } of gone) delete coming[note];
@@ -132,6 +171,7 @@ export class ComingAlong {
     const found = fileChangesOf(event).flatMap((change): AudienceChange[] => {
       const { kind, id: note, meta, origin, oldPath, wasWithheld } = change;
       if (kind !== "updated" || !meta) return [];
+      if (change.bodyChanged && this.expected.has(note)) this.arrive(note);
       // One that stays private is nobody else's, wherever it goes.
       if (wasWithheld === undefined && (oldPath === undefined || isWithheld(meta))) return [];
       // With the folder that it was in, a note may have moved as one of a shared folder.
@@ -140,7 +180,7 @@ export class ComingAlong {
       const from = wasWithheld ? null : (oldPath ?? notePath(meta));
       return [{ note, from, isElsewhere: changedBy(origin).kind === "device" }];
     });
-    if (found.length > 0) void this.take(found).catch(warn);
+    if (found.length > 0) void this.take(found).catch(warnOfFiles);
   }
 
   /** One after the other, once the files that move now have moved. Who moves them mustn't wait for it. */
@@ -149,7 +189,7 @@ export class ComingAlong {
       await inLinkTurn(this.data, async () => {});
       if (this.isActive) await work();
     };
-    this.tail = this.tail.then(runLater).catch(warn);
+    this.tail = this.tail.then(runLater).catch(warnOfFiles);
   }
 
   private async bring(): Promise<void> {
@@ -160,10 +200,7 @@ export class ComingAlong {
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
     for (const folder of await listSharedFolders(data)) {
-      const there = waiting.filter((note) => {
-        const file = data.getFile(note);
-        return file && !isWithheld(file) && isInFolder(notePath(file), folder);
-      });
+      const there = waiting.filter((note) => isSeenIn(data, note, folder));
       // Another window has the vault to itself, and does it.
       if (there.length === 0 || refusalOfChange(data.workspace.policy, folder, "create") !== null) continue;
       const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
@@ -232,7 +269,7 @@ export function audienceFollower(data: DataLayerInternals): FileFollower<{ reado
   return {
     name: "audience",
     plan,
-    planAfter: plan,
+    planAfter: async (operation) => (operation.moves.some(({ isElsewhere }) => isElsewhere) ? null : plan(operation)),
     async apply({ moves }, { crossing }) {
       const made = moves.filter(({ from, to }) => from !== to && crossing.includes(from));
       const changes = data.listFiles().flatMap((file): AudienceChange[] => {
@@ -267,11 +304,17 @@ function namedByOthers({ index }: DataLayerInternals, { theirs }: State): ShownC
   );
 }
 
+/** Whether the people who have a shared folder see a note in it. */
+function isSeenIn(data: DataLayerInternals, note: FileKey, folder: string): boolean {
+  const file = data.getFile(note);
+  return file !== null && !isWithheld(file) && isInFolder(notePath(file), folder);
+}
+
 /** Where nobody else sees anything of this vault, there are none. */
 async function listSharedFolders(data: DataLayerInternals): Promise<readonly string[]> {
   return data.workspace.isPersonal ? ((await data.deps.listSharedFolders?.(data)) ?? []) : [];
 }
 
-function warn(error: unknown): void {
+export function warnOfFiles(error: unknown): void {
   console.warn("Files that notes show could not come along with them yet:", error);
 }

@@ -1,7 +1,7 @@
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
-import { ComingAlong } from "./coming-along";
+import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NoteEditors } from "./note-editors";
 import { SecretFiles } from "./secret-files";
 import {
@@ -34,6 +34,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     bringShownFiles: (folder, files) => comingAlong.share(folder, files),
     findMissingFiles: (folder) => comingAlong.findMissing(folder),
     heedMembersText: (path, bytes) => comingAlong.heed(path, bytes),
+    _foreseeAudience: (note) => comingAlong.foresee(note).catch(warnOfFiles),
+    _takeArrival: (...args) => comingAlong.arrive(...args),
     _takeAudienceChanges: (changes) => comingAlong.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),

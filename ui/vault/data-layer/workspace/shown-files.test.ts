@@ -1,5 +1,6 @@
-import { expect, it } from "vitest";
-import { noteText, openTestVault } from "../test-vault";
+import { expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const encode = (text: string) => new TextEncoder().encode(text);
 
@@ -81,7 +82,10 @@ it("has pictures come along with a note that others see from now on, and go back
       "Trips/Rome.md": noteText("rome", "Rome", "![[rome.gif]]"),
       "Diary.md": noteText("diary", "Diary", "![[logo.gif]]"),
       ...Object.fromEntries(
-        ["road", "logo", "rome", "draft", "passport", "late"].map((name) => [`assets/${name}.gif`, `GIF89a${name}`]),
+        ["road", "logo", "rome", "draft", "passport", "late", "fresh", "words"].map((name) => [
+          `assets/${name}.gif`,
+          `GIF89a${name}`,
+        ]),
       ),
     },
     { listSharedFolders: async () => ["Team"] },
@@ -109,6 +113,14 @@ it("has pictures come along with a note that others see from now on, and go back
   await data.update("draft", { private: false });
   await expect.poll(attached).toContain("draft.gif");
 
+  // So does what a new note shows, and what comes with words of another one.
+  const isThere = (name: string) => expect.poll(attached).toContain(name);
+  const fresh = await data.create("note", { title: "Fresh" }, "![[fresh.gif]]", "Team");
+  await isThere("fresh.gif");
+  const carried = await data.textForNote("![[words.gif]]", { from: "diary", to: fresh, agreed: null });
+  await data.update(fresh, {}, carried);
+  await isThere("words.gif");
+
   // What others name in a note stays with its owner, whatever becomes of the note.
   const bytes = encode(noteText("plan", "Plan", "![[passport.gif]] ![[rome.gif]]"));
   await data.heedMembersText("Team/Plan.md", bytes);
@@ -135,4 +147,62 @@ it("finds what others miss in a folder that was shared before, but nothing that 
   await fs.write(path, encode(text));
   await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: encode(text) }]);
   expect(await data.findMissingFiles("Team")).toEqual(["assets/own.gif"]);
+});
+
+it.each([
+  ["its note moves", "Road.md", "", (data: TestVault["data"]) => data.moveFile("road", "Team")],
+  [
+    "its note is private no longer",
+    "Team/Road.md",
+    "private: true\n",
+    (data: TestVault["data"]) => data.update("road", { private: false }),
+  ],
+])("leaves no picture behind, wherever the application dies as %s", async (_, place, header, show) => {
+  const road = noteText("road", "Road", "![](/assets/road.gif) ![[logo.gif]]", header);
+  const deps = { listSharedFolders: async () => ["Team"] };
+  const disk = {
+    [place]: road,
+    "Diary.md": noteText("diary", "Diary", "![[logo.gif]]"),
+    "assets/road.gif": "GIF89a road",
+    "assets/logo.gif": "GIF89a logo",
+  };
+  const isOver = async ({ text, paths }: TestVault) => {
+    const [note, files] = [await text("Team/Road.md"), await paths()];
+    const isNamed = note?.includes("![](/Team/assets/road.gif) ![[logo-2.gif]]");
+    return isNamed && ["logo-2", "road"].every((name) => files.includes(`Team/assets/${name}.gif`));
+  };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    const vault = await openTestVault(fs, deps);
+    const finish = async () => {
+      await show(vault.data);
+      await expect.poll(() => isOver(vault), { interval: 1 }).toBe(true);
+      return true;
+    };
+    const isDone = await Promise.race([finish(), fs.stopAt(step).then(() => false)]);
+    const later = await openTestVault(fs.restart(), deps);
+    const message = `killed before step ${step}`;
+    const isAsBefore = async () => (await later.text(place)) === road;
+    await expect.poll(async () => (await isAsBefore()) || isOver(later), { interval: 1, message }).toBe(true);
+    expect(await later.paths()).not.toContain("Team/assets/logo-3.gif");
+    if (isDone) break;
+  }
+});
+
+it("says that a full disk keeps a picture from others, which comes along once there is room", async () => {
+  const fs = new MemoryVaultFs({
+    "Road.md": noteText("road", "Road", "![[logo.gif]]"),
+    "Diary.md": noteText("diary", "Diary", "![[logo.gif]]"),
+    "assets/logo.gif": "GIF89a",
+  });
+  const onFilesLeftBehind = vi.fn();
+  const { data, text } = await openTestVault(fs, { listSharedFolders: async () => ["Team"], onFilesLeftBehind });
+  fs.beforeStep = ({ path }) => {
+    if (path.startsWith("Team/assets/")) throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+  };
+  await data.moveFile("road", "Team");
+  await vi.waitFor(() => expect(onFilesLeftBehind).toHaveBeenCalledWith("“logo.gif”: The disk is full."));
+  expect(await text("Team/Road.md")).toContain("![[logo.gif]]");
+  fs.beforeStep = () => {};
+  await expect.poll(() => text("Team/Road.md")).toContain("![[logo-2.gif]]");
 });
