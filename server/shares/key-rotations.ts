@@ -28,11 +28,10 @@ export interface KeyRotationsOptions {
 export class KeyRotations {
   constructor(private readonly options: KeyRotationsOptions) {}
 
-  /** Whom the next key is to be wrapped for. */
+  /** Whom the next key is to be wrapped for. The owner's devices may know of a reason for one that nobody here does. */
   prepare(userId: string, shareId: string): ShareKeyRotationPreparation {
     const { shares, records, keys } = this.options;
     const share = shares.own(userId, shareId);
-    if (share.status === "active") throw new CallError("state_changed", "The share's key is a good one.");
     return {
       shareSpaceId: shareId,
       keyState: toKeyState(share),
@@ -44,7 +43,7 @@ export class KeyRotations {
   begin(userId: string, shareId: string, { nextGeneration, keyCommitment }: KeyRotationStart): void {
     const { shares, records, streams, world } = this.options;
     const share = shares.own(userId, shareId);
-    if (share.status === "active" || share.nextGeneration !== nextGeneration) throw changed();
+    if (share.nextGeneration !== nextGeneration) throw changed();
     // Another of the owner's devices is at it, with another key.
     if (share.status === "rotating" && share.keyCommitment !== keyCommitment) throw changed();
     shares.change(shareId, () => {

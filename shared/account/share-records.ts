@@ -381,7 +381,7 @@ export const isShareKeyRotationPreparation = exactly<ShareKeyRotationPreparation
     const isNext =
       status === "rotating"
         ? pendingGeneration === nextGeneration
-        : status !== "active" && pendingGeneration === null && nextGeneration > activeGeneration;
+        : pendingGeneration === null && nextGeneration > activeGeneration;
     return isNext && members.size > 0 && members.size === memberPublicKeys.length;
   },
 );

@@ -117,7 +117,7 @@ it.each([
   ["rotating", 2, 2, ["u1"], true],
   ["rotating", 3, 2, ["u1"], false],
   ["rotation-required", null, 1, ["u1"], false],
-  ["active", null, 2, ["u1"], false],
+  ["active", null, 2, ["u1"], true],
   ["rotating", 2, 2, ["u1", "u1"], false],
   ["rotating", 2, 2, [], false],
 ])(

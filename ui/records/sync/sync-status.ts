@@ -37,6 +37,7 @@ export type ShareHealth =
   | "needs-password"
   | "paused"
   | "no-room"
+  | "key-refused"
   | "folder-gone"
   | "error";
 

@@ -8,6 +8,7 @@ import { createButton, createField, createSelect } from "../../kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { whenReleased } from "../../kit/pressed";
 import type { SharedTrash } from "../../records/sync/shared-trash";
+import { lastSyncStatus } from "../../records/sync/sync-status";
 import { isAccountError } from "../../sync/account/account-error";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../sync/share/owner-people";
@@ -21,6 +22,7 @@ import { describeAdopted, describeComingAlong, describeHeldBack } from "./held-b
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
 import { folderCode, securityCode } from "./security-code";
+import { describeShareSyncHealth } from "./share-health";
 import { describeStopping, type StoppingFolders, WAITING_FOR_SYNC } from "./stop-progress";
 import "../dialogs.css";
 import "./share.css";
@@ -197,7 +199,7 @@ class FolderShareDialog {
 
   /** Others accept and leave, and the share gets a new key, while the dialog is open. */
   private follow(people: SharePeople): void {
-    const isActive = people.keyState.status === "active";
+    const isActive = people.keyState.status === "active" && !people.needsNewKey;
     if (!isActive) {
       this.isKeyReplaced = true;
       this.progress.textContent = this.describeKeyChange(people);
@@ -227,6 +229,8 @@ class FolderShareDialog {
     if (members.some(({ role, keyStale }) => role !== "owner" && keyStale === true)) {
       return "Someone has a new key. Once you have confirmed it, the share gets a new one, too, which takes a few seconds.";
     }
+    const health = lastSyncStatus()?.shares?.[this.shareSpaceId!];
+    if (health === "key-refused") return describeShareSyncHealth(health).copy!;
     return this.password
       ? "Someone no longer has access. Enter your account password under Settings → Sharing, and the share gets a new key."
       : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";

@@ -33,6 +33,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "danger",
     copy: "Someone no longer has access, and the account server has no room for this folder under its new key. Changes wait until there is some.",
   },
+  "key-refused": {
+    label: "No new key",
+    tone: "danger",
+    copy: "Someone no longer has access, but the account server lets this folder have no new key. Nothing is sent there until it does. Ask whoever runs the server, or stop sharing the folder.",
+  },
   "folder-gone": {
     label: "Folder missing",
     tone: "danger",

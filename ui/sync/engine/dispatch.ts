@@ -36,7 +36,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   const doubtful: ManifestEntry[] = [];
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
-  for (const file of shortFirst(engine, waiting.length)) {
+  for (const file of engine.remote.isHeld ? [] : shortFirst(engine, waiting.length)) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
@@ -87,8 +87,9 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
  * shared, or while it still was: by the time there is room, somebody else has what came of it.
  */
 export function isOutOfPlace(engine: EngineInternals, entry: FileOutboxEntry): boolean {
+  const { isReadOnly, isHeld } = engine.remote;
   const isContent = entry.kind === "put" && !entry.deleted;
-  return engine.remote.isReadOnly || (isContent && isLeftToShare(engine, entry.file, entry.path));
+  return isReadOnly || (isContent && (isHeld || isLeftToShare(engine, entry.file, entry.path)));
 }
 
 /**

@@ -81,6 +81,8 @@ export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
   /** Whether nothing of this device is wanted there. */
   readonly isReadOnly: boolean;
+  /** Whether what changes here waits until it may be sealed again. */
+  readonly isHeld: boolean;
   /** How the others know whoever works here. */
   memberLabel?(): string | null;
   /** Whether whoever works here may take files back that others have. */

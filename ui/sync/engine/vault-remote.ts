@@ -76,6 +76,7 @@ const MAX_UPDATES = 32;
 export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
   readonly isReadOnly: boolean = false;
+  readonly isHeld = false;
   readonly isForNobody = false;
   readonly mayWithdraw = false;
   private readonly questions: Questions;

@@ -1,17 +1,25 @@
 import { expect, it, vi } from "vitest";
 import { join, openVault, signUp } from "../../../dev/test-owned-shares";
 import { shareLinesOf } from "../../../dev/test-share-line";
-import { createTestCore } from "../../../server/test-core";
+import { createTestCore, type TestCore } from "../../../server/test-core";
 import { noteText } from "../../vault/data-layer/test-vault";
-import type { SocketConnection, SocketConnector } from "../account/socket-connector";
+import type { SocketConnector } from "../account/socket-connector";
 
-const PATIENCE = { timeout: 5000 };
+const PATIENCE = { timeout: 8000 };
+const PLAN = "Projects/Plan.md";
+const plan = (words: string) => noteText("plan", "Plan", words);
 
-/** Every frame that leaves over the lines goes through `send`, which may keep it. */
-function watched(lines: SocketConnector, send: (frame: { type: string; keyGeneration?: number }) => boolean) {
+interface SentFrame {
+  readonly type: string;
+  readonly keyGeneration?: number;
+}
+
+/** Olga shares a folder with Rita and Uma. Of what her device sends, `send` may have some get lost. */
+async function shareWithTwo(core: TestCore, send: (frame: SentFrame) => boolean = () => true) {
+  const lines = shareLinesOf(core);
   const connect: SocketConnector["connect"] = async (...place) => {
     const line = await lines.connect(...place);
-    const watching: SocketConnection = {
+    return {
       send: async (bytes) => {
         if (send(JSON.parse(new TextDecoder().decode(bytes)))) await line.send(bytes);
       },
@@ -19,40 +27,80 @@ function watched(lines: SocketConnector, send: (frame: { type: string; keyGenera
       onClose: (end) => line.onClose(end),
       onMessage: (handler) => line.onMessage(handler),
     };
-    return watching;
   };
-  return { connect };
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const olga = await openVault(core, { [PLAN]: plan("one") }, { connect });
+  const { people } = olga;
+  const shareSpaceId = await olga.share({ sourcePath: "Projects", name: "Projects" });
+  const open = async (person: typeof rita) => {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => theirs.texts()[PLAN], PATIENCE).toContain("one");
+    return theirs;
+  };
+  const [hers, umas] = [await open(rita), await open(uma)];
+  const remove = async ({ email }: typeof rita) => {
+    const { members } = await people.load(shareSpaceId);
+    await people.removeMember(members.find((member) => member.email === email)!);
+  };
+  const keyState = async () => (await people.load(shareSpaceId)).keyState;
+  return { olga, rita, uma, hers, umas, shareSpaceId, remove, keyState };
 }
 
 it.each([
   ["while the files go out under the first one’s", true],
   ["before the server has any file under the first one’s", false],
 ])("gives the folder a new key at once when a second person is removed %s", async (_, arrives) => {
-  const core = createTestCore();
-  const people = [await signUp(core, "rita"), await signUp(core, "uma")];
   let removeNext: (() => Promise<void>) | null = null;
-  const lines = watched(shareLinesOf(core), ({ type, keyGeneration = 1 }) => {
-    const isStaging = type === "share-file-revision-put" && keyGeneration > 1;
-    if (!isStaging || !removeNext) return true;
+  const folder = await shareWithTwo(createTestCore(), ({ type, keyGeneration = 1 }) => {
+    if (type !== "share-file-revision-put" || keyGeneration === 1 || !removeNext) return true;
     void removeNext();
     removeNext = null;
     return arrives;
   });
-  const olga = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") }, lines);
-  const shareSpaceId = await olga.share({ sourcePath: "Projects", name: "Projects" });
-  for (const person of people) {
-    const invitee = await olga.people.resolveInvitee(shareSpaceId, person.email);
-    await olga.people.createInvite({ shareSpaceId, invitee, role: "editor" });
-    const theirs = await join(core, person);
-    await expect.poll(() => theirs.texts()["Projects/Plan.md"], PATIENCE).toContain("one");
-  }
-  const remove = async () => {
-    const { members } = await olga.people.load(shareSpaceId);
-    await olga.people.removeMember(members.find(({ role }) => role !== "owner")!);
-  };
-  removeNext = remove;
-  await remove();
-  const state = async () => (await olga.people.load(shareSpaceId)).keyState;
-  await vi.waitFor(async () => expect(await state()).toMatchObject({ status: "active" }), PATIENCE);
-  expect((await olga.people.load(shareSpaceId)).members).toHaveLength(1);
+  removeNext = () => folder.remove(folder.uma);
+  await folder.remove(folder.rita);
+  await vi.waitFor(async () => expect(await folder.keyState()).toMatchObject({ status: "active" }), PATIENCE);
+  expect((await folder.olga.people.load(folder.shareSpaceId)).members).toHaveLength(1);
+});
+
+it("gives the folder a new key although the server asks for none, and sends nothing more under the old one", async () => {
+  const core = createTestCore();
+  const underOldKey: string[] = [];
+  const folder = await shareWithTwo(core, ({ type, keyGeneration }) => {
+    if (keyGeneration === 1) underOldKey.push(type);
+    return true;
+  });
+  vi.spyOn(core.shares, "requireNewKey").mockReturnValue();
+  const { fs } = folder.olga;
+  await folder.remove(folder.rita);
+  underOldKey.length = 0;
+  fs.put(PLAN, plan("two"));
+  await vi.waitFor(async () => expect((await folder.keyState()).activeGeneration).toBe(2), PATIENCE);
+  const later = await join(core, await folder.uma.another(), folder.shareSpaceId);
+  await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
+  expect(underOldKey.filter((type) => type.includes("put"))).toEqual([]);
+});
+
+it("neither sends nor takes in anything while the server keeps somebody in the folder who was removed, and says so", async () => {
+  const core = createTestCore();
+  const { olga, rita, hers, uma, umas, shareSpaceId, remove, keyState } = await shareWithTwo(core);
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  const lying = vi.spyOn(core.shares, "removeMember").mockReturnValue();
+  await remove(rita);
+  await expect.poll(() => olga.health(), PATIENCE).toEqual({ [shareSpaceId]: "key-refused" });
+  olga.fs.put(PLAN, plan("two"));
+  hers.put("Projects/Hers.md", noteText("hers", "Hers", "her words"));
+  await expect.poll(() => Object.keys(umas.texts()), PATIENCE).toContain("Projects/Hers.md");
+  expect(hers.texts()[PLAN]).toContain("one");
+  expect(Object.keys(olga.fs.texts())).not.toContain("Projects/Hers.md");
+
+  lying.mockRestore();
+  olga.refresh();
+  await vi.waitFor(async () => expect((await keyState()).activeGeneration).toBeGreaterThan(1), PATIENCE);
+  const later = await join(core, await uma.another(), shareSpaceId);
+  await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
+  expect(hers.texts()[PLAN]).toContain("one");
+  warned.mockRestore();
 });

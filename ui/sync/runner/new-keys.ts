@@ -1,3 +1,4 @@
+import type { ShareSpace } from "../../../shared/account/share-records";
 import { isAccountError } from "../account/account-error";
 import { BlobRefusedError } from "../safety/blobs";
 import type { ShareGenerationKeyStore } from "../share/generation-keys";
@@ -35,7 +36,7 @@ export class NewKeys {
     this.rotation = new ShareKeyRotationCoordinator({
       ...ports,
       catchUp: (shareSpaceId) => ports.connected(shareSpaceId).until(hasCaughtUp, CATCH_UP_MS),
-      stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
+      stage: (...key) => this.stage(...key),
     });
   }
 
@@ -43,10 +44,23 @@ export class NewKeys {
   async make(shareSpaceId: string): Promise<RotationResult> {
     for (let tries = 1; ; tries += 1) {
       const result = await this.rotation.runToCompletion(shareSpaceId);
+      const hasChanged = result.status === "paused" && isAccountError(result.cause, "AccountConflictError");
       // Somebody else has gone meanwhile, and must not have the key that was made.
-      const isOutdated = result.status === "paused" && isAccountError(result.cause, "AccountConflictError");
-      if (!isOutdated || tries === MAX_TRIES || this.isStopped) return result;
+      const isOutdated =
+        hasChanged && tries < MAX_TRIES && !this.isStopped && !(await this.isMadeElsewhere(shareSpaceId));
+      if (!isOutdated) return result;
     }
+  }
+
+  /** Fails for a share whose key has to be replaced, but whose server doesn't let it have another one. */
+  async requirePossible(share: ShareSpace): Promise<void> {
+    await this.rotation.prepare(share);
+  }
+
+  /** Another device of the owner is at it, or nobody can tell. */
+  private async isMadeElsewhere(shareSpaceId: string): Promise<boolean> {
+    const details = await this.ports.people.details(shareSpaceId).catch(() => null);
+    return details === null || details.shareSpace.keyState.status === "rotating";
   }
 
   async stop(): Promise<void> {
@@ -55,13 +69,13 @@ export class NewKeys {
   }
 
   /** Gives the server all files of a share under its next key. */
-  private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
+  private async stage(shareSpaceId: string, keyGeneration: number, keyCommitment: string): Promise<void> {
     const present = this.ports.connected(shareSpaceId);
     // The line tells of the change behind all that others wrote before it.
     await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
     const known = this.ports.recordsOf(shareSpaceId);
     const roots = this.ports.rootsOf(shareSpaceId);
-    await known.beginStaging(present.keyGeneration, keyGeneration, roots, (root, path) =>
+    await known.beginStaging(present.keyGeneration, keyGeneration, keyCommitment, roots, (root, path) =>
       present.endpoint.isWithheld(root, path),
     );
     const keys = this.ports.keys.on(shareSpaceId).candidates();

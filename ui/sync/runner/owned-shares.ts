@@ -6,6 +6,7 @@ import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
+import { SHARE_KEYS_PATH } from "../share/owner-keys";
 import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import { NO_HOLDINGS } from "../share/route-table";
@@ -50,7 +51,9 @@ export class OwnedShares implements RunningShares {
   private retry: ReturnType<typeof setTimeout> | undefined;
   private retryAt = Number.POSITIVE_INFINITY;
   private entries: Readonly<Record<string, OwnerShareEntry>> = {};
-  /** Those that are still to get a new key. Something came in between. */
+  /** Those that get a new key now. */
+  private readonly renewing = new Set<string>();
+  /** Those that are still to get one. Something came in between. */
   private readonly unrenewed = new Set<string>();
   /** Those of them with which a person has to do something first. */
   private readonly stuck = new Map<string, ShareHealth>();
@@ -87,6 +90,7 @@ export class OwnedShares implements RunningShares {
     this.endings.push(
       () => clearInterval(inviting),
       data.onVaultFileChange(OWNER_SHARES_PATH, () => this.refresh()),
+      data.onVaultFileChange(SHARE_KEYS_PATH, () => this.checkKeys()),
       data.onLinkBindingsChange(() => this.tellLinksLater()),
       () => clearTimeout(this.linksTimer),
       data.followFileOperations({
@@ -107,6 +111,7 @@ export class OwnedShares implements RunningShares {
   refresh(): void {
     clearTimeout(this.retry);
     this.retryAt = Number.POSITIVE_INFINITY;
+    this.checkKeys();
     this.refreshing = this.refreshing.then(() => this.update()).catch((error) => this.tryAgain(error));
   }
 
@@ -160,7 +165,8 @@ export class OwnedShares implements RunningShares {
     const { endpoint, keyStatus } = share;
     const progress = endpoint.progress();
     // While its key is being replaced, the share takes nothing from here.
-    const isSettled = keyStatus === "rotating" ? progress.pendingRemote === 0 : endpoint.isSettled;
+    const isTakingNothing = keyStatus === "rotating" || endpoint.isHeld;
+    const isSettled = isTakingNothing ? progress.pendingRemote === 0 : endpoint.isSettled;
     return isSettled && stopBlockers(progress).length === 0;
   }
 
@@ -209,9 +215,10 @@ export class OwnedShares implements RunningShares {
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
     for (const id of this.unrenewed) {
       this.unrenewed.delete(id);
-      this.stuck.delete(id);
       // Those that are only about to be opened say so themselves.
-      if (this.open.has(id)) this.renewKey(id);
+      if (!this.open.has(id)) continue;
+      this.stuck.delete(id);
+      this.renewKey(id);
     }
     for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.cannotStart(id, error));
     for (const id of wanted.filter((id) => isStopping(this.entries[id]!))) {
@@ -247,20 +254,31 @@ export class OwnedShares implements RunningShares {
     this.unknown.delete(shareSpaceId);
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
+    const needsNewKey = await this.tools.people.needsNewKey(shareSpaceId, keyGeneration);
+    // Else whoever was removed would go on reading and writing there.
+    if (needsNewKey && !isStopping(this.entries[shareSpaceId]!)) {
+      await this.newKeys.requirePossible(details.shareSpace);
+    }
     const roots = Object.keys(this.entries[shareSpaceId]!.roots);
     const records = this.recordsOf(shareSpaceId);
     await records.takeUp(keyGeneration, roots);
     await this.unmet.meet(shareSpaceId, records, keyGeneration, roots);
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
     if (isGivenBack(this.entries[shareSpaceId]!)) share.endpoint.giveBack();
+    share.endpoint.hold(needsNewKey);
     this.open.set(shareSpaceId, share);
+    this.stuck.delete(shareSpaceId);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     void share.endpoint.sealKept();
-    if (status !== "active") this.renewKey(shareSpaceId);
+    if (needsNewKey || status !== "active") this.renewKey(shareSpaceId);
   }
 
   private async cannotStart(shareSpaceId: string, error: unknown): Promise<void> {
     this.tryAgain(error);
+    if (error instanceof OwnerSharingError && WAITING_FOR_OWNER[error.code] === "key-refused") {
+      this.stuck.set(shareSpaceId, "key-refused");
+      this.ports.onProgress();
+    }
     const entry = this.entries[shareSpaceId]!;
     // Without the share's key, nothing but the vault can carry the folders.
     const isLeft = isStopping(entry) && !isGivenBack(entry) && isErrorNamed(error, "OwnerSharingError");
@@ -323,6 +341,8 @@ export class OwnedShares implements RunningShares {
         onProgress: () => {
           onProgress();
           this.followWithheld();
+          const entry = ownValue(this.entries, shareSpaceId);
+          if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
           if (!this.open.get(shareSpaceId)?.endpoint.isSettled) {
             wasBusy = true;
             return;
@@ -331,8 +351,6 @@ export class OwnedShares implements RunningShares {
           if (wasBusy) this.tellLinksLater();
           wasBusy = false;
           this.ports.onSettled();
-          const entry = ownValue(this.entries, shareSpaceId);
-          if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
         askForLeftovers: (count: number) => askForLeftovers(count, roots.map(folderOf)[0]),
@@ -386,11 +404,27 @@ export class OwnedShares implements RunningShares {
     }, REFUSALS_MS);
   }
 
+  /** Nothing new leaves under a key that somebody may have who was removed, on whichever device, whatever the server says. */
+  private checkKeys(): void {
+    for (const [id, { endpoint, keyGeneration }] of this.open) {
+      const check = async () => {
+        const needsNewKey = await this.tools.people.needsNewKey(id, keyGeneration);
+        endpoint.hold(needsNewKey);
+        if (needsNewKey) this.renewKey(id);
+      };
+      // Of a share that the vault has just forgotten, there is nothing to say.
+      check().catch((error: unknown) => console.warn("[sync]", error));
+    }
+  }
+
   /** Somebody has left, or has another sharing key. */
   private renewKey(shareSpaceId: string): void {
     const entry = ownValue(this.entries, shareSpaceId);
     if (entry && isStopping(entry)) return;
+    if (this.renewing.has(shareSpaceId)) return;
+    this.renewing.add(shareSpaceId);
     void this.newKeys.make(shareSpaceId).then(async (result) => {
+      this.renewing.delete(shareSpaceId);
       if (this.isStopped) return;
       if (result.status === "paused") {
         this.unrenewed.add(shareSpaceId);
@@ -399,6 +433,7 @@ export class OwnedShares implements RunningShares {
           this.stuck.set(shareSpaceId, health);
           this.ports.onProgress();
         }
+        if (health === "key-refused") await this.close(shareSpaceId);
         // Only the owner can confirm a key, and says so in the list of people.
         const rest = health === "no-room" ? FULL_RETRY_MS : Math.max(RETRY_MS, result.retryAfterMs ?? 0);
         if (health !== "paused") this.tryAgain(result.cause, rest);
@@ -439,6 +474,8 @@ const WAITING_FOR_OWNER: Readonly<Record<string, ShareHealth | undefined>> = {
   "member-key-unconfirmed": "paused",
   "share-has-no-room": "no-room",
   "password-required": "needs-password",
+  "new-key-refused": "key-refused",
+  "share-key-replaced": "key-refused",
 };
 
 const REFUSALS = {

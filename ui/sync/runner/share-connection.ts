@@ -112,7 +112,7 @@ export class ShareConnection {
     const { kind } = this.line.state;
     if (kind === "refused") return "error";
     if (kind !== "open") return "offline";
-    if (this.status !== null && this.status !== "active") return "replacing-key";
+    if (this.endpoint.isHeld || (this.status !== null && this.status !== "active")) return "replacing-key";
     return this.endpoint.isSettled ? "online" : "syncing";
   }
 

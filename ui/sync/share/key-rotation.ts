@@ -1,7 +1,7 @@
-import type { SharingPublicKey } from "../../../shared/account/share-records";
+import type { ShareKeyRotationPreparation, ShareSpace, SharingPublicKey } from "../../../shared/account/share-records";
 import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "../account/account-client";
-import { AccountError } from "../account/account-error";
+import { AccountError, isAccountError } from "../account/account-error";
 import { wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
 import type { OwnerPeople } from "./owner-people";
@@ -18,10 +18,10 @@ export interface KeyRotationPorts {
   /** Resolves once this device has what the others wrote so far, however much that is. They go on writing meanwhile. */
   catchUp(shareSpaceId: string): Promise<void>;
   /**
-   * Gives the server all files of the share, sealed with the candidate key of the generation. It is called once nobody
-   * may write any more, and first takes in what others have written until then.
+   * Gives the server all files of the share, sealed with the candidate key of the generation, whose SHA-256 is given. It is
+   * called once nobody may write any more, and first takes in what others have written until then.
    */
-  stage(shareSpaceId: string, keyGeneration: number): Promise<void>;
+  stage(shareSpaceId: string, keyGeneration: number, keyCommitment: string): Promise<void>;
 }
 
 export type RotationResult =
@@ -36,8 +36,8 @@ export type RotationResult =
 
 /**
  * Gives a share a new key once somebody has left, or has another sharing key. Only a device of the owner can do so.
- * Nothing but the key itself is remembered in between: each step can be repeated, and what the server says tells which
- * one is next.
+ * Nothing but the keys, and who has them, is remembered in between: each step can be repeated, and what the server says
+ * tells which one is next. Whether there has to be a new key, it doesn't decide alone (`OwnerPeople.needsNewKey`).
  */
 export class ShareKeyRotationCoordinator {
   private readonly running = new Map<string, Promise<RotationResult>>();
@@ -55,25 +55,43 @@ export class ShareKeyRotationCoordinator {
     return running;
   }
 
+  /**
+   * What the server says of the share's next key. Somebody may have the present one who was removed: a server that lets
+   * the share have no other is told apart from one that only waits for something.
+   */
+  async prepare({ shareSpaceId, keyState }: ShareSpace): Promise<ShareKeyRotationPreparation> {
+    const { people } = this.ports;
+    const { status, activeGeneration } = keyState;
+    if (await people.needsNewKey(shareSpaceId, activeGeneration)) await people.removeAgain(shareSpaceId);
+    return this.call((shares, token) => shares.getShareKeyRotationPreparation(token, shareSpaceId)).catch(
+      (cause: unknown) => {
+        const isRefused = status === "active" && isAccountError(cause, "AccountConflictError");
+        throw isRefused ? new OwnerSharingError("new-key-refused", { cause }) : cause;
+      },
+    );
+  }
+
   private async rotate(shareSpaceId: string): Promise<RotationResult> {
     const { keys, people } = this.ports;
     const details = await people.details(shareSpaceId);
     await people.requireKey(details);
     const { status, activeGeneration } = details.shareSpace.keyState;
-    if (status === "active") {
+    if (status === "active" && !(await people.needsNewKey(shareSpaceId, activeGeneration))) {
       await keys.forgetBefore(shareSpaceId, activeGeneration);
       return { status, keyGeneration: activeGeneration };
     }
     await this.ports.catchUp(shareSpaceId);
     await people.forgetAbsent(shareSpaceId);
-    const { nextGeneration: keyGeneration, memberPublicKeys } = await this.call((shares, token) =>
-      shares.getShareKeyRotationPreparation(token, shareSpaceId),
-    );
-    await people.approveMemberKeys(shareSpaceId, memberPublicKeys);
-    const keyCommitment = await keys.prepare(shareSpaceId, keyGeneration);
+    const { nextGeneration: keyGeneration, memberPublicKeys } = await this.prepare(details.shareSpace);
+    const known = await people.approveMemberKeys(shareSpaceId, memberPublicKeys);
+    const keyCommitment = await keys.prepare(shareSpaceId, keyGeneration, known);
     const start = { shareSpaceId, nextGeneration: keyGeneration, keyCommitment };
     await this.call((shares, token) => shares.beginShareKeyRotation(token, start));
-    await this.ports.stage(shareSpaceId, keyGeneration);
+    await this.ports.stage(shareSpaceId, keyGeneration, keyCommitment);
+    // The owner may have removed one of them meanwhile, on any device.
+    await people.approveMemberKeys(shareSpaceId, memberPublicKeys).catch((cause: unknown) => {
+      throw new AccountError("AccountConflictError", "state_changed", undefined, { cause });
+    });
 
     const candidates = keys.on(shareSpaceId).candidates();
     const [memberWrappings, rootMetadata] = await Promise.all([

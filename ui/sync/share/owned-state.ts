@@ -30,22 +30,25 @@ export class OwnedShareRecords {
   }
 
   /**
-   * Has all files of the share go out from here under its next key. Where that was cut short it goes on: to records that
-   * begin anew, what went out before would be somebody else's, and meet what was changed or deleted here since.
+   * Has all files of the share go out from here under its next key, whose SHA-256 tells it from another one of that number.
+   * Where that was cut short it goes on: to records that begin anew, what went out before would be somebody else's, and
+   * meet what was changed or deleted here since.
    */
   async beginStaging(
     present: number,
     next: number,
+    key: string,
     roots: readonly string[],
     isWithheld: (root: string, path: string) => boolean,
   ): Promise<void> {
     const { state } = this;
     const [from, to] = [this.scopeOf(present), this.scopeOf(next)];
-    if ((await state.get(to, STAGING)) === true) return;
+    // Earlier versions of the application didn't note the key.
+    if ([key, true].includes((await state.get(to, STAGING)) as string | true)) return;
     for (const root of roots) {
       await stageShareState(state, `${from}:${root}`, `${to}:${root}`, (path) => isWithheld(root, path));
     }
-    await state.write(to, new Map([[STAGING, true]]));
+    await state.write(to, new Map([[STAGING, key]]));
   }
 
   /** All files of the share have gone out from here under a key: what is known of them holds. */

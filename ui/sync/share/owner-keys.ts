@@ -2,7 +2,7 @@ import { holding, isPositive, isText } from "../../../shared/account/checks";
 import type { ShareRoot } from "../../../shared/account/share-records";
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { sha256Hex } from "../../../shared/json/digest";
-import { asPlainObject } from "../../../shared/json/values";
+import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { emptyRecord, ownValue } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type { SecretStore } from "../../platform/secrets/secret-store";
@@ -26,6 +26,8 @@ export interface OwnerShareKeysPorts {
 interface StoredGeneration {
   readonly keyGeneration: number;
   readonly sealedB64: string;
+  /** By their fingerprints, the people besides the owner who may have it. */
+  readonly knownTo?: unknown;
 }
 
 /** By the digest of the key: two devices may have begun the same generation, and the server takes one of them. */
@@ -57,28 +59,53 @@ export class OwnerShareKeys {
   }
 
   /**
-   * Makes the key of a coming generation, unless this device has begun with one, and gives its SHA-256. It waits among
-   * the candidates.
+   * Makes the key of a coming generation for the people with these fingerprints, and gives its SHA-256. It waits among the
+   * candidates. One with which this device has begun is taken up again, unless somebody else may have that.
    */
-  async prepare(shareSpaceId: string, keyGeneration: number): Promise<string> {
+  async prepare(shareSpaceId: string, keyGeneration: number, people: readonly string[] = []): Promise<string> {
     const candidates = this.on(shareSpaceId).candidates();
-    if (await candidates.has(keyGeneration)) {
-      return candidates.withKey(keyGeneration, async (begun) => sha256Hex(begun));
-    }
-    const key = generateShareKey();
+    const begun = await digestOf(candidates, keyGeneration);
+    const isForThem = begun !== null && (await this.whoHas(shareSpaceId, begun)).every((one) => people.includes(one));
+    const key = isForThem ? null : generateShareKey();
     try {
-      const digest = sha256Hex(key);
-      const sealedB64 = await this.seal([shareSpaceId, keyGeneration], key);
-      await this.update(shareSpaceId, (share) => {
-        const generations: StoredGenerations = { ...asPlainObject(share["generations"]) };
-        generations[digest] = { keyGeneration, sealedB64 } satisfies StoredGeneration;
-        share["generations"] = generations;
+      const digest = key ? sha256Hex(key) : begun!;
+      const sealedB64 = key && (await this.seal([shareSpaceId, keyGeneration], key));
+      await this.updateGenerations(shareSpaceId, (generations) => {
+        const stored = sealedB64 === null ? generations[digest] : { keyGeneration, sealedB64 };
+        if (isStoredGeneration(stored)) generations[digest] = alsoKnownTo(stored, people);
       });
-      await candidates.put(keyGeneration, key);
+      if (key) await candidates.put(keyGeneration, key);
       return digest;
     } finally {
-      key.fill(0);
+      key?.fill(0);
     }
+  }
+
+  /** Remembers that somebody may have every key that the share has had so far, and those that were begun. */
+  letKnow(shareSpaceId: string, fingerprint: string): Promise<void> {
+    return this.updateGenerations(shareSpaceId, (generations) => {
+      for (const [digest, stored] of Object.entries(generations)) {
+        if (isStoredGeneration(stored)) generations[digest] = alsoKnownTo(stored, [fingerprint]);
+      }
+    });
+  }
+
+  /** Whether anybody but these people may have the key that this device uses for a generation. */
+  async isKnownToOthers(shareSpaceId: string, keyGeneration: number, people: readonly string[]): Promise<boolean> {
+    if (await this.isReplaced(shareSpaceId, keyGeneration)) return true;
+    const digest = await digestOf(this.on(shareSpaceId), keyGeneration);
+    return digest !== null && !(await this.whoHas(shareSpaceId, digest)).every((one) => people.includes(one));
+  }
+
+  /** Whoever may have any of the share's keys. */
+  async everybody(shareSpaceId: string): Promise<ReadonlySet<string>> {
+    const stored = Object.values(asPlainObject((await this.read(shareSpaceId))["generations"]));
+    return new Set(stored.filter(isStoredGeneration).flatMap(knowing));
+  }
+
+  private async whoHas(shareSpaceId: string, digest: string): Promise<readonly string[]> {
+    const stored = ownValue(asPlainObject((await this.read(shareSpaceId))["generations"]), digest);
+    return isStoredGeneration(stored) ? knowing(stored) : [];
   }
 
   /**
@@ -138,11 +165,10 @@ export class OwnerShareKeys {
 
   /** Forgets the keys of generations before this one, which nobody uses any more. */
   forgetBefore(shareSpaceId: string, keyGeneration: number): Promise<void> {
-    return this.update(shareSpaceId, (share) => {
-      const generations = Object.entries(asPlainObject(share["generations"]));
-      share["generations"] = Object.fromEntries(
-        generations.filter(([, stored]) => !isStoredGeneration(stored) || stored.keyGeneration >= keyGeneration),
-      );
+    return this.updateGenerations(shareSpaceId, (generations) => {
+      for (const [digest, stored] of Object.entries(generations)) {
+        if (isStoredGeneration(stored) && stored.keyGeneration < keyGeneration) delete generations[digest];
+      }
     });
   }
 
@@ -162,12 +188,21 @@ export class OwnerShareKeys {
     }));
   }
 
+  private updateGenerations(shareSpaceId: string, change: (generations: StoredGenerations) => void): Promise<void> {
+    return this.update(shareSpaceId, (share) => {
+      const generations: StoredGenerations = { ...asPlainObject(share["generations"]) };
+      change(generations);
+      share["generations"] = generations;
+    });
+  }
+
   private update(shareSpaceId: string, change: (share: Record<string, unknown>) => void): Promise<void> {
     return updateDocument(this.ports.documents, SHARE_KEYS_PATH, (document) => {
-      const share = Object.assign(emptyRecord<unknown>(), ownValue(document, shareSpaceId));
+      const before = ownValue(document, shareSpaceId);
+      const share = Object.assign(emptyRecord<unknown>(), before);
       change(share);
       document[shareSpaceId] = share;
-      return { changed: true, value: undefined };
+      return { changed: !jsonEqual(before, share), value: undefined };
     });
   }
 
@@ -180,7 +215,19 @@ export class OwnerShareKeys {
   }
 }
 
-const isStoredGeneration = holding<StoredGeneration>({ keyGeneration: isPositive, sealedB64: isText });
+const isStoredGeneration = holding<Omit<StoredGeneration, "knownTo">>({ keyGeneration: isPositive, sealedB64: isText });
+
+function knowing({ knownTo }: StoredGeneration): readonly string[] {
+  return Object.keys(asPlainObject(knownTo));
+}
+
+function alsoKnownTo(stored: StoredGeneration, people: readonly string[]): StoredGeneration {
+  return { ...stored, knownTo: Object.fromEntries([...knowing(stored), ...people].map((one) => [one, true])) };
+}
+
+async function digestOf(keys: ShareGenerationKeyStore, keyGeneration: number): Promise<string | null> {
+  return (await keys.has(keyGeneration)) ? keys.withKey(keyGeneration, async (key) => sha256Hex(key)) : null;
+}
 
 interface StoredSigningKey {
   readonly publicKeySpkiB64: string;

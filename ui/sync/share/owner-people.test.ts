@@ -5,6 +5,7 @@ import type { ShareRoot } from "../../../shared/account/share-records";
 import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
 import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 import { openTestVault } from "../../vault/data-layer/test-vault";
+import { AccountError } from "../account/account-error";
 import { createShare } from "./create-share";
 import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey } from "./generation-signature";
@@ -165,6 +166,41 @@ it("gives the next key to somebody whose removal didn't reach the server", async
   await remove(uma);
   expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
   await rita.manager.prepareMembership(shareSpaceId, null);
+});
+
+it("takes up no begun key again that somebody may have who was removed since", async () => {
+  const { olga, laptop, shareSpaceId, invite, rita, core } = await shareRecipes();
+  const { people, rotation } = laptop;
+  const uma = await join(core, "uma");
+  for (const person of [rita, uma]) {
+    await invite(person.email);
+    await person.manager.prepareOffer((await person.manager.listOffers())[0]!.inviteId, null);
+  }
+  const { members } = await people.load(shareSpaceId);
+  const remove = ({ email }: TestAccount) => people.removeMember(members.find((member) => member.email === email)!);
+  await remove(uma);
+
+  // The server passes the new key on to Rita, says that it has failed, and offers the same number again.
+  const { shares } = olga.client;
+  const prepare = shares.getShareKeyRotationPreparation.bind(shares);
+  shares.getShareKeyRotationPreparation = async (...call) => ({ ...(await prepare(...call)), nextGeneration: 9 });
+  const begun: string[] = [];
+  shares.beginShareKeyRotation = async (_, { keyCommitment }) => {
+    begun.push(keyCommitment);
+    return null;
+  };
+  const getting: number[] = [];
+  shares.completeShareKeyRotation = async (_, { memberWrappings }) => {
+    getting.push(memberWrappings.length);
+    throw new AccountError("AccountTransportError", "unreachable");
+  };
+  await rotation.runToCompletion(shareSpaceId);
+  await rotation.runToCompletion(shareSpaceId);
+  await remove(rita);
+  await rotation.runToCompletion(shareSpaceId);
+  expect(getting).toEqual([2, 2, 1]);
+  expect(begun[1]).toBe(begun[0]);
+  expect(begun[2]).not.toBe(begun[0]);
 });
 
 it("lets no server have the folder written under a key that somebody who has left still has", async () => {

@@ -35,6 +35,8 @@ export interface OwnerPeoplePorts {
 /** Everybody who is in a share, or is to be. */
 export interface SharePeople {
   readonly keyState: ShareKeyState;
+  /** Somebody may have the key who is no longer here, whatever the server says of it. */
+  readonly needsNewKey: boolean;
   readonly members: readonly ShareMember[];
   readonly invites: readonly ShareSpaceInvite[];
   readonly pendingInvites: readonly PendingShareInvite[];
@@ -74,7 +76,9 @@ export class OwnerPeople {
       this.details(shareSpaceId),
       this.call((shares, token) => shares.listPendingShareInvites(token, shareSpaceId)),
     ]);
-    return { keyState: shareSpace.keyState, members, invites, pendingInvites };
+    const { keyState } = shareSpace;
+    const needsNewKey = await this.needsNewKey(shareSpaceId, keyState.activeGeneration);
+    return { keyState, needsNewKey, members, invites, pendingInvites };
   }
 
   /** Fails with "invitee-unavailable" for somebody who can only be asked to wait. */
@@ -170,21 +174,43 @@ export class OwnerPeople {
     await this.forget(shareSpaceId, inviteeEmail);
   }
 
-  /** From now on the member gets no new key, whatever the server says of them. */
-  async removeMember({ shareSpaceId, userId, email: address }: ShareMember): Promise<void> {
+  /** From now on the member gets no new key, and the folder needs one, whatever the server says of them. */
+  async removeMember({ shareSpaceId, userId, email: address, keyFingerprint }: ShareMember): Promise<void> {
     const email = normalizeEmail(address);
     const known = ownValue((await this.entry(shareSpaceId)).people, email);
+    await this.ports.keys.letKnow(shareSpaceId, known?.fingerprint ?? keyFingerprint);
     // First: the next key may be made while the server still answers.
     await this.forget(shareSpaceId, email);
     try {
       await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
     } catch (error) {
+      // They have just left, or a device that makes the next key was sooner.
+      if (isAccountError(error, "AccountNotFoundError")) return;
       // One who is still in the share, and whom nobody knows, would hold up its next key.
       if (known) {
         await this.update(shareSpaceId, (entry) => ({ ...entry, people: { ...entry.people, [email]: known } }));
       }
       throw error;
     }
+  }
+
+  /**
+   * Whether somebody may have this key who is no longer in the share. Then it needs a new one, whatever the server says.
+   */
+  async needsNewKey(shareSpaceId: string, keyGeneration: number): Promise<boolean> {
+    return this.ports.keys.isKnownToOthers(shareSpaceId, keyGeneration, await this.fingerprints(shareSpaceId));
+  }
+
+  /** The server may still name people who were removed: it may not have heard of it. Fails if it goes on doing so. */
+  async removeAgain(shareSpaceId: string): Promise<void> {
+    const isFormer = await this.formerPeople(shareSpaceId);
+    const find = async () =>
+      (await this.details(shareSpaceId)).members.filter(
+        ({ role, keyFingerprint }) => role !== "owner" && isFormer(keyFingerprint),
+      );
+    const named = await find();
+    for (const member of named) await this.removeMember(member);
+    if (named.length > 0 && (await find()).length > 0) throw new OwnerSharingError("new-key-refused");
   }
 
   /** Only the owner is in the share afterwards, and nobody can still come. */
@@ -233,13 +259,18 @@ export class OwnerPeople {
     return this.letIn(shareSpaceId, email, { fingerprint });
   }
 
-  /** Refuses to go on with keys that are neither the owner's own nor those of people whom the owner let in. */
-  async approveMemberKeys(shareSpaceId: string, keys: readonly SharingPublicKey[]): Promise<void> {
-    const { people } = await this.entry(shareSpaceId);
-    const trusted = new Set(Object.values(people).map((person) => person.fingerprint));
-    trusted.add((await this.ownPublicKey()).fingerprint);
-    if (!keys.every(({ fingerprint }) => trusted.has(fingerprint)))
+  /**
+   * Refuses to go on with keys that are neither the owner's own nor those of people whom the owner let in. Gives the
+   * fingerprints of these people.
+   */
+  async approveMemberKeys(shareSpaceId: string, keys: readonly SharingPublicKey[]): Promise<readonly string[]> {
+    const own = (await this.ownPublicKey()).fingerprint;
+    const [known, isFormer] = [await this.fingerprints(shareSpaceId), await this.formerPeople(shareSpaceId)];
+    const others = keys.map(({ fingerprint }) => fingerprint).filter((fingerprint) => fingerprint !== own);
+    if (others.some(isFormer)) throw new OwnerSharingError("new-key-refused");
+    if (!others.every((fingerprint) => known.includes(fingerprint)))
       throw new OwnerSharingError("member-key-unconfirmed");
+    return others;
   }
 
   /** The owner's own key as this device has opened it: the server could give another one. */
@@ -289,6 +320,18 @@ export class OwnerPeople {
       if (!entry) throw new OwnerSharingError("local-mapping-missing");
       return change(entry);
     });
+  }
+
+  /** Of everybody whom the owner let into the share. */
+  private async fingerprints(shareSpaceId: string): Promise<readonly string[]> {
+    const { people } = await this.entry(shareSpaceId);
+    return Object.values(people).flatMap(({ fingerprint }) => fingerprint ?? []);
+  }
+
+  /** Tells keys of people who were in the share, and no longer are. */
+  private async formerPeople(shareSpaceId: string): Promise<(fingerprint: string) => boolean> {
+    const [present, all] = [await this.fingerprints(shareSpaceId), await this.ports.keys.everybody(shareSpaceId)];
+    return (fingerprint) => all.has(fingerprint) && !present.includes(fingerprint);
   }
 
   private async entry(shareSpaceId: string): Promise<OwnerShareEntry> {

@@ -128,6 +128,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private isConnected = false;
   private role: ShareRole;
   private isGivenBack = false;
+  private isOnHold = false;
 
   constructor(private readonly options: ShareEndpointOptions) {
     const { roots, state, stateScope, role } = options;
@@ -154,7 +155,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   /** Links lead elsewhere than before: the members are told, or this one asks. */
   refreshLinks(): void {
-    if (this.isConnected && this.links) this.untilNextLine(this.links.refresh());
+    if (this.isConnected && this.links && !this.isHeld) this.untilNextLine(this.links.refresh());
   }
 
   /** Nobody waits for it: the next line begins it anew. */
@@ -176,7 +177,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   /** Tells the others that somebody writes in a file of the vault. */
   showWriting(path: string): void {
     const file = this.fileAt(path);
-    if (file && this.isConnected && !this.isReadOnly) void this.presence.tell(file).catch(this.options.onError);
+    if (file && this.isConnected && !this.isReadOnly && !this.isHeld)
+      void this.presence.tell(file).catch(this.options.onError);
   }
 
   /** The names of the others who write in a file of the vault now. */
@@ -206,6 +208,18 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   /** Leaves the folders to the vault. What others still send comes in. */
   giveBack(): void {
     this.isGivenBack = true;
+  }
+
+  /** Whether nothing new leaves for now, since somebody may have the share's key who is no longer in it. */
+  get isHeld(): boolean {
+    return this.isOnHold;
+  }
+
+  hold(isHeld: boolean): void {
+    if (isHeld === this.isOnHold) return;
+    this.isOnHold = isHeld;
+    this.hurry();
+    this.refreshLinks();
   }
 
   /** Whether everybody has what lies here, and this device what others have. */
@@ -586,6 +600,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ...options,
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
+      isHeld: () => this.isHeld,
       isForNobody: () => this.role === "viewer",
       mayWithdraw: () => this.role === "owner",
       admit: async (content: ContentOfFile) => {

@@ -74,6 +74,7 @@ export interface ShareRemoteOptions {
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
+  isHeld(): boolean;
   isForNobody(): boolean;
   mayWithdraw(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
@@ -137,6 +138,10 @@ export class ShareRemote implements SyncRemote {
 
   get isReadOnly(): boolean {
     return this.options.isReadOnly();
+  }
+
+  get isHeld(): boolean {
+    return this.options.isHeld();
   }
 
   memberLabel(): string | null {
