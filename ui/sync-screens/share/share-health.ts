@@ -34,9 +34,9 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     copy: "Someone no longer has access, and the account server has no room for this folder under its new key. Changes wait until there is some.",
   },
   "key-refused": {
-    label: "No new key",
+    label: "Old key in use",
     tone: "danger",
-    copy: "Someone no longer has access, but the account server lets this folder have no new key. Nothing is sent there until it does. Ask whoever runs the server, or stop sharing the folder.",
+    copy: "Someone no longer has access, but the account server keeps this folder’s old key in use. Nothing is sent there until it has a new one. Ask whoever runs the server, or stop sharing the folder.",
   },
   "folder-gone": {
     label: "Folder missing",

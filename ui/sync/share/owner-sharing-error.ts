@@ -11,7 +11,7 @@ const MESSAGES = {
   "share-key-missing": "The key of the shared folder is still on its way to this device. Please try again in a minute.",
   "share-has-no-room": "The account server has no room for the shared folder under its new key.",
   "new-key-refused":
-    "Somebody was removed from the shared folder, but the server lets it have no new key. Nothing is sent there.",
+    "Somebody was removed from the shared folder, but the server keeps its old key in use. Nothing is sent there.",
   "share-key-replaced":
     "The server offers the shared folder with a key that somebody who has left still has. Nothing is sent there.",
 } as const;
