@@ -348,7 +348,7 @@ class InlineDrawing {
 
   private drawHighlights(): void {
     if (!this.text.includes("==")) return;
-    for (const match of matchesOutsideRanges(new RegExp(HIGHLIGHT_PATTERN, "g"), this.text, this.from, this.verbatim)) {
+    for (const match of this.withoutVerbatim().matchAll(new RegExp(HIGHLIGHT_PATTERN, "g"))) {
       if (match[1]!.includes("\n")) continue;
       const from = this.from + match.index;
       const markupTo = from + match[0].length;
@@ -369,6 +369,17 @@ class InlineDrawing {
       this.hide(from, from + 2);
       this.hide(markupTo - 2, markupTo);
     }
+  }
+
+  /** The text with blanks in place of code and formulas, which may stand within highlighted words. */
+  private withoutVerbatim(): string {
+    let text = "";
+    for (const { from, to } of this.verbatim) {
+      const start = Math.max(from - this.from, text.length);
+      text += this.text.slice(text.length, start);
+      text += " ".repeat(Math.max(0, Math.min(to - this.from, this.text.length) - start));
+    }
+    return text + this.text.slice(text.length);
   }
 
   private drawFootnotes(): void {

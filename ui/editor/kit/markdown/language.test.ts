@@ -14,3 +14,15 @@ it("goes no deeper into quotes than a text can be drawn", () => {
   expect(depth).toBeLessThan(60);
   expect(tree.topNode.lastChild?.name).toBe("Paragraph");
 });
+
+it.each([
+  ["**Name:**value", "**Name:**"],
+  ["是**「强调」**的", "**「强调」**"],
+  ["~~(gone)~~now", "~~(gone)~~"],
+  ["snake_(case)_name", undefined],
+  ["a**, b c**", undefined],
+])("formats words of %s as they are meant", (text, formatted) => {
+  const paragraph = noteMarkdown.language.parser.parse(text).topNode.firstChild;
+  const node = paragraph?.getChild("StrongEmphasis") ?? paragraph?.getChild("Strikethrough");
+  expect(node ? text.slice(node.from, node.to) : undefined).toBe(formatted);
+});

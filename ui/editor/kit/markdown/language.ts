@@ -2,6 +2,7 @@ import { commonmarkLanguage, markdown } from "@codemirror/lang-markdown";
 import { Language, LanguageSupport } from "@codemirror/language";
 import { Autolink, type MarkdownConfig, type MarkdownParser, Strikethrough, TaskList } from "@lezer/markdown";
 import { sealingHtml, standardBlock } from "../../../note/text/html-blocks";
+import { formatSigns } from "./format-signs";
 import { longText } from "./long-text";
 import { mathSyntax } from "./math-syntax";
 import { steadyParsing } from "./parse-progress";
@@ -52,6 +53,7 @@ const { language, support } = markdown({
     tableSyntax,
     TaskList,
     Strikethrough,
+    formatSigns,
     Autolink,
     mathSyntax,
     longText,

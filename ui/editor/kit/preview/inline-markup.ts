@@ -8,6 +8,7 @@ import { WIKILINK_SOURCE } from "../../../note/links/wikilinks";
 import { BacktickRuns, type TextSpan } from "../../../note/text/inline-code";
 import { findInlineMathRegions, type MathRegion } from "../../../note/text/inline-math";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
+import { type FormatSigns, readFormatSigns } from "../markdown/format-signs";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 
 /** A piece of a text with the constructs in it, in order. What lies between them is plain. */
@@ -67,15 +68,15 @@ const WORD = /[\p{L}\p{N}]/u;
 /** The part of a web address in which a sign may stand. */
 const ADDRESS = /:\/\/\S*[\p{L}\p{N}/]/uy;
 const SPACE = /\s/;
-/** With what no words begin, and with what none end. */
-const ENDING = /[\p{Pe}\p{Pf}.,;:!?…。，、；：！？]/u;
-const BEGINNING = /[\p{Ps}\p{Pi}]/u;
 
 /** As deep as parentheses may be nested in an address. Without a limit, open ones cost quadratic time. */
 const MAX_ADDRESS_NESTING = 32;
 /** Nobody formats words in more ways at once. Whoever draws a text goes into each in turn. */
-const MAX_FORMATS = 16;
+const MOST_OPEN = 20;
+const MOST_SIGNS = 6;
 
+/** The signs of highlights may stand anywhere. */
+const BOTH: FormatSigns = { opens: true, closes: true };
 const NO_COLOR = { color: null, markerLength: 0 };
 
 /** Signs that begin formatted words if others close them. */
@@ -104,9 +105,6 @@ class InlineMarkupScanner {
 
   private readonly markup: InlineMarkup[] = [];
   private readonly open: OpenSigns[] = [];
-  /** By the kind of closing signs, how many of the open ones are no partners of theirs. */
-  private readonly searched = new Map<string, number>();
-  private readonly depths = new WeakMap<InlineMarkup, number>();
 
   constructor(
     private readonly text: string,
@@ -172,66 +170,50 @@ class InlineMarkupScanner {
     return at < this.addressEnd;
   }
 
-  /**
-   * Reads signs that begin or end formatted words, which they touch. Underscores within a word are part of it. What ends
-   * in a colon or a bracket may go on without a blank, unlike in the standard: language models write `**Name:**value`,
-   * and some languages have no blanks between words.
-   */
+  /** Reads signs that may begin and end formatted words. */
   private format(at: number, sign: string): number {
     const end = this.runEnd(at);
     const length = end - at;
     const isPair = sign === "~" || sign === "=";
-    if (isPair && length !== 2) return end;
-    const opens = sign === "=" || this.touches(end, at - 1, ENDING, sign);
-    const closes = sign === "=" || this.touches(at - 1, end, BEGINNING, sign);
+    if (isPair ? length !== 2 : length > MOST_SIGNS) return end;
+    const { opens, closes } = sign === "=" ? BOTH : readFormatSigns(this.text, at, end);
     let from = at;
     while (closes && from < end) {
       const index = this.findOpen(sign, length, opens);
       if (index < 0) break;
       from += this.wrap(index, from, end);
     }
-    if (from < end && opens) this.open.push({ from, to: end, length, closes, before: this.markup.length });
+    if (from < end && opens) {
+      if (this.open.length === MOST_OPEN) this.open.shift();
+      this.open.push({ from, to: end, length, closes, before: this.markup.length });
+    }
     return Math.max(end, this.markup.at(-1)?.to ?? 0);
   }
 
   /** The place of the last open signs that closing ones belong to, or -1. */
   private findOpen(sign: string, length: number, opens: boolean): number {
-    const kind = `${sign}${length % 3}${opens}`;
-    const { open, searched } = this;
-    for (let index = open.length - 1; index >= (searched.get(kind) ?? 0); index -= 1) {
-      const signs = open[index]!;
-      if (this.text[signs.from] !== sign) continue;
+    return this.open.findLastIndex((signs) => {
+      if (this.text[signs.from] !== sign) return false;
       // In `*a**b*`, the two within close nothing.
-      const isOther = (opens || signs.closes) && (signs.length + length) % 3 === 0 && length % 3 !== 0;
-      if (!isOther) return index;
-    }
-    searched.set(kind, open.length);
-    return -1;
+      const isAmbiguous = (opens || signs.closes) && (signs.length + length) % 3 === 0;
+      return !isAmbiguous || length % 3 === 0;
+    });
   }
 
   /** Formats what stands between open signs and those that close them. Gives how many of either it used. */
   private wrap(index: number, from: number, end: number): number {
-    const { text, markup, open, depths } = this;
+    const { text, markup, open } = this;
     const signs = open[index]!;
     const sign = text[signs.from]!;
     const used = Math.min(signs.to - signs.from, end - from, 2);
+    const to = from + used;
+    const { color, markerLength } = sign === "=" ? readHighlightColorMarker(text, to) : NO_COLOR;
     const content = { from: signs.to, to: from, markup: markup.splice(signs.before) };
-    const depth = 1 + content.markup.reduce((deepest, part) => Math.max(deepest, depths.get(part) ?? 0), 0);
-    const range = { from: signs.to - used, to: from + used };
-    // Signs in between that found no partner are plain text.
-    open.length = index + 1;
-    signs.to -= used;
-    if (signs.to === signs.from) open.pop();
-    for (const [kind, count] of this.searched) if (count > open.length) this.searched.set(kind, open.length);
-    if (depth > MAX_FORMATS) {
-      markup.push(...content.markup);
-      return used;
-    }
-    const { color, markerLength } = sign === "=" ? readHighlightColorMarker(text, range.to) : NO_COLOR;
     const type = sign === "=" ? "highlight" : sign === "~" ? "strike" : used === 2 ? "strong" : "em";
-    const part: InlineMarkup = { type, from: range.from, to: range.to + markerLength, content, color };
-    depths.set(part, depth);
-    markup.push(part);
+    markup.push({ type, from: signs.to - used, to: to + markerLength, content, color });
+    signs.to -= used;
+    // Signs in between that found no partner are plain text.
+    open.length = signs.to === signs.from ? index : index + 1;
     return used;
   }
 
@@ -239,26 +221,11 @@ class InlineMarkupScanner {
   private closeAll(to: number): void {
     const { text, open } = this;
     for (let signs = open.at(-1); signs; signs = open.at(-1)) {
-      const isMeant = this.isText(signs.to) && (signs.to - signs.from > 1 || !this.isWord(signs.from - 1));
+      // A single sign within a word is more often a product than the beginning of anything.
+      const isMeant = /\S/.test(text[signs.to] ?? "") && (signs.length > 1 || !WORD.test(text[signs.from - 1] ?? ""));
       if (isMeant && signs.to < to) this.wrap(open.length - 1, to, text.length + 2);
       else open.pop();
     }
-  }
-
-  /** Whether words on one side of signs belong to them. `other` is the place on their other side. */
-  private touches(at: number, other: number, unlike: RegExp, sign: string): boolean {
-    if (!this.isText(at)) return false;
-    if (!this.isWord(other)) return true;
-    return sign !== "_" && !unlike.test(this.text[at]!);
-  }
-
-  private isText(at: number): boolean {
-    const char = this.text[at];
-    return char !== undefined && !SPACE.test(char);
-  }
-
-  private isWord(at: number): boolean {
-    return WORD.test(this.text[at] ?? "");
   }
 
   private code(at: number): InlineMarkup | null {
