@@ -22,6 +22,8 @@ import { isAddedElsewhere } from "./link-authors";
 import { filesNamedAnew, findShownFiles, type ShownChoice } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
+/** An import makes thousands of notes, one after the other. */
+const TOGETHER_MS = 200;
 const STATE_PATH = `${STATE_FOLDER}/coming-along.json`;
 
 /** What came along with notes. */
@@ -58,10 +60,16 @@ export class ComingAlong {
     data.phases.onChange((phase) => {
       this.isActive = phase === "active";
       if (!this.isActive) return this.nextTry.stop();
-      // The application may have ended in the middle of it.
-      const begin = () => this.run(() => this.bring());
-      void (data.deps.whenShown?.() ?? Promise.resolve()).then(begin);
+      void (data.deps.whenShown?.() ?? Promise.resolve()).then(() => this.takeUp()).catch(warnOfFiles);
     });
+  }
+
+  /** The application may have ended in the middle of it. */
+  private async takeUp(): Promise<void> {
+    if (!this.data.deps.listSharedFolders) return;
+    const { coming } = await this.read();
+    // Nothing else is worth the scan for which this has to wait.
+    if (Object.keys(coming).length > 0) this.run(() => this.bring());
   }
 
   /** What comes along once a folder is shared. */
@@ -130,13 +138,13 @@ export class ComingAlong {
     if (isExpected || !this.data.deps.listSharedFolders) return;
     this.expected.delete(note);
     this.arrived.add(note);
-    // An import makes thousands.
-    if (this.arrived.size === 1) this.run(() => this.takeArrived());
+    if (this.arrived.size === 1) setTimeout(() => void this.takeArrived().catch(warnOfFiles), TOGETHER_MS);
   }
 
   private async takeArrived(): Promise<void> {
     const notes = [...this.arrived];
     this.arrived.clear();
+    if (!this.isActive) return;
     const folders = await listSharedFolders(this.data);
     const isShared = (note: FileKey) => folders.some((folder) => isSeenIn(this.data, note, folder));
     await this.settle(notes.filter(isShared), []);
