@@ -108,6 +108,8 @@ export async function openOwnedFolders() {
         throw new Error("This vault is still on its way to this device. Try again soon.");
       // Before anybody has a note, so that none is ever without its pictures.
       await data.bringShownFiles(sourcePath);
+      // What the notes and canvases name them by reaches the owner's other devices with the vault, which has their past.
+      await controller.flushLiveDocs();
       return share({ sourcePath, name });
     },
     stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
