@@ -3,7 +3,8 @@ import type { EditorState, Extension } from "@codemirror/state";
 import {
   Decoration,
   type DecorationSet,
-  type EditorView,
+  Direction,
+  EditorView,
   ViewPlugin,
   type ViewUpdate,
   WidgetType,
@@ -279,7 +280,7 @@ function positionOf(view: EditorView, element: HTMLElement): number {
   return Math.min(position + prefix, line.to);
 }
 
-const mathSource = Decoration.mark({ class: "cm-math-source" });
+const mathSource = Decoration.mark({ class: "cm-math-source", bidiIsolate: Direction.LTR });
 
 /** Draws formulas, but for those that the selection touches. */
 export function buildMathDecorations(state: EditorState, ranges: readonly MathRange[]): DecorationSet {
@@ -343,7 +344,15 @@ const inlineMath = ViewPlugin.fromClass(
       if (!this.isGone) this.view.dispatch({ effects: refreshDecorations.of(null) });
     }
   },
-  { decorations: ({ lines }) => lines.decorations },
+  {
+    decorations: ({ lines }) => lines.decorations,
+    // Lets the caret go through the source in its own order. Lines that are read from the left need no such look.
+    provide: (plugin) =>
+      EditorView.bidiIsolatedRanges.of((view) => {
+        const mayDiffer = view.state.facet(EditorView.perLineTextDirection);
+        return (mayDiffer && view.plugin(plugin)?.lines.decorations) || Decoration.none;
+      }),
+  },
 );
 
 /** Shows formulas as they read, and their source while they are edited. */

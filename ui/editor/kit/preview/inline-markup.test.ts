@@ -50,7 +50,7 @@ it.each([
   ["so **bold and *both", "so <strong bold and <em both>>"],
   ["so **bold*", "so <strong bold>"],
   ["run `npm i", "run <code npm i>"],
-  ["see [the plan](https://a.o", "see the plan"],
+  ["see [**the** plan](https://a.o", "see the plan"],
   ["see [[Plan|the pl", "see the pl"],
   ["so $\\frac{a_1}{b_1", "so $\\frac{a_1}{b_1"],
   ["2 * 3 costs $5 if a == b", "2 * 3 costs $5 if a == b"],

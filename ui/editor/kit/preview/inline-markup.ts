@@ -332,14 +332,11 @@ class InlineMarkupScanner {
   private unfinishedLink(at: number): InlineMarkup | null {
     if (!this.isUnfinished) return null;
     const { text } = this;
-    const close = this.closingBracket(at);
-    const to = text.length;
-    if (close === undefined) {
-      const words = text.slice(at).replace(/^\[\^.*|^\[+(?:[^\]|]*\|)?|\]$/g, "");
-      return { type: "escape", from: at, to, text: words };
-    }
-    const isOpen = close === to - 1 || (text[close + 1] === "(" && !text.includes(")", close));
-    return isOpen ? { type: "escape", from: at, to, text: text.slice(at + 1, close) } : null;
+    const close = this.closingBracket(at) ?? text.length;
+    const isOpen = close >= text.length - 1 || (text[close + 1] === "(" && !text.includes(")", close));
+    if (!isOpen) return null;
+    const words = text.slice(at, close).replace(/^\[\^.*|^\[+(?:[^\]|]*\|)?|\]$|[`*]/g, "");
+    return { type: "escape", from: at, to: text.length, text: words };
   }
 
   private closingBracket(open: number): number | undefined {
