@@ -39,6 +39,13 @@ export interface ShownFiles {
   /** Those that may go to others. */
   readonly files: readonly ShownFile[];
   readonly heldBack: ShareContentPreview["heldBack"];
+  readonly left: readonly LeftFile[];
+}
+
+/** One that can't come along now, and why. */
+export interface LeftFile {
+  readonly path: string;
+  readonly error: unknown;
 }
 
 /** Knows who else is at work on the files of shared folders. */

@@ -8,7 +8,7 @@ import { inLinkTurn } from "../links/link-turns";
 import { knownFolder } from "../notes/note-names";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { FileMove } from "../operations/file-operations";
-import type { ShownFile } from "../operations/sharing";
+import type { LeftFile, ShownFile } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
 import { shareAdmissionContext } from "./share-publication";
 import { findShownFiles, isForOthers, type ShownChoice } from "./shown-files";
@@ -16,12 +16,6 @@ import { findShownFiles, isForOthers, type ShownChoice } from "./shown-files";
 /** A file that has come to a shared folder, and where it was, or still is. */
 export interface BroughtFile extends FileMove {
   readonly isCopy: boolean;
-}
-
-/** One that couldn't come, and why. */
-export interface LeftFile {
-  readonly path: string;
-  readonly error: unknown;
 }
 
 /**
@@ -34,8 +28,8 @@ export async function bringShownFiles(
   folder: string,
   choice: ShownChoice,
 ): Promise<{ readonly files: readonly BroughtFile[]; readonly left: readonly LeftFile[] }> {
-  const { files } = await findShownFiles(data, folder, choice);
-  const left: LeftFile[] = [];
+  const { files, left: undecided } = await findShownFiles(data, folder, choice);
+  const left = [...undecided];
   if (files.length === 0) return { files: [], left };
   const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));
   const names = new FileNames(data);

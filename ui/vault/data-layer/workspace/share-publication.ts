@@ -18,7 +18,7 @@ import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
 import { inboxFolder } from "../notes/note-creation";
-import type { ShareContentPreview, SharingOperations, ShownFiles } from "../operations/sharing";
+import type { ShareContentPreview, SharingOperations, ShownFile } from "../operations/sharing";
 
 /** Whether a path lies where the owner of the vault collects what comes in: that is nobody else's, whatever is shared. */
 export function isPersonalInbox(data: DataLayerInternals, path: string): boolean {
@@ -124,13 +124,13 @@ type PreviewOptions = Parameters<SharingOperations["previewOwnerShare"]>[1];
 export async function previewOwnerShare(
   data: DataLayerInternals,
   roots: readonly string[],
-  { files: shown, heldBack: kept }: ShownFiles,
+  shown: readonly ShownFile[],
   { signal, onProgress }: PreviewOptions = {},
 ): Promise<ShareContentPreview> {
   assertOwnersVault(data);
   const comingAlong = new Set(shown.map(({ path }) => path));
   const context = { ...shareAdmissionContext(data, roots), comingAlong };
-  const heldBack = [...kept];
+  const heldBack: ShareContentPreview["heldBack"][number][] = [];
   const bytes = shown.reduce((sum, { size }) => sum + size, 0);
   const preview = { noteCount: 0, assetCount: shown.length, bytes, adoptedCount: 0 };
   const slices = new Slices();
@@ -162,7 +162,7 @@ export async function previewOwnerShare(
   return { ...preview, comingAlong: [...comingAlong], heldBack };
 }
 
-export function refusalIn(error: unknown): ShareRefusal {
+function refusalIn(error: unknown): ShareRefusal {
   return error instanceof ShareAdmissionError ? error.code : "unreadable";
 }
 

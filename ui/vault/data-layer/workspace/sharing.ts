@@ -18,7 +18,7 @@ import { SharedLinks } from "./shared-links";
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const links = new SharedLinks(data);
   const editors = new NoteEditors();
-  const comingAlong = new ComingAlong(data);
+  const files = new ComingAlong(data);
   const secrets = new SecretFiles(data);
   data.sharedScope = links;
   return {
@@ -27,16 +27,17 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     isSecretFile: (path, roots) => secrets.has(path, roots),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {
-      const shown = await Promise.all(roots.map((root) => comingAlong.preview(root)));
-      const all = { files: shown.flatMap(({ files }) => files), heldBack: shown.flatMap(({ heldBack }) => heldBack) };
-      return previewOwnerShare(data, roots, all, options);
+      const shown = await Promise.all(roots.map((root) => files.preview(root)));
+      const comingAlong = shown.flatMap((each) => each.files);
+      const preview = await previewOwnerShare(data, roots, comingAlong, options);
+      return { ...preview, heldBack: [...shown.flatMap(({ heldBack }) => heldBack), ...preview.heldBack] };
     },
-    bringShownFiles: (folder, files) => comingAlong.share(folder, files),
-    findMissingFiles: (folder) => comingAlong.findMissing(folder),
-    heedMembersText: (path, bytes) => comingAlong.heed(path, bytes),
-    _foreseeAudience: (note) => comingAlong.foresee(note).catch(warnOfFiles),
-    _takeArrival: (...args) => comingAlong.arrive(...args),
-    _takeAudienceChanges: (changes) => comingAlong.take(changes),
+    bringShownFiles: (folder, paths) => files.share(folder, paths),
+    findMissingFiles: (folder) => files.findMissing(folder),
+    heedMembersText: (path, bytes) => files.heed(path, bytes),
+    _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
+    _takeArrival: (...args) => files.arrive(...args),
+    _takeAudienceChanges: (changes) => files.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),
     validateSharedIncomingSidecar: (path, bytes) => links.accepts(path, bytes),

@@ -2,7 +2,7 @@ import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { inSlices, Slices } from "../../../../shared/slices";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
-import { admitShareContent } from "../../fs/share-admission";
+import { admitShareContent, ShareAdmissionError } from "../../fs/share-admission";
 import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
@@ -10,8 +10,8 @@ import { buildReferenceRecordInSlices, extractInSteps } from "../../references/e
 import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
-import type { ShownFile, ShownFiles } from "../operations/sharing";
-import { isPersonalInbox, refusalIn, shareAdmissionContext } from "./share-publication";
+import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
+import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
 
 export interface ShownChoice {
   /** What others have named in notes, by the notes' keys: it never comes along. */
@@ -35,7 +35,7 @@ export async function findShownFiles(
   await data.getFileReferences([], { limit: 0 });
   const shown = await sourcesByFile(data, folder, choice);
   const stats = await data.fs.statMany([...shown.keys()]);
-  const [files, heldBack]: [ShownFile[], ShownFiles["heldBack"][number][]] = [[], []];
+  const [files, heldBack, left]: [ShownFile[], ShownFiles["heldBack"][number][], LeftFile[]] = [[], [], []];
   const isNeededHere = neededHere(data, folder);
   // The question is whether it may go at all, and not from where it lies now.
   const isSecret = (path: string) => data.isSecretFile(path, [folder]);
@@ -44,13 +44,19 @@ export async function findShownFiles(
     const { kind, symbolicLink, size = 0 } = stats.get(path) ?? {};
     // What a link of the system leads to may lie outside the vault.
     if (kind !== "file" || symbolicLink) continue;
-    const code = data._staysOnDevice(path)
-      ? "kept-here"
-      : await admitShareContent(context, path, size).then(() => null, refusalIn);
-    if (code === null) files.push({ path, size, sources, isNeededHere: isNeededHere(path) });
-    else heldBack.push({ path, code });
+    if (data._staysOnDevice(path)) heldBack.push({ path, code: "kept-here" });
+    else {
+      const refusal = await admitShareContent(context, path, size).then(
+        () => null,
+        (error: unknown) => ({ error }),
+      );
+      if (!refusal) files.push({ path, size, sources, isNeededHere: isNeededHere(path) });
+      else if (refusal.error instanceof ShareAdmissionError) heldBack.push({ path, code: refusal.error.code });
+      // Nobody can tell yet.
+      else left.push({ path, error: refusal.error });
+    }
   }
-  return { files, heldBack };
+  return { files, heldBack, left };
 }
 
 /** What of a shared folder shows which files that lie elsewhere. */
