@@ -19,7 +19,8 @@ import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
-import { filesNamedAnew, findShownFiles, type ShownChoice } from "./shown-files";
+import { noteNamedByOthers, readNamedByOthers } from "./named-by-others";
+import { findShownFiles } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
 /** An import makes thousands of notes, one after the other. */
@@ -67,14 +68,13 @@ export class ComingAlong {
   /** The application may have ended in the middle of it. */
   private async takeUp(): Promise<void> {
     if (!this.data.deps.listSharedFolders) return;
-    const { coming } = await this.read();
     // Nothing else is worth the scan for which this has to wait.
-    if (Object.keys(coming).length > 0) this.run(() => this.bring());
+    if ((await this.read()).length > 0) this.run(() => this.bring());
   }
 
   /** What comes along once a folder is shared. */
   async preview(folder: string): Promise<ShownFiles> {
-    return findShownFiles(this.data, folder, { theirs: namedByOthers(this.data, await this.read()) });
+    return findShownFiles(this.data, folder, { theirs: await readNamedByOthers(this.data) });
   }
 
   /**
@@ -96,7 +96,7 @@ export class ComingAlong {
 
   /** What all notes of a folder show, or some of it. */
   async share(folder: string, files?: ReadonlySet<string>): Promise<void> {
-    const theirs = namedByOthers(this.data, await this.read());
+    const theirs = await readNamedByOthers(this.data);
     const { left } = await bringShownFiles(this.data, folder, { theirs, ...(files && { files }) });
     const full = left.find(({ error }) => isDiskFullError(error));
     if (full) throw full.error;
@@ -127,7 +127,7 @@ export class ComingAlong {
     const file = this.data.getFile(note);
     const folders = file ? await listSharedFolders(this.data) : [];
     if (!folders.some((folder) => isInFolder(notePath(file!), folder))) return;
-    await this.update(({ coming }) => {
+    await this.update((coming) => {
       coming[note] = true;
     });
   }
@@ -155,7 +155,7 @@ export class ComingAlong {
     gone: readonly { readonly note: FileKey; readonly folder: string }[],
   ): Promise<void> {
     if (come.length + gone.length === 0) return;
-    await this.update(({ coming }) => {
+    await this.update((coming) => {
       for (const { note } of gone) delete coming[note];
       for (const note of come) coming[note] = true;
     });
@@ -166,12 +166,7 @@ export class ComingAlong {
   /** Somebody else has written this in a note of a shared folder: what it names from elsewhere for the first time stays there. */
   async heed(path: string, bytes: Uint8Array): Promise<void> {
     const folder = (await listSharedFolders(this.data)).find((shared) => isInFolder(path, shared));
-    const named = folder === undefined ? null : await filesNamedAnew(this.data, folder, path, bytes);
-    if (!named) return;
-    await this.update((state) => {
-      const known = namedByOthers(this.data, state).get(named.note) ?? [];
-      state.theirs[named.note] = [...new Set([...known, ...named.files])];
-    });
+    if (folder !== undefined) await noteNamedByOthers(this.data, folder, path, bytes);
   }
 
   private follow(event: VaultIndexChangeEvent): void {
@@ -202,8 +197,7 @@ export class ComingAlong {
 
   private async bring(): Promise<void> {
     const { data } = this;
-    const state = await this.read();
-    const waiting = Object.keys(state.coming);
+    const waiting = await this.read();
     if (waiting.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
@@ -212,12 +206,12 @@ export class ComingAlong {
       // Another window has the vault to itself, and does it.
       if (there.length === 0 || refusalOfChange(data.workspace.policy, folder, "create") !== null) continue;
       const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
-      const brought = await bringShownFiles(data, folder, { theirs: namedByOthers(data, state), notes });
+      const brought = await bringShownFiles(data, folder, { theirs: await readNamedByOthers(data), notes });
       if (brought.files.length > 0) this.batches = [...this.batches, { notes, folder, files: brought.files }];
       left.push(...brought.left);
       if (brought.left.length > 0) for (const note of there) unfinished.add(note);
     }
-    await this.update(({ coming }) => {
+    await this.update((coming) => {
       for (const note of waiting) if (!unfinished.has(note)) delete coming[note];
     });
     if (left.length === 0) return;
@@ -251,18 +245,23 @@ export class ComingAlong {
     this.told = reason;
   }
 
-  private async read(): Promise<State> {
-    return stateIn(await readDocument(this.data, STATE_PATH));
+  private async read(): Promise<readonly FileKey[]> {
+    return Object.keys(comingIn(await readDocument(this.data, STATE_PATH)));
   }
 
-  private update<T>(change: (state: State) => T): Promise<T> {
+  private update(change: (coming: PlainObject) => void): Promise<void> {
     return updateDocument(this.data, STATE_PATH, (document) => {
-      const state = stateIn(document);
-      const value = change(state);
-      Object.assign(document, { version: 1, ...state });
-      return { changed: true, value };
+      const coming = comingIn(document);
+      change(coming);
+      Object.assign(document, { version: 1, coming });
+      return { changed: true, value: undefined };
     });
   }
+}
+
+/** The notes whose files are still to come along. */
+function comingIn({ coming }: PlainObject): PlainObject {
+  return recordFrom(Object.entries(asPlainObject(coming)));
 }
 
 /** Tells of notes that move into shared folders or out of them, also with a folder, and after a crash in the middle of it. */
@@ -288,28 +287,6 @@ export function audienceFollower(data: DataLayerInternals): FileFollower<{ reado
       await data._takeAudienceChanges(changes);
     },
   };
-}
-
-/** Both by the keys of notes. */
-interface State {
-  /** Notes whose files are still to come along. */
-  readonly coming: PlainObject;
-  /** Files from elsewhere that others have named in them. */
-  readonly theirs: PlainObject;
-}
-
-function stateIn({ coming, theirs }: PlainObject): State {
-  const [open, named] = [coming, theirs].map((member) => recordFrom(Object.entries(asPlainObject(member))));
-  return { coming: open!, theirs: named! };
-}
-
-function namedByOthers({ index }: DataLayerInternals, { theirs }: State): ShownChoice["theirs"] {
-  return new Map(
-    Object.entries(theirs).map(([note, files]) => [
-      index.currentKeyOf(note),
-      new Set(Array.isArray(files) ? (files as string[]) : []),
-    ]),
-  );
 }
 
 /** Whether the people who have a shared folder see a note in it. */

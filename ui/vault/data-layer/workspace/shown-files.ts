@@ -1,12 +1,9 @@
-import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
-import { inSlices, Slices } from "../../../../shared/slices";
-import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import { fileNameOf, isInFolder } from "../../../../shared/fs/paths";
+import { Slices } from "../../../../shared/slices";
 import { admitShareContent, ShareAdmissionError } from "../../fs/share-admission";
-import { fileKeyOf, notePath } from "../../index/path-rules";
+import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
-import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
 import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
@@ -14,7 +11,7 @@ import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
 import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
 
 export interface ShownChoice {
-  /** What others have named in notes, by the notes' keys: it never comes along. */
+  /** The names of files that others have written into notes, by the notes' keys: these never come along. */
   readonly theirs: ReadonlyMap<FileKey, ReadonlySet<string>>;
   /** Not what all notes show. */
   readonly notes?: ReadonlySet<FileKey>;
@@ -73,44 +70,21 @@ async function sourcesByFile(
     const key = ownerOf(data, source)?.id;
     if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, folder, source)) continue;
     for (const path of filesOutside(data, folder, references)) {
-      if (theirs.get(key)?.has(path) || files?.has(path) === false) continue;
+      if (theirs.get(key)?.has(fileNameOf(path)) || files?.has(path) === false) continue;
       found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
   return found;
 }
 
-function filesOutside(
+/** The files outside a folder to which references lead. */
+export function filesOutside(
   { index }: DataLayerInternals,
   folder: string,
   references: readonly ReferenceEntry[],
 ): ReadonlySet<string> {
   const paths = references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
   return new Set(paths.filter((path) => !isInFolder(path, folder) && index.getAssetMeta(path) !== null));
-}
-
-/** The files outside a shared folder that a new text of one of its notes names, and the present one doesn't. */
-export async function filesNamedAnew(
-  data: DataLayerInternals,
-  folder: string,
-  path: string,
-  bytes: Uint8Array,
-): Promise<{ readonly note: FileKey; readonly files: readonly string[] } | null> {
-  if (!isMarkdownPath(path)) return null;
-  const text = decodeNoteText(bytes);
-  const key = data.index.getFileKey(path) ?? fileKeyOf(path);
-  const { id = key } = parseFrontmatter(text).data;
-  const note = String(id);
-  const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
-  const found = await inSlices(extractInSteps("markdown", text));
-  const next = await buildReferenceRecordInSlices(source, found, "", await data._referenceResolution());
-  const named = filesOutside(data, folder, next.references);
-  if (named.size === 0) return null;
-  const file = data.getFile(note);
-  const present = await data._referenceSources().look(file ? notePath(file) : path);
-  const known = filesOutside(data, folder, present?.references ?? []);
-  const files = [...named].filter((file) => !known.has(file));
-  return files.length > 0 ? { note, files } : null;
 }
 
 /**
