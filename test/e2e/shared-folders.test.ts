@@ -11,14 +11,15 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   // Goes last, once nobody writes there any more.
   onTestFinished(() => rm(shares, { recursive: true, force: true }));
   const server = await Server.start();
-  const note = "---\nid: plan\ntitle: Plan\n---\nxylophone\n";
+  const note = "---\nid: plan\ntitle: Plan\n---\nxylophone [[tune.txt]]\n";
   const [ada, bob] = await Promise.all([
     startProfile(server, {
       "Projects/Plan.md": note,
       "Projects/Letter.md": "---\nid: letter\ntitle: Letter\nprivate: true\n---\nhush ![](scan.txt)\n",
       "Projects/scan.txt": "hush",
       "Projects/.vscode/tasks.json": "{}",
-      "Diary.md": "dear",
+      "Diary.md": "dear [[tune.txt]]",
+      "assets/tune.txt": "la la",
     }),
     startProfile(server, {}),
   ]);
@@ -33,7 +34,10 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
   await bob.page.getByText("Can edit · Ready to sync").waitFor();
   const copy = path.join(shares, "ada@example.org/Projects/Projects/Plan.md");
-  await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone");
+  // What it shows from elsewhere has come along.
+  await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone [[tune-2.txt]]");
+  const tune = path.join(path.dirname(copy), "assets/tune-2.txt");
+  await expect.poll(() => readFile(tune, "utf8").catch(() => "")).toBe("la la");
   await mkdir(path.join(path.dirname(copy), ".vscode"));
   await writeFile(path.join(path.dirname(copy), ".vscode/launch.json"), "{}");
   await bob.page.reload();
@@ -64,7 +68,7 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await ada.page.getByRole("button", { name: "Close" }).last().click();
   expect(await readFile(original, "utf8")).toContain("xylophone");
   await expect.poll(() => readFile(copy, "utf8").catch(() => null)).toContain("xylophone");
-  expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md"]);
+  expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md", "assets"]);
   const hidden = [path.dirname(copy), path.dirname(original)].map((folder) => readdir(path.join(folder, ".vscode")));
   expect(await Promise.all(hidden)).toEqual([["launch.json"], ["tasks.json"]]);
 
