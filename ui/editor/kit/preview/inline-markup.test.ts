@@ -34,6 +34,7 @@ it.each([
   ["==b=c== `` d`e `` $5 and $6", "<highlight b=c> <code d`e> $5 and $6"],
   ["**https://a.org/__x__/b_c** _d_", "<strong https://a.org/__x__/b_c> <em d>"],
   ['![a](b.png "c") ![[d.png|300]] [[e|f]]', "<image a | b.png> <embed d.png|300> <wikilink e|f>"],
+  ["<https://x.org/_a_> <b>", "<link https://x.org/_a_ | https://x.org/_a_> <b>"],
   ["[a](https://x.org/b_(c)) [`d`](<e f>)", "<link a | https://x.org/b_(c)> <link `d` | e f>"],
   [
     "[a][name] ![b][Name] [name][] [name] [a][b] [sic]\n[name]: x.md",
@@ -58,7 +59,7 @@ it.each([
   expect(shown(text, { isUnfinished: true })).toBe(markup);
 });
 
-const PIECES = "**a |*a |_a |~~a |==a|[[|[a](|![|`a``|\\[|* |a](b |[a][|[a]|*|**a*|*a*|$a|a://|*a **a ~~a ".split("|");
+const PIECES = "<a:|**a |*a |_a |~~a |==a|[[|[a](|![|`a``|\\[|* |a](b |[a][|[a]|*|**a*|$a|a://|*a **a ~~a ".split("|");
 
 it.each(PIECES)("reads a long text of %j in a moment", (piece) => {
   const text = piece.repeat(200_000 / piece.length);

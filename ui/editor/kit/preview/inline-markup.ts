@@ -57,12 +57,14 @@ export function scanInlineMarkup(text: string, options: InlineScanOptions = {}):
     : { from: 0, to: text.length, markup: [] };
 }
 
-const MAY_HOLD_MARKUP = /[`*_~=![#@\\$]/;
-const NEXT_SIGN = /[`*_~=![#@\\$]/g;
+const MAY_HOLD_MARKUP = /[`*_~=![#@\\$<]/;
+const NEXT_SIGN = /[`*_~=![#@\\$<]/g;
 const ESCAPABLE = /[!-/:-@[-`{-~]/;
 const TAG_HERE = new RegExp(inlineTagPattern.source, "uy");
 const MENTION_HERE = new RegExp(inlineMentionPattern.source, "uy");
 const WIKILINK_HERE = new RegExp(WIKILINK_SOURCE, "y");
+/** An address in angle brackets, as Markdown has them. */
+const BARE_LINK_HERE = /<([a-z][a-z\d+.-]{1,31}:[^\s<>]+)>/iy;
 const FOOTNOTE_HERE = /\[\^([^[\]\s]+)\](:?)/y;
 const WORD = /[\p{L}\p{N}]/u;
 /** The part of a web address in which a sign may stand. */
@@ -149,6 +151,7 @@ class InlineMarkupScanner {
     if (sign === "$") return this.formula(at);
     if (sign === "!") return text[at + 1] === "[" ? (this.wiki("embed", at, at + 1) ?? this.image(at)) : null;
     if (this.isLabel) return null;
+    if (sign === "<") return this.bareLink(at);
     if (sign === "#") return this.name("tag", TAG_HERE, at);
     if (sign === "@") return this.name("mention", MENTION_HERE, at);
     return this.wiki("wikilink", at, at) ?? this.link(at) ?? this.footnote(at) ?? this.unfinishedLink(at);
@@ -268,6 +271,13 @@ class InlineMarkupScanner {
     return parts?.label
       ? { type: "link", from: at, to: parts.to, label: parts.label, destination: parts.address }
       : null;
+  }
+
+  private bareLink(at: number): InlineMarkup | null {
+    BARE_LINK_HERE.lastIndex = at;
+    const address = BARE_LINK_HERE.exec(this.text)?.[1];
+    if (address === undefined) return null;
+    return { type: "link", from: at, to: at + address.length + 2, label: address, destination: address };
   }
 
   private labelAndAddress(open: number): { label: string; address: string; to: number } | null {
