@@ -89,6 +89,8 @@ export interface SharingOperations {
    * the folder is shared, once its owner has agreed. Fails where the disk is full.
    */
   bringShownFiles(folder: string, files?: ReadonlySet<string>): Promise<void>;
+  /** The files that come along if others move into a shared folder, since notes among these show them. */
+  findFilesComingAlong(paths: readonly string[], sharedFolder: string): Promise<readonly string[]>;
   /** The files that are missing in a folder for everybody else, since it was shared before such files came along. */
   findMissingFiles(folder: string): Promise<readonly string[]>;
   /**

@@ -28,7 +28,7 @@ export async function bringShownFiles(
   folder: string,
   choice: ShownChoice,
 ): Promise<{ readonly files: readonly BroughtFile[]; readonly left: readonly LeftFile[] }> {
-  const { files, left: undecided } = await findShownFiles(data, folder, choice);
+  const { files, left: undecided } = await findShownFiles(data, [folder], choice);
   const left = [...undecided];
   if (files.length === 0) return { files: [], left };
   const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));
@@ -117,7 +117,7 @@ async function copyFiles(
     }
   }
   const sources = new Set(files.flatMap((file) => file.sources));
-  await leadTo(data, orderMoves(copies), (source) => sources.has(source.path) && isForOthers(data, folder, source));
+  await leadTo(data, orderMoves(copies), (source) => sources.has(source.path) && isForOthers(data, [folder], source));
   return copies;
 }
 
@@ -196,7 +196,7 @@ export async function takeBackFiles(
     // Also what was typed a moment ago.
     await data.getFileReferences([], { limit: 0 });
     const { index } = data._referenceSources();
-    const isOutside = (source: ReferenceSource) => !isForOthers(data, folder, source);
+    const isOutside = (source: ReferenceSource) => !isForOthers(data, [folder], source);
     const isShownThere = ![...index.visit({ kind: "path", path: to })].every(({ source }) => isOutside(source));
     if (isShownThere) stillShown.push(file);
     if (!isCopy && !isShownThere) await moveBack(data, to, from);

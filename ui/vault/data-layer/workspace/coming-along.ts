@@ -74,7 +74,17 @@ export class ComingAlong {
 
   /** What comes along once a folder is shared. */
   async preview(folder: string): Promise<ShownFiles> {
-    return findShownFiles(this.data, folder, { theirs: await readNamedByOthers(this.data) });
+    return findShownFiles(this.data, [folder], { theirs: await readNamedByOthers(this.data) });
+  }
+
+  /** What comes along if these files and folders move into a shared folder. */
+  async previewMove(paths: readonly string[], folder: string): Promise<readonly string[]> {
+    const theirs = await readNamedByOthers(this.data);
+    const isMoving = (path: string) => paths.some((moved) => isInFolder(path, moved));
+    const moving = this.data.listFiles().filter((file) => isMoving(notePath(file)));
+    const notes = new Set(moving.map(({ id }) => id));
+    const { files } = await findShownFiles(this.data, [folder, ...paths], { theirs, notes });
+    return files.map(({ path }) => path);
   }
 
   /**

@@ -43,11 +43,11 @@ export async function noteNamedByOthers(
   const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
   const found = await inSlices(extractInSteps("markdown", text));
   const next = await buildReferenceRecordInSlices(source, found, "", await data._referenceResolution());
-  const named = filesOutside(data, folder, next.references);
+  const named = filesOutside(data, [folder], next.references);
   if (named.size === 0) return;
   const file = data.getFile(note);
   const present = await data._referenceSources().look(file ? notePath(file) : path);
-  const known = filesOutside(data, folder, present?.references ?? []);
+  const known = filesOutside(data, [folder], present?.references ?? []);
   const names = [...named].filter((each) => !known.has(each)).map(fileNameOf);
   if (names.length === 0) return;
   await updateDocument(data, NAMED_PATH, (document) => {

@@ -33,6 +33,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
       return { ...preview, heldBack: [...shown.flatMap(({ heldBack }) => heldBack), ...preview.heldBack] };
     },
     bringShownFiles: (folder, paths) => files.share(folder, paths),
+    findFilesComingAlong: (paths, folder) => files.previewMove(paths, folder),
     findMissingFiles: (folder) => files.findMissing(folder),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),

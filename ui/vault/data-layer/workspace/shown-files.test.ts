@@ -94,6 +94,9 @@ it("has pictures come along with a note that others see from now on, and go back
     (await paths()).flatMap((path) => (path.startsWith("Team/assets/") ? [path.slice("Team/assets/".length)] : []));
   const ownPaths = async () => (await paths()).filter((path) => !path.startsWith("."));
   const before = await ownPaths();
+  expect(await data.findFilesComingAlong(["Road.md", "Trips"], "Team")).toEqual(
+    ["road", "logo", "rome"].map((name) => `assets/${name}.gif`),
+  );
 
   await data.moveFile("road", "Team");
   await expect.poll(attached).toEqual(["logo-2.gif", "road.gif"]);

@@ -21,21 +21,21 @@ export interface ShownChoice {
 
 /**
  * The files that notes of a shared folder show from elsewhere in the vault, where the others don't have them: those of all
- * its notes, or of some. What has to stay with its owner is named apart.
+ * its notes, or of some. What has to stay with its owner is named apart. `shared` also names what is about to move there.
  */
 export async function findShownFiles(
   data: DataLayerInternals,
-  folder: string,
+  shared: readonly string[],
   choice: ShownChoice,
 ): Promise<ShownFiles> {
   // Also what was typed a moment ago.
   await data.getFileReferences([], { limit: 0 });
-  const shown = await sourcesByFile(data, folder, choice);
+  const shown = await sourcesByFile(data, shared, choice);
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack, left]: [ShownFile[], ShownFiles["heldBack"][number][], LeftFile[]] = [[], [], []];
-  const isNeededHere = neededHere(data, folder);
+  const isNeededHere = neededHere(data, shared);
   // The question is whether it may go at all, and not from where it lies now.
-  const isSecret = (path: string) => data.isSecretFile(path, [folder]);
+  const isSecret = (path: string) => data.isSecretFile(path, shared);
   const context = { ...shareAdmissionContext(data, [""]), isSecret };
   for (const [path, sources] of shown) {
     const { kind, symbolicLink, size = 0 } = stats.get(path) ?? {};
@@ -59,17 +59,19 @@ export async function findShownFiles(
 /** What of a shared folder shows which files that lie elsewhere. */
 async function sourcesByFile(
   data: DataLayerInternals,
-  folder: string,
+  shared: readonly string[],
   { theirs, notes, files }: ShownChoice,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   const found = new Map<string, string[]>();
-  if (folder === "") return found;
+  if (shared.includes("")) return found;
   const slices = new Slices();
-  for (const { source, references } of data._referenceSources().index.affectedByMoves([{ from: folder }])) {
+  for (const { source, references } of data
+    ._referenceSources()
+    .index.affectedByMoves(shared.map((from) => ({ from })))) {
     if (slices.due()) await slices.rest();
     const key = ownerOf(data, source)?.id;
-    if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, folder, source)) continue;
-    for (const path of filesOutside(data, folder, references)) {
+    if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, shared, source)) continue;
+    for (const path of filesOutside(data, shared, references)) {
       if (theirs.get(key)?.has(fileNameOf(path)) || files?.has(path) === false) continue;
       found.set(path, [...(found.get(path) ?? []), source.path]);
     }
@@ -77,35 +79,39 @@ async function sourcesByFile(
   return found;
 }
 
-/** The files outside a folder to which references lead. */
+/** The files outside some folders to which references lead. */
 export function filesOutside(
   { index }: DataLayerInternals,
-  folder: string,
+  folders: readonly string[],
   references: readonly ReferenceEntry[],
 ): ReadonlySet<string> {
   const paths = references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
-  return new Set(paths.filter((path) => !isInFolder(path, folder) && index.getAssetMeta(path) !== null));
+  return new Set(paths.filter((path) => !isInAny(path, folders) && index.getAssetMeta(path) !== null));
 }
 
 /**
  * Tells whether a file has to stay where it is. Something else shows it, too, or a person has put it there: only among the
  * vault's attachments nobody has chosen its place.
  */
-function neededHere(data: DataLayerInternals, folder: string): (path: string) => boolean {
+function neededHere(data: DataLayerInternals, shared: readonly string[]): (path: string) => boolean {
   const { index } = data._referenceSources();
   // Their text can't be searched, nor can it follow a file before somebody opens it.
   const sealed = new Set(data.listFiles().flatMap(({ lockedAssets }) => lockedAssets ?? []));
   return (path) =>
     !isInFolder(path, ATTACHMENTS_FOLDER) ||
     sealed.has(path) ||
-    [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, folder, source));
+    [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, shared, source));
 }
 
-/** Whether the people with whom a folder is shared have a note, or what lies beside it. */
-export function isForOthers(data: DataLayerInternals, folder: string, source: ReferenceSource): boolean {
+/** Whether the people with whom folders are shared have a note, or what lies beside it. */
+export function isForOthers(data: DataLayerInternals, shared: readonly string[], source: ReferenceSource): boolean {
   const owner = ownerOf(data, source);
   const path = owner && notePath(owner);
-  return path !== null && !isWithheld(owner!) && isInFolder(path, folder) && !isPersonalInbox(data, path);
+  return path !== null && !isWithheld(owner!) && isInAny(path, shared) && !isPersonalInbox(data, path);
+}
+
+function isInAny(path: string, folders: readonly string[]): boolean {
+  return folders.some((folder) => isInFolder(path, folder));
 }
 
 function ownerOf({ index }: DataLayerInternals, { noteId, ownerPath }: ReferenceSource) {
