@@ -83,7 +83,14 @@ export function isOutOfRoom({ kind, isOutOfRoom }: SyncStatus): boolean {
   return isOutOfRoom === true && (kind === "syncing" || kind === "online");
 }
 
-const TO_SETTLE: readonly ShareHealth[] = ["needs-password", "paused", "no-room", "key-refused", "folder-gone"];
+const TO_SETTLE: readonly ShareHealth[] = [
+  "needs-password",
+  "paused",
+  "no-room",
+  "key-refused",
+  "around-another",
+  "folder-gone",
+];
 
 /** A folder that others have, too, waits for its owner. Settings → Sharing says for what. */
 export function hasShareToSettle({ kind, shares = {} }: SyncStatus): boolean {

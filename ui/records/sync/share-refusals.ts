@@ -11,6 +11,7 @@ export const SHARE_REFUSALS = {
   "private-asset": { text: "only private notes show it", isWanted: true },
   "personal-inbox": { text: "in your Inbox", isWanted: true },
   withdrawn: { text: "its owner has made it private", isWanted: true },
+  "of-another-share": { text: "in a folder that you share with others", isWanted: true },
   "kept-here": { text: "named by .quimbelignore", isWanted: true },
   "sidecar-owner-unavailable": { text: "its note isn’t shared", isWanted: true },
   "invalid-collaborative-links": { text: "leads to notes that aren’t shared", isWanted: true },

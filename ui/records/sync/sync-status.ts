@@ -38,6 +38,8 @@ export type ShareHealth =
   | "paused"
   | "no-room"
   | "key-refused"
+  /** Another folder lies in it that is shared, too. */
+  | "around-another"
   | "folder-gone"
   | "error";
 

@@ -2,7 +2,7 @@ import { isEmail } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import type { InviteeRole } from "../../../shared/account/share-records";
 import { messageOf } from "../../../shared/error-message";
-import { fileNameOf } from "../../../shared/fs/paths";
+import { fileNameOf, isInFolder } from "../../../shared/fs/paths";
 import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
@@ -336,10 +336,13 @@ class FolderShareDialog {
   }
 
   private async stopSharing(): Promise<void> {
+    const outer = sharesAround(await this.sharing.shares.read(), this.folder).find(
+      ({ shareSpaceId, sourcePath }) => shareSpaceId !== this.shareSpaceId && isInFolder(this.folder, sourcePath),
+    );
+    const next = outer && ` Then they go to everybody with whom you share “${fileNameOf(outer.sourcePath)}”.`;
     const isSure = await confirmSharingChange({
       heading: `Stop sharing ${this.name}?`,
-      message:
-        "Your files stay where they are, and sync with your own devices again. Everybody else keeps the copy that they have, and gets nothing new.",
+      message: `Your files stay where they are, and sync with your own devices again. Everybody else keeps the copy that they have, and gets nothing new.${next ?? ""}`,
       confirmText: "Stop sharing",
     });
     if (!isSure) return;

@@ -38,6 +38,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "danger",
     copy: "Someone no longer has access, but the account server keeps this folder’s old key in use. Nothing is sent there until it has a new one. Ask whoever runs the server, or stop sharing the folder.",
   },
+  "around-another": {
+    label: "Another shared folder inside",
+    tone: "warning",
+    copy: "You share a folder inside this one, too. Whoever has this one doesn’t get that. Move it out, or stop sharing it: then they do.",
+  },
   "folder-gone": {
     label: "Folder missing",
     tone: "danger",

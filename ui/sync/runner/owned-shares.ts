@@ -1,9 +1,12 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
+import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { ShareHealth } from "../../records/sync/sync-status";
+import { notePath } from "../../vault/index/path-rules";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
+import { WithheldError } from "../engine/remote";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
 import { SHARE_KEYS_PATH } from "../share/owner-keys";
@@ -14,6 +17,7 @@ import type { ShareEndpoint } from "../share/share-endpoint";
 import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
+import { NestedShares } from "./nested-shares";
 import { NewKeys } from "./new-keys";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
 import { ShareConnection } from "./share-connection";
@@ -44,6 +48,7 @@ export class OwnedShares implements RunningShares {
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
   private readonly gone: GoneFolders;
+  private readonly nested: NestedShares;
   private readonly unmet: UnmetShares;
   private readonly open = new Map<string, ShareConnection>();
   private readonly endings: (() => void)[] = [];
@@ -75,6 +80,7 @@ export class OwnedShares implements RunningShares {
     this.tools = ownerToolsOf(options);
     this.places = new SharedPlaces(ports);
     this.unmet = new UnmetShares(ports.records, ports.localStateId);
+    this.nested = new NestedShares({ ...ports, recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId) });
     this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
@@ -121,7 +127,9 @@ export class OwnedShares implements RunningShares {
   }
 
   health(): Readonly<Record<string, ShareHealth>> {
-    const healthOf = (id: string) => this.stuck.get(id) ?? this.open.get(id)?.health ?? "offline";
+    const healthOf = (id: string) =>
+      this.stuck.get(id) ??
+      (this.nested.isAroundAnother(id) ? "around-another" : (this.open.get(id)?.health ?? "offline"));
     return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
   }
 
@@ -203,6 +211,11 @@ export class OwnedShares implements RunningShares {
     // Once the vault is here, this is called again.
     if (this.isStopped || (await this.unmet.areComing())) return;
     const document = await this.tools.shares.read();
+    const wereAround = [...this.open.keys()].filter((id) => this.nested.isAroundAnother(id));
+    // Before the first file gets there.
+    this.nested.replace(document);
+    // What waited inside may go to the others now, and rests for minutes otherwise.
+    for (const id of wereAround) if (!this.nested.isAroundAnother(id)) await this.close(id);
     await this.places.follow(document, (id) => this.close(id));
     // Two engines that write the same files would answer each other.
     for (const [id, { endpoint }] of this.open) {
@@ -361,7 +374,10 @@ export class OwnedShares implements RunningShares {
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
-      admit: (path, bytes) => orWithhold(prepare(path, bytes)),
+      admit: async (path, bytes) => {
+        if (await this.nested.hasAnother(shareSpaceId, path, bytes)) throw new WithheldError("of-another-share");
+        await orWithhold(prepare(path, bytes));
+      },
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
       onMembersText: (path, bytes) =>
@@ -370,7 +386,8 @@ export class OwnedShares implements RunningShares {
         }),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
-        return new TextEncoder().encode(JSON.stringify(document));
+        const links = Object.entries(document).filter(([, link]) => !this.isLinkOfAnother(shareSpaceId, link));
+        return new TextEncoder().encode(JSON.stringify(Object.fromEntries(links)));
       },
       role: "owner",
       stateScope: this.recordsOf(shareSpaceId).scopeOf(keyGeneration),
@@ -384,6 +401,15 @@ export class OwnedShares implements RunningShares {
       },
       onOutdated,
       onFolderGone: () => void this.close(shareSpaceId).then(() => this.refresh()),
+    });
+  }
+
+  /** Whether a link begins or ends in a shared folder that lies in one of this share. */
+  private isLinkOfAnother(shareSpaceId: string, link: unknown): boolean {
+    const { sourceNoteId, target } = asPlainObject(link);
+    return [sourceNoteId, asPlainObject(target)["noteId"]].some((noteId) => {
+      const note = typeof noteId === "string" ? this.options.data.getFile(noteId) : null;
+      return note !== null && this.nested.isOfAnother(shareSpaceId, notePath(note));
     });
   }
 
@@ -412,7 +438,6 @@ export class OwnedShares implements RunningShares {
         endpoint.hold(needsNewKey);
         if (needsNewKey) this.renewKey(id);
       };
-      // Of a share that the vault has just forgotten, there is nothing to say.
       check().catch((error: unknown) => console.warn("[sync]", error));
     }
   }

@@ -1,4 +1,5 @@
 import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { isManifestEntry } from "../safety/manifest-entry";
 import { carryRoot } from "./carry-state";
@@ -56,12 +57,16 @@ export class OwnedShareRecords {
     return this.state.write(this.scopeOf(keyGeneration), new Map([[STAGED, true]]));
   }
 
-  /** How many files of one of its folders were here, as far as this device knows. */
+  /** The files of one of its folders that were here, as far as this device knows. */
+  async *listFiles(root: string): AsyncGenerator<ManifestEntry, void, void> {
+    for await (const [, entry] of this.state.entries(await this.scopeOfRoot(root), STATE_KEYS.file)) {
+      if (isManifestEntry(entry) && entry.path !== null) yield entry;
+    }
+  }
+
   async countFiles(root: string): Promise<number> {
     let count = 0;
-    for await (const [, entry] of this.state.entries(await this.scopeOfRoot(root), STATE_KEYS.file)) {
-      if (isManifestEntry(entry) && entry.path !== null) count += 1;
-    }
+    for await (const _ of this.listFiles(root)) count += 1;
     return count;
   }
 

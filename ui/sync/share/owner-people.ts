@@ -198,7 +198,8 @@ export class OwnerPeople {
    * Whether somebody may have this key who is no longer in the share. Then it needs a new one, whatever the server says.
    */
   async needsNewKey(shareSpaceId: string, keyGeneration: number): Promise<boolean> {
-    return this.ports.keys.isKnownToOthers(shareSpaceId, keyGeneration, await this.fingerprints(shareSpaceId));
+    const entry = await this.ports.shares.find(shareSpaceId);
+    return entry !== null && this.ports.keys.isKnownToOthers(shareSpaceId, keyGeneration, fingerprintsOf(entry));
   }
 
   /** The server may still name people who were removed: it may not have heard of it. Fails if it goes on doing so. */
@@ -265,7 +266,7 @@ export class OwnerPeople {
    */
   async approveMemberKeys(shareSpaceId: string, keys: readonly SharingPublicKey[]): Promise<readonly string[]> {
     const own = (await this.ownPublicKey()).fingerprint;
-    const [known, isFormer] = [await this.fingerprints(shareSpaceId), await this.formerPeople(shareSpaceId)];
+    const [known, isFormer] = [fingerprintsOf(await this.entry(shareSpaceId)), await this.formerPeople(shareSpaceId)];
     const others = keys.map(({ fingerprint }) => fingerprint).filter((fingerprint) => fingerprint !== own);
     if (others.some(isFormer)) throw new OwnerSharingError("new-key-refused");
     if (!others.every((fingerprint) => known.includes(fingerprint)))
@@ -322,15 +323,10 @@ export class OwnerPeople {
     });
   }
 
-  /** Of everybody whom the owner let into the share. */
-  private async fingerprints(shareSpaceId: string): Promise<readonly string[]> {
-    const { people } = await this.entry(shareSpaceId);
-    return Object.values(people).flatMap(({ fingerprint }) => fingerprint ?? []);
-  }
-
   /** Tells keys of people who were in the share, and no longer are. */
   private async formerPeople(shareSpaceId: string): Promise<(fingerprint: string) => boolean> {
-    const [present, all] = [await this.fingerprints(shareSpaceId), await this.ports.keys.everybody(shareSpaceId)];
+    const present = fingerprintsOf(await this.entry(shareSpaceId));
+    const all = await this.ports.keys.everybody(shareSpaceId);
     return (fingerprint) => all.has(fingerprint) && !present.includes(fingerprint);
   }
 
@@ -344,6 +340,11 @@ export class OwnerPeople {
     const { session, client } = this.ports;
     return session.withSession((token) => call(client.shares, token));
   }
+}
+
+/** Of everybody whom the owner let into a share. */
+function fingerprintsOf({ people }: OwnerShareEntry): readonly string[] {
+  return Object.values(people).flatMap(({ fingerprint }) => fingerprint ?? []);
 }
 
 /** Never half an emoji. */

@@ -1,0 +1,88 @@
+import { isInFolder } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
+import type { SyncedVault } from "../../records/sync/synced-vault";
+import { noteIdIn } from "../apply/note-identity";
+import type { OwnedShareRecords } from "../share/owned-state";
+import type { OwnerShareDocument } from "../share/owner-shares";
+
+export interface NestedSharesOptions {
+  readonly vault: Pick<SyncedVault, "fs">;
+  recordsOf(shareSpaceId: string): Pick<OwnedShareRecords, "listFiles">;
+}
+
+interface SharedFolder {
+  readonly shareSpaceId: string;
+  readonly root: string;
+  readonly folder: string;
+}
+
+/**
+ * The window lets nobody move a shared folder into another one, whose people would get its files. Other programs do: then
+ * these files stay with those who have them, until the owner shares the inner folder no longer.
+ */
+export class NestedShares {
+  private folders: readonly SharedFolder[] = [];
+  /** What folders held that are gone, by their ids: the ids of notes, and what tells any file's content. */
+  private readonly gone = new Map<string, Promise<ReadonlySet<string>>>();
+
+  constructor(private readonly options: NestedSharesOptions) {}
+
+  replace({ spaces }: Pick<OwnerShareDocument, "spaces">): void {
+    this.folders = Object.entries(spaces).flatMap(([shareSpaceId, { roots }]) =>
+      Object.entries(roots).map(([root, { sourcePath: folder }]) => ({ shareSpaceId, root, folder })),
+    );
+  }
+
+  /** Whether another shared folder lies in one of a share. */
+  isAroundAnother(shareSpaceId: string): boolean {
+    return this.folders.some(
+      (outer) => outer.shareSpaceId === shareSpaceId && this.folders.some((inner) => isInside(inner, outer)),
+    );
+  }
+
+  /** Whether a path in a folder of a share belongs to another one, which lies in that. */
+  isOfAnother(shareSpaceId: string, path: string): boolean {
+    const around = this.folders.filter(({ folder }) => isInFolder(path, folder));
+    const [innermost] = around.sort((a, b) => b.folder.length - a.folder.length);
+    return innermost !== undefined && innermost.shareSpaceId !== shareSpaceId;
+  }
+
+  /** The same also for a file of a folder that isn't where it was, and has just been moved here. */
+  async hasAnother(shareSpaceId: string, path: string, bytes: Uint8Array): Promise<boolean> {
+    if (this.isOfAnother(shareSpaceId, path)) return true;
+    for (const other of this.folders) {
+      if (other.shareSpaceId === shareSpaceId || (await this.isPresent(other))) continue;
+      const known = await this.filesOf(other);
+      const noteId = noteIdIn(path, bytes);
+      if ((noteId !== null && known.has(noteId)) || known.has(await hashOf(bytes))) return true;
+    }
+    return false;
+  }
+
+  private async isPresent({ root, folder }: SharedFolder): Promise<boolean> {
+    const isThere = folder === "" || (await this.options.vault.fs.stat(folder)) !== null;
+    if (isThere) this.gone.delete(root);
+    return isThere;
+  }
+
+  private filesOf({ shareSpaceId, root }: SharedFolder): Promise<ReadonlySet<string>> {
+    const read = async () => {
+      const known = new Set<string>();
+      for await (const { noteId, size, contentHash, baseHash } of this.options
+        .recordsOf(shareSpaceId)
+        .listFiles(root)) {
+        for (const trait of [noteId, ...(size > 0 ? [contentHash, baseHash] : [])])
+          if (trait !== null) known.add(trait);
+      }
+      return known;
+    };
+    const reading = this.gone.get(root) ?? read();
+    this.gone.set(root, reading);
+    reading.catch(() => this.gone.delete(root));
+    return reading;
+  }
+}
+
+function isInside(inner: SharedFolder, outer: SharedFolder): boolean {
+  return inner.shareSpaceId !== outer.shareSpaceId && isInFolder(inner.folder, outer.folder);
+}
