@@ -3,11 +3,13 @@ import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
 import { isRefused, offersNewNotes } from "../note-actions/may-write";
+import { agreeToMove } from "../note-actions/places/agree-to-move";
 import { showFolderPickerDialog } from "../note-actions/places/placement-picker";
 import type { PageParams } from "../records/workspace/layout";
 import { shellActions } from "../records/workspace/shell-actions";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import { notePath } from "../vault/index/path-rules";
+import { isWithheld } from "../vault/index/withheld";
 import type { CommandTable } from "./commands";
 import { createNoteCommands } from "./note-commands";
 import { onceVaultIsOpen } from "./vault-opening";
@@ -30,7 +32,12 @@ export function provideNoteCommands(
       return data != null && meta != null && isRefused(data, notePath(meta), "update");
     },
     folderTree: () => requireVaultData().listFolderTree(),
-    moveFile: (noteId, folder) => requireVaultData().moveFile(noteId, folder),
+    async moveFile(noteId, folder) {
+      const data = requireVaultData();
+      const meta = data.getFile(noteId);
+      const files = meta ? [{ name: meta.title, path: notePath(meta), isWithheld: isWithheld(meta) }] : [];
+      if (await agreeToMove(data, files, folder)) await data.moveFile(noteId, folder);
+    },
     async writeNoteProperty(noteId, key, value, { current }) {
       const { writeNoteProperty } = await import("../editor/pane/note-property-write");
       const { createPaneData } = await import("../editor/pane/vault-pane-data");

@@ -137,9 +137,10 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
     );
   }
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
+  const readers = data.isShared(folder) ? " Other people have this folder, too, and get what goes there." : "";
   return {
     heading: `Move ${countOf(ids.length, "note")} to ${destination}`,
-    message: "Folder-qualified links are updated automatically. Note content is unchanged.",
+    message: `Folder-qualified links are updated automatically. Note content is unchanged.${readers}`,
     bodyNode: previewBody(
       previewRow("Destination", destination),
       previewRow("Notes", String(ids.length)),

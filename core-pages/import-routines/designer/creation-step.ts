@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isInFolder } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
+import { othersIn } from "../../../ui/editor/kit/agree-to-carry";
 import { isOfNote, parseTemplate, renderTemplate, templateColumns } from "../../../ui/import/preview/template";
 import { MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../../../ui/import/routines/limits";
 import { isTitleIdentity } from "../../../ui/import/routines/names";
@@ -50,7 +51,9 @@ function createFolder(state: DesignerState): HTMLElement {
     warn();
   });
   const warning = buildElement("p", { class: "import-warning", role: "status" });
+  const readers = buildElement("p", { class: "kit-field-hint", role: "status" });
   const warn = () => {
+    void tellReaders(state, create.folder, readers);
     const isOutside =
       scope.kind === "folder" &&
       scope.folder !== "" &&
@@ -65,8 +68,15 @@ function createFolder(state: DesignerState): HTMLElement {
     hint: "Start typing to find an existing vault folder for brand-new notes.",
     error: "createFolder",
   });
-  field.append(warning);
+  field.append(warning, readers);
   return field;
+}
+
+/** Says who else gets the notes that a routine puts into a folder. */
+async function tellReaders({ data, draft }: DesignerState, folder: string, line: HTMLElement): Promise<void> {
+  const others = await othersIn(data, folder);
+  // Somebody may have typed on.
+  if (draft.create.folder === folder) line.textContent = others ? `These notes also go to ${others}.` : "";
 }
 
 function createTitle(state: DesignerState): HTMLElement {

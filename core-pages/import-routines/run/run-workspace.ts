@@ -1,4 +1,5 @@
 import { countOf } from "../../../shared/count-of";
+import { othersIn } from "../../../ui/editor/kit/agree-to-carry";
 import { type ImportApplyOperationOutcome, isSuccess } from "../../../ui/import/apply/contracts";
 import { IMPORT_CLASSIFICATIONS, type ImportPreviewClassification } from "../../../ui/import/preview/contracts";
 import { importCreateNoteId } from "../../../ui/import/preview/ids";
@@ -337,10 +338,13 @@ export class ImportRunWorkspace {
     const created = chosen.filter(({ kind }) => kind === "create").length;
     const text = applyText(chosen.length);
     const updates = countOf(chosen.length - created, "existing note");
+    const { create } = this.options.routine;
+    const others = created > 0 ? await othersIn(this.options.data, create.folder) : null;
     const bodyNode = buildElement(
       "div",
       { class: "import-consent" },
       buildElement("p", { text: `${updates} will be updated and ${countOf(created, "note")} will be created.` }),
+      others ? buildElement("p", { text: `What is created also goes to ${others}.` }) : null,
       buildElement("p", {
         class: "kit-field-hint",
         text: "Just these changes are made. Notes that were changed since you looked are left alone.",

@@ -85,7 +85,10 @@ export async function whatPrivateMeans(
 }
 
 /** Who else has the notes of a folder. */
-async function othersIn({ workspacePolicy }: GuardedData, folder: string): Promise<string | null> {
+export async function othersIn(
+  { workspacePolicy }: Pick<GuardedData, "workspacePolicy">,
+  folder: string,
+): Promise<string | null> {
   const shared = await sharedFolderOf(workspacePolicy.roots, folder);
   if (shared === null) return null;
   return `everybody with whom ${shared === "" ? "this vault" : `“${fileNameOf(shared)}”`} is shared`;

@@ -1,3 +1,5 @@
+import { isInFolder } from "../../../shared/fs/paths";
+import { editorServices } from "../../editor/kit/services";
 import { buildElement, shownText, uniqueElementId } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createFolderPickerDialog } from "../../kit/folder-picker";
@@ -33,6 +35,8 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
     const shell = openModalFrame({ testIdPrefix: "placement-picker", onCancel: cancel, onKey });
     const listId = uniqueElementId("placements");
     let all: readonly Destination[] = [];
+    /** What other people have, too. */
+    let sharedFolders: readonly string[] = [];
     let shown: readonly Destination[] = [];
     let active = 0;
     let isLoading = true;
@@ -78,7 +82,12 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
 
     async function load(): Promise<void> {
       try {
-        const [tree, placements] = await Promise.all([options.getFolderTree(), options.getPlacements?.()]);
+        const [tree, placements, shared = []] = await Promise.all([
+          options.getFolderTree(),
+          options.getPlacements?.(),
+          editorServices().listSharedFolders?.(),
+        ]);
+        sharedFolders = shared;
         all = allDestinations(tree, placements?.collections);
         isLoading = false;
         show();
@@ -122,12 +131,17 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
         },
         createIcon(destination.kind === "folder" ? "folder" : "board"),
         buildElement("span", { class: "kit-row-label", text: destination.label }),
+        isShared(destination) && buildElement("span", { class: "kit-row-note", text: "Shared" }),
         showKindLabels &&
           buildElement("span", {
             class: "kit-row-note",
             text: destination.kind === "folder" ? "Folder" : "Collection",
           }),
       );
+    }
+
+    function isShared({ parent }: Destination): boolean {
+      return parent.kind === "folder" && sharedFolders.some((folder) => isInFolder(parent.path, folder));
     }
 
     function activate(index: number): void {

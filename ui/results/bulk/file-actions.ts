@@ -5,8 +5,10 @@ import { splitPath } from "../../../shared/fs/paths";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { showToast, toastWhileSlow } from "../../kit/toast";
 import { withDeletionProgress } from "../../note-actions/file-delete-confirmation";
+import { agreeToMove } from "../../note-actions/places/agree-to-move";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
 import type { MoveFilesOptions } from "../../vault/data-layer/operations/moves";
+import { isWithheld } from "../../vault/index/withheld";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
 import type { SearchViewData } from "../contract/options";
@@ -37,6 +39,11 @@ export async function moveRowsToFolder(view: SearchView, ids: Iterable<string>):
 /** Moves files into a folder, and offers the way back. Their links follow. True when any was moved. */
 export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], folder: string): Promise<boolean> {
   const { data } = view;
+  const files = rows.map(({ id, path, title, filename }) => ({
+    ...{ path, name: title || filename },
+    isWithheld: isWithheld(data.getFile(id) ?? {}),
+  }));
+  if (!(await agreeToMove(data, files, folder))) return false;
   const before = new Map(rows.map((row) => [row._asset ? `${RAW}${row.path}` : row.id, row.path]));
   const keys = [...before.keys()];
   const onConflict = await confirmNameClashes(data, keys, folder);

@@ -3,7 +3,9 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast, toastWhileSlow } from "../../kit/toast";
+import { agreeToMove } from "../../note-actions/places/agree-to-move";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
+import { isWithheld } from "../../vault/index/withheld";
 import type { FileTree } from "./file-tree";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
@@ -34,6 +36,11 @@ export async function moveInto(
   items: readonly PanelItem[],
   folder: string,
 ): Promise<void> {
+  const files = movableInto(tree, items, folder).map((item) => ({
+    ...{ name: item.name, path: item.path },
+    isWithheld: item.kind === "note" && isWithheld(item.meta),
+  }));
+  if (!(await agreeToMove(vault, files, folder))) return;
   const homes = new Map(items.map((item) => [item, homeOf(tree, item)]));
   const { moved, giveNamesBack } = await move(tree, vault, items, folder);
   const [first] = moved.keys();

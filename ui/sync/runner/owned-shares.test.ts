@@ -79,6 +79,25 @@ it("follows a shared folder that another program or device renames, but shares n
   expect(await folder()).toBe("Work");
 });
 
+it("offers a folder under the name that it has now, and tells those who have it already", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
+  const { data, people, share, engines } = await openVault(core, plan);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invite = async ({ email }: TestAccount) => {
+    const invitee = await people.resolveInvitee(shareSpaceId, email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  };
+  await invite(rita);
+  await join(core, rita);
+  await expect.poll(() => engines().length).toBe(1);
+  await data.renameFolder("Projects", "Work");
+  await expect.poll(() => rita.manager.nameOf(shareSpaceId)).toBe("Work");
+  await invite(uma);
+  expect(await uma.manager.listOffers()).toMatchObject([{ folderName: "Work" }]);
+});
+
 it("lets no shared folder be moved into another one, whose people would get its files", async () => {
   const { data, fs, share, engines } = await openVault(createTestCore(), {
     "Recipes/Soup.md": noteText("soup", "Soup", "hot"),

@@ -1,3 +1,4 @@
+import type { ShareSpaceDetails } from "../../../shared/account/share-records";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
@@ -10,11 +11,12 @@ import { WithheldError } from "../engine/remote";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
 import { SHARE_KEYS_PATH } from "../share/owner-keys";
-import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry, offeredNames } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import { NO_HOLDINGS } from "../share/route-table";
 import type { ShareEndpoint } from "../share/share-endpoint";
 import { stopBlockers } from "../share/stop-blockers";
+import { tellNames } from "../share/tell-names";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
 import { NestedShares } from "./nested-shares";
@@ -68,6 +70,8 @@ export class OwnedShares implements RunningShares {
   private readonly finished = new Set<string>();
   /** Shares that are ending, and that nobody but the owner is in any more. */
   private readonly closedToOthers = new Set<string>();
+  /** Those whose folders others know by an old name. */
+  private readonly renamed = new Set<string>();
   private refusalsPause: ReturnType<typeof setTimeout> | undefined;
   private linksTimer: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
@@ -223,7 +227,12 @@ export class OwnedShares implements RunningShares {
       if (entry && isGivenBack(entry)) endpoint.giveBack();
     }
     this.ports.routes.replace(document);
+    for (const [id, entry] of Object.entries(document.spaces)) {
+      const before = ownValue(this.entries, id);
+      if (before && offeredNames(before) !== offeredNames(entry)) this.renamed.add(id);
+    }
     this.entries = document.spaces;
+    for (const id of this.renamed) if (this.open.has(id)) void this.tellNames(id);
     const wanted = Object.keys(this.entries);
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
     for (const id of this.unrenewed) {
@@ -237,6 +246,19 @@ export class OwnedShares implements RunningShares {
     for (const id of wanted.filter((id) => isStopping(this.entries[id]!))) {
       await this.closeToOthers(id);
       this.finishStopping(id);
+    }
+  }
+
+  /** An older server may keep the old names until the next key. */
+  private async tellNames(shareSpaceId: string, known?: ShareSpaceDetails): Promise<void> {
+    this.renamed.delete(shareSpaceId);
+    try {
+      const details = known ?? (await this.tools.people.details(shareSpaceId));
+      const entry = ownValue(this.entries, shareSpaceId);
+      if (entry && !isStopping(entry)) await tellNames({ ...this.options, ...this.tools }, details, entry.roots);
+    } catch (error) {
+      if (isAccountError(error, "AccountTransportError")) this.renamed.add(shareSpaceId);
+      console.warn("[sync] a shared folder keeps its old name for others", error);
     }
   }
 
@@ -283,6 +305,7 @@ export class OwnedShares implements RunningShares {
     this.stuck.delete(shareSpaceId);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     void share.endpoint.sealKept();
+    void this.tellNames(shareSpaceId, details);
     if (needsNewKey || status !== "active") this.renewKey(shareSpaceId);
   }
 

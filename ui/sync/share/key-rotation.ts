@@ -5,6 +5,7 @@ import { AccountError, isAccountError } from "../account/account-error";
 import { wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
 import type { OwnerPeople } from "./owner-people";
+import { offeredName } from "./owner-shares";
 import { OwnerSharingError } from "./owner-sharing-error";
 import { RecipientSharingError } from "./recipient-sharing-error";
 import { SharingKeyError } from "./sharing-key-error";
@@ -94,6 +95,7 @@ export class ShareKeyRotationCoordinator {
     });
 
     const candidates = keys.on(shareSpaceId).candidates();
+    const folders = await people.rootsOf(shareSpaceId);
     const [memberWrappings, rootMetadata] = await Promise.all([
       candidates.withKey(keyGeneration, (shareKey) =>
         Promise.all(
@@ -111,7 +113,8 @@ export class ShareKeyRotationCoordinator {
       Promise.all(
         details.roots.map(async (root) => {
           const { rootScopeId } = root;
-          const { name } = await openRootMetadata(keys.on(shareSpaceId), root);
+          const known = folders[rootScopeId];
+          const name = known ? offeredName(known) : (await openRootMetadata(keys.on(shareSpaceId), root)).name;
           const next = { shareSpaceId, rootScopeId, keyGeneration };
           return { rootScopeId, encryptedMetadataB64: await keys.sealRoot(next, name, candidates) };
         }),

@@ -16,7 +16,7 @@ import { isAccountError } from "../account/account-error";
 import type { AccountSharingKey } from "./account-sharing-key";
 import { sealOfferNote, wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
-import type { KnownPerson, OwnerShareEntry, OwnerShares } from "./owner-shares";
+import { type KnownPerson, type OwnerShareEntry, type OwnerShares, offeredNames } from "./owner-shares";
 import { OwnerSharingError } from "./owner-sharing-error";
 import { toSharingPublicKeyRecord } from "./sharing-key-bundle";
 
@@ -106,7 +106,7 @@ export class OwnerPeople {
     await this.requireKey(details);
     // Whoever is invited must be known as such when the next key is wrapped, whatever becomes of this device.
     await this.letIn(shareSpaceId, email, { message, fingerprint: recipient.fingerprint });
-    const { name } = await this.entry(shareSpaceId);
+    const name = offeredNames(await this.entry(shareSpaceId));
     const recipientUserId = recipient.userId;
     const wrapping = await this.ports.keys
       .on(shareSpaceId)
@@ -281,6 +281,11 @@ export class OwnerPeople {
     const handle = await this.ports.key.open(userId, null);
     handle.close();
     return toSharingPublicKeyRecord(handle, userId);
+  }
+
+  /** The share's folders as the vault knows them. */
+  async rootsOf(shareSpaceId: string): Promise<OwnerShareEntry["roots"]> {
+    return (await this.entry(shareSpaceId)).roots;
   }
 
   async details(shareSpaceId: string): Promise<ShareSpaceDetails> {

@@ -1,6 +1,6 @@
 import { filledTextUpTo, holding, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
-import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { fileNameOf, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
@@ -39,6 +39,17 @@ export interface OwnerShareEntry {
    * By their normalised e-mail address. Keys are wrapped for nobody else: the server's lists could name anybody.
    */
   readonly people: Readonly<Record<string, KnownPerson>>;
+}
+
+/** The name under which others get a folder: the one that it has now. */
+export function offeredName({ sourcePath, name }: OwnerShareRoot): string {
+  const present = fileNameOf(sourcePath);
+  return isName(present) ? present : name;
+}
+
+/** The same of all that a share has. */
+export function offeredNames({ name, roots }: OwnerShareEntry): string {
+  return Object.values(roots).map(offeredName).join(", ") || name;
 }
 
 /** Whether the owner has ended the share. Its members may still have sent something. */

@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+
+import { expect, it, onTestFinished } from "vitest";
+import { installEditorServices } from "../../editor/kit/services";
+import { agreeToMove } from "./agree-to-move";
+
+const data = { workspacePolicy: { roots: [] } } as never;
+const plan = { name: "Plan", path: "Notes/Plan.md" };
+const trip = { name: "Trip", path: "Family/Trip.md" };
+
+it.each([
+  ["a note", [plan], "Team/2026", ["Move “Plan” to “2026”?", "Everybody with whom “Team” is shared gets it."]],
+  ["several", [plan, trip], "Team", ["Move 2 items to “Team”?", "Everybody with whom “Team” is shared gets them."]],
+  ["what others have already", [trip], "Family/Old", null],
+  ["a private note", [{ ...plan, isWithheld: true }], "Team", null],
+  ["a note to where nobody else is", [trip], "Notes", null],
+])("says who gets what somebody moves: %s", async (_, files, folder, question) => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team", "Family"] }));
+  const answer = agreeToMove(data, files, folder);
+  if (question === null) return expect(await answer).toBe(true);
+  for (const text of question) await expect.poll(() => document.body.textContent).toContain(text);
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel")!.click();
+  expect(await answer).toBe(false);
+});
