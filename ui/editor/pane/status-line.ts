@@ -21,6 +21,7 @@ const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 const LOCKED: Outcome = { text: "Editing locked", state: "warning" };
 
 const NOT_SYNCED: Outcome = { text: "Not synced", state: "warning" };
+const HERE_ONLY: Outcome = { text: "On this device only" };
 
 /** What sync says of a note of which it has nothing else to tell. */
 const SYNC_STATES: Readonly<Record<SyncStatus["kind"], Outcome>> = {
@@ -142,6 +143,7 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
   if (kind === "observer") return LOCKED;
   const why = path === null ? null : whyApart(status, path);
   if (why === "conflict") return { text: "Sync conflict", state: "warning" };
+  if (why === "alone") return HERE_ONLY;
   return why === "held" || status.isOutOfRoom ? NOT_SYNCED : SYNC_STATES[kind];
 }
 

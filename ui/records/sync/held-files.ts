@@ -14,11 +14,15 @@ export function heldPaths(status: SyncStatus): readonly string[] {
   ].flat();
 }
 
-/** Why a file is on this device alone, or in an older version, whatever else goes on. */
-export function whyApart(status: SyncStatus, path: string): "conflict" | "held" | null {
+/**
+ * Why a file is on this device alone, or in an older version, whatever else goes on. "alone" stands for one that is to stay
+ * here, such as a private note in somebody else's folder.
+ */
+export function whyApart(status: SyncStatus, path: string): "conflict" | "held" | "alone" | null {
   // Of a file with clashing values all else goes on syncing.
   if (status.conflicts?.some((conflict) => conflict.path === path && !conflict.values)) return "conflict";
   // Whoever goes on writing there is to know that nobody gets it, though its owner wants it so.
   const isTakenBack = status.withheldFiles?.some((file) => file.path === path && file.reason === "withdrawn");
-  return isTakenBack || heldPaths(status).includes(path) ? "held" : null;
+  if (isTakenBack || heldPaths(status).includes(path)) return "held";
+  return status.isOthersFolder && status.withheldFiles?.some((file) => file.path === path) ? "alone" : null;
 }

@@ -72,6 +72,8 @@ interface SyncStatusDetails {
   readonly unreadablePaths?: readonly string[];
   /** Files that don't go to the people with whom their folder is shared. */
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: ShareRefusal }[];
+  /** Somebody else shares the open folder: what doesn't go to the others there is nowhere else. */
+  readonly isOthersFolder?: true;
   /** Files that were changed here, where nobody can change them for the others. */
   readonly changedHere?: readonly string[];
   /** Files that the server doesn't take. */

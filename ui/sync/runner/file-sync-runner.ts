@@ -364,7 +364,8 @@ export class FileSyncRunner implements SyncRunner {
     const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
-    this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });
+    const isOthersFolder = this.options.workspace ? ({ isOthersFolder: true } as const) : {};
+    this.setStatus({ ...status, ...files, ...isOthersFolder, conflictCount: files.conflicts.length });
   }
 
   private statusOf(line: LineState, counts: SyncCounts): SyncStatus {
