@@ -51,12 +51,7 @@ export function createMermaidView(options: MermaidViewOptions): MermaidView {
     figure.replaceChildren(svg);
   };
   show(options.svg);
-  let drawings = 0;
-  followTheme(figure, async () => {
-    const drawing = ++drawings;
-    const svg = await renderMermaidSvg(options.text);
-    if (drawing === drawings) show(svg);
-  });
+  followTheme(figure, { text: options.text, show });
 
   let sizing = normalizeDiagramSizing(options.sizing);
   const setSizing = (next: DiagramSizing) => {
@@ -96,27 +91,38 @@ export function createMermaidView(options: MermaidViewOptions): MermaidView {
   return { figure, toolbar, setSizing };
 }
 
-const redraws = new WeakMap<HTMLElement, () => Promise<void>>();
+interface Drawn {
+  readonly text: string;
+  show(svg: string): void;
+}
+
+const drawn = new WeakMap<HTMLElement, Drawn>();
 /** The figures that there may still be, also in pages that aren't shown at the moment. */
 const figures = new Set<WeakRef<HTMLElement>>();
 let themes: MutationObserver | null = null;
+let themeChanges = 0;
 
 /** Draws a figure anew whenever the page turns light or dark, as long as anybody keeps it. */
-function followTheme(figure: HTMLElement, redraw: () => Promise<void>): void {
-  redraws.set(figure, redraw);
+function followTheme(figure: HTMLElement, what: Drawn): void {
+  drawn.set(figure, what);
   figures.add(new WeakRef(figure));
-  if (themes) return;
-  themes = new MutationObserver(() => {
-    for (const reference of figures) {
-      const kept = reference.deref();
-      if (kept)
-        redraws
-          .get(kept)?.()
-          .catch((error) => console.warn("A diagram kept its colours.", error));
-      else figures.delete(reference);
-    }
-  });
+  themes ??= new MutationObserver(() => void redrawAll());
   themes.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+}
+
+/** Those in the page come first. */
+async function redrawAll(): Promise<void> {
+  const change = ++themeChanges;
+  for (const reference of figures) if (!reference.deref()) figures.delete(reference);
+  const kept = [...figures].flatMap((reference) => reference.deref() ?? []);
+  for (const figure of kept.sort((a, b) => Number(b.isConnected) - Number(a.isConnected))) {
+    const { text, show } = drawn.get(figure)!;
+    const svg = await renderMermaidSvg(text).catch((error: unknown) => {
+      console.warn("A diagram kept the colours of another theme.", error);
+    });
+    if (change !== themeChanges) return;
+    if (svg) show(svg);
+  }
 }
 
 function parseSvg(text: string): SVGSVGElement {
