@@ -36,13 +36,17 @@ it("runs and loads nothing that a hostile note asks for", async () => {
   const note = [
     "<script>globalThis.hacked = 1</script> <img src=x onerror=alert(1)>",
     "[a](javascript:alert(1)) [b](data:text/html,x) [c](<javascript:x>) [[<img src=x>|<b>d</b>]]",
+    "**[a](javascript:alert(1)) <img src=x>** ~~[[a|**<b>d</b>**]]~~ <javascript:alert(1)> [*<b>x</b>*](vbscript:x)",
+    "|a|\n|-|\n|**<img src=x><br onclick=x>**|",
     "> [!tip] <img src=x>",
     "```<img/src=x>\n<img src=x>\n```",
     "#<img> <a href='javascript:x'>e</a>",
   ].join("\n\n");
-  await renderMarkdown(element, note, plain);
-  expect(element.querySelectorAll("img, script, a, b")).toHaveLength(0);
-  expect(element.textContent).toContain("onerror=alert(1)");
+  for (const isUnfinished of [false, true]) {
+    await renderMarkdown(element, note, { ...plain, isUnfinished });
+    expect(element.querySelectorAll("img, script, a, b, br")).toHaveLength(0);
+    expect(element.textContent).toContain("onerror=alert(1)");
+  }
 });
 
 it("loads nothing from the web for somebody else's note, and runs no renderer of ours on it", () => {
@@ -112,6 +116,13 @@ it("renders a long table to its end, the first rows at once", async () => {
   expect([...element.querySelectorAll("td:first-child")].map((cell) => Number(cell.textContent))).toEqual(
     rows.map((_, number) => number),
   );
+});
+
+it("formats the words of links, and keeps that once it is known where they lead", async () => {
+  await renderMarkdown(element, "**[[Plan|the *plan*]]** [`code` _b_](https://a.org) ***both***", { dataModule: data });
+  expect(element.querySelector("strong .md-wikilink em")?.textContent).toBe("plan");
+  expect(element.querySelector("a")?.innerHTML).toBe("<code>code</code> <em>b</em>");
+  expect(element.querySelector("em strong")?.textContent).toBe("both");
 });
 
 it("hides anchors only where it is asked to", () => {
