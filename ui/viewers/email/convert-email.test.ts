@@ -14,14 +14,16 @@ const plan: EmailNotePlan = {
 function testVault(files: Readonly<Record<string, Uint8Array>> = {}, trash: readonly object[] = []) {
   const stored = new Map(Object.entries(files));
   const notes = new Set<string>();
+  const write = async (path: string, bytes: Uint8Array) => {
+    await Promise.resolve();
+    if (stored.has(path)) throw Object.assign(new Error(), { name: "AlreadyExistsError" });
+    stored.set(path, bytes);
+  };
   const vault = {
     readFile: async (path: string) => stored.get(path) ?? new Uint8Array(),
     statFile: vi.fn(async (path: string) => (stored.has(path) ? { kind: "file", size: 1 } : null)),
-    async writeFileNew(path: string, bytes: Uint8Array) {
-      await Promise.resolve();
-      if (stored.has(path)) throw Object.assign(new Error(), { name: "AlreadyExistsError" });
-      stored.set(path, bytes);
-    },
+    saveNewAsset: write,
+    writeFileNew: write,
     getFile: (id: string) => (notes.has(id) ? { id } : null),
     create: vi.fn(async () => {
       await Promise.resolve();
@@ -80,7 +82,7 @@ it("goes on with the files of a conversion that failed, and overwrites no others
 it("saves an attachment under a name that nobody has, also not since a moment ago", async () => {
   const attachment = { filename: "a.txt", content: Uint8Array.of(9) };
   const { vault, stored } = testVault({ "Mail/a.txt": new Uint8Array(), "Mail/a (2).txt": new Uint8Array() });
-  const save = () => saveEmailAttachment(vault as unknown as EmailConversionVault, "Mail/b.eml", attachment);
+  const save = () => saveEmailAttachment(vault as never, "Mail/b.eml", attachment);
   expect((await Promise.all([save(), save()])).sort()).toEqual(["Mail/a (3).txt", "Mail/a (4).txt"]);
   expect(stored.get("Mail/a.txt")).toHaveLength(0);
   // A disk that doesn't answer is no free name.

@@ -13,7 +13,7 @@ export type EmailConversionVault = Pick<
   | "readFile"
   | "getFile"
   | "statFile"
-  | "writeFileNew"
+  | "saveNewAsset"
   | "create"
   | "deleteVaultFile"
   | "listTrash"
@@ -88,7 +88,7 @@ async function createNote(vault: EmailConversionVault, path: string, plan: Email
 
 /** A conversion that failed halfway has left files behind, which the next one finds equal. */
 async function saveAttachment(vault: EmailConversionVault, { path, bytes }: PlannedAttachment): Promise<void> {
-  if (!(await vault.statFile(path))) return vault.writeFileNew(path, bytes);
+  if (!(await vault.statFile(path))) return vault.saveNewAsset(path, bytes);
   if (!sameBytes(await vault.readFile(path), bytes)) throw new Error(`An attachment already exists at ${path}.`);
 }
 

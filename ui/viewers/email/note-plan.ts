@@ -2,6 +2,7 @@ import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { fromBase64 } from "../../../shared/base64";
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import type { NoteFrontmatter } from "../../note/text/records";
+import { EMAIL_ATTACHMENTS_FOLDER } from "../../vault/data-layer/operations/assets";
 import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
@@ -56,7 +57,7 @@ export async function planEmailNote(
       ? withWrittenPictures(received)
       : { ...received, html: null, text: wordsOfEmail(received) };
   const title = message.subject || "(no subject)";
-  const files = planAttachments(message, `attachments/email/${noteId}`);
+  const files = planAttachments(message, `${EMAIL_ATTACHMENTS_FOLDER}/${noteId}`);
   const addresses = {
     from: formatEmailAddress(message.from),
     to: message.to.map(formatEmailAddress).join(", "),

@@ -62,7 +62,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
     },
     saveAsset: (path, file) => saveAsset(data, path, file),
-    async _saveNewAsset(path, bytes) {
+    async saveNewAsset(path, bytes) {
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       await takeIn(data, path);
     },

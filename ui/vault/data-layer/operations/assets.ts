@@ -3,6 +3,8 @@ import type { UnreadableEntry } from "../../index/unreadable-entries";
 
 /** Where files lie that were put into notes without a folder of their own. */
 export const ATTACHMENTS_FOLDER = "assets";
+/** Where those of e-mails lie that were made into notes, in a folder for each. */
+export const EMAIL_ATTACHMENTS_FOLDER = "attachments/email";
 
 export type VaultReadErrorCode =
   "cancelled" | "invalid-path" | "not-indexed" | "size-limit" | "type-mismatch" | "unavailable";
@@ -53,7 +55,7 @@ export interface AssetOperations {
   /** Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. */
   saveAsset(path: string, file: Blob): Promise<void>;
   /** Stores a file where none is. Fails with an `AlreadyExistsError` where there is one. */
-  _saveNewAsset(path: string, bytes: Uint8Array): Promise<void>;
+  saveNewAsset(path: string, bytes: Uint8Array): Promise<void>;
 
   /** Stores a picture that stands for a value of a yes-or-no property, and gives its path. */
   saveBooleanPropertyImage(file: Blob): Promise<string>;

@@ -156,7 +156,7 @@ async function placeCopy(
     }
     names.add(name);
     try {
-      await data._saveNewAsset(path, bytes);
+      await data.saveNewAsset(path, bytes);
       return path;
     } catch (error) {
       // Another program was faster.

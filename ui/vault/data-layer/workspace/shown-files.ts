@@ -6,7 +6,7 @@ import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
-import { ATTACHMENTS_FOLDER } from "../operations/assets";
+import { ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
 import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
 
@@ -98,7 +98,7 @@ function neededHere(data: DataLayerInternals, shared: readonly string[]): (path:
   // Their text can't be searched, nor can it follow a file before somebody opens it.
   const sealed = new Set(data.listFiles().flatMap(({ lockedAssets }) => lockedAssets ?? []));
   return (path) =>
-    !isInFolder(path, ATTACHMENTS_FOLDER) ||
+    !isInAny(path, [ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER]) ||
     sealed.has(path) ||
     [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, shared, source));
 }
