@@ -112,6 +112,73 @@ it("writes cells into their files, also while another program writes there", asy
   await cell("Sow the peas", "status").waitFor();
 });
 
+it("works out totals, counts and lookups at once, and moves rows once one leaves them", async () => {
+  const bill = (id: string, amount: number) =>
+    `---\nid: ${id}\ntitle: Bill ${id}\ntype: task\nstatus: todo\nAmount: ${amount}\nPayer: "[[Ann]]"\n---\n`;
+  const application = await Application.visit({
+    "a.md": bill("a", 100),
+    "b.md": bill("b", 200),
+    "c.md": bill("c", 300),
+    "Ann.md": "---\nid: ann\ntitle: Ann\nCity: Rome\n---\n",
+    "Bo.md": "---\nid: bo\ntitle: Bo\nCity: Bern\n---\n",
+    ".quimbel/property-defs.json": JSON.stringify({
+      Amount: { type: "number" },
+      Payer: { type: "reference", query: "type:note" },
+    }),
+    ".quimbel/saved-views.json": savedViewsFile("Bills", "Amount:>=100", {
+      type: "table",
+      sort: [{ key: "custom:Amount", dir: "asc" }],
+      columns: [
+        { key: "title" },
+        { key: "custom:Amount", footer: "sum" },
+        { key: "custom:Payer" },
+        { key: "derived:city" },
+      ],
+      derivedColumns: { city: { kind: "lookup", path: ["Payer", "City"] } },
+    }),
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Bills" }).click();
+  const cell = (id: string, key: string) =>
+    page.locator(".quimbel-search-data-row", { hasText: `Bill ${id}` }).locator(`[data-col-key="${key}"]`);
+  const shown = async () => [
+    await page.locator('.quimbel-search-data-row [data-col-key="title"]').allInnerTexts(),
+    await page.locator(".quimbel-search-footer-value").innerText(),
+    await page.locator(".quimbel-search-count").innerText(),
+  ];
+  const setAmount = async (id: string, amount: string) => {
+    await cell(id, "custom:Amount").click();
+    await page.keyboard.type(amount);
+    await page.keyboard.press("Enter");
+  };
+  const inPlace = ["Bill a", "Bill b", "Bill c"];
+  await expect.poll(shown).toEqual([inPlace, "600", "3 results"]);
+  await setAmount("a", "1000");
+  await expect.poll(shown).toEqual([inPlace, "1,500", "3 results"]);
+  await setAmount("b", "5");
+  await expect.poll(shown).toEqual([inPlace, "1,300", "2 results"]);
+  for (const id of ["b", "c"]) {
+    await cell(id, "custom:Payer").focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("option", { name: "Bo" }).waitFor();
+    await page.keyboard.type("bo");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => cell(id, "derived:city").innerText()).toBe("Bern");
+  }
+  expect(await shown()).toEqual([inPlace, "1,300", "2 results"]);
+
+  // The box that completes a task stands left of its first cell.
+  await cell("c", "title").focus();
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("Space");
+  await expect.poll(() => application.read("c.md")).toContain("status: done");
+  await page.keyboard.press("ArrowRight");
+  await page.locator('[data-col-key="title"]:focus').waitFor();
+
+  await page.getByRole("treeitem", { name: "Ann" }).focus();
+  await expect.poll(shown).toEqual([["Bill c", "Bill a"], "1,300", "2 results"]);
+});
+
 it("loses nothing that is being typed into a table when that is left, or the window closes", async () => {
   const { application, page, cell, file } = await openTasks();
   await page.getByRole("button", { name: "New row" }).click();
@@ -213,7 +280,7 @@ it("takes a new choice, and what is typed into cells while the choice or other r
   await file("Plan.md").toContain("Stage: Half done");
   await file("Foreign.md").toContain("Stage: Planned");
 
-  // The row stays as long as somebody writes in it, whatever becomes of its file.
+  // The row stays as long as somebody works there, whatever becomes of its file.
   await cell("Foreign", "Hours").click();
   await page.keyboard.type("1");
   const text = (await application.read("Foreign.md"))!;
@@ -223,6 +290,7 @@ it("takes a new choice, and what is typed into cells while the choice or other r
   await page.keyboard.type("2");
   await page.keyboard.press("Enter");
   await file("Foreign.md").toContain("Hours: 12");
+  await page.getByRole("treeitem", { name: "New" }).focus();
   await cell("Foreign", "title").waitFor({ state: "detached" });
 });
 

@@ -19,6 +19,7 @@ import {
 } from "../records/search/search-config";
 import { normalizeHiddenGroups } from "../records/search/view-options";
 import { getSearchDateContext } from "../search/dates/context";
+import { evaluateDerived } from "../search/engine/derived";
 import { analyzeSearchQuery } from "../search/language/analyze";
 import { parseSearchQuery } from "../search/language/parse";
 import { resultDiagnostic } from "../search/live/search-result";
@@ -43,6 +44,7 @@ import type { ViewRowSource } from "./contract/session";
 import type { PatchOptions, SearchView, ViewMenuOptions, ViewPermissions } from "./contract/view";
 import { createViewDialogs } from "./dialogs";
 import { propertyNameOf } from "./group-values";
+import { inTheirPlaces, KeptPlaces } from "./kept-places";
 import { layoutContextOf } from "./layout-contexts";
 import { layoutEntry, loadedLayout, loadLayout, onLayoutsChange } from "./layouts";
 import { createLiveQuerySession } from "./live-session";
@@ -100,8 +102,10 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   private isRenderDue = false;
   /** The same rows look different now, as their types or properties do. */
   private looksOld = false;
-  /** A row stands among the others only because somebody wrote in it. */
-  private holdsFormerRow = false;
+  private readonly places: KeptPlaces;
+  /** What the search found last, while the rows still stand where they were, or aren't all among it any more. */
+  private found: readonly ViewRow[] | null = null;
+  private unfoundIds: ReadonlySet<string> = new Set();
   private grouped: readonly ViewGroup[] | null = null;
   private ordered: readonly ViewRow[] | null = null;
   /** Selected rows of other pages, as they were there. */
@@ -127,6 +131,12 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.collapsed = new CollapsedGroups({ options, data: this.data, store: windowTexts });
     this.collapsed.seed(this.config);
     this.parts = createParts(this);
+    this.places = new KeptPlaces({
+      isAmongResults: (element) => this.results.contains(element),
+      isEditing: () => this.parts.editing.activeEdit !== null,
+      onLeave: () => this.updateRows(),
+      signal: this.signal,
+    });
     this.localOf().page = options.firstPage ?? 0;
   }
 
@@ -305,6 +315,10 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.source?.refresh();
   }
 
+  keepPlaces(): void {
+    this.places.keep();
+  }
+
   async loadAllRows(): Promise<readonly ViewRow[]> {
     const { source } = this;
     if (source?.loadAll && this.page()) return source.loadAll();
@@ -370,6 +384,16 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       this.ordered = shown.flatMap(({ rows }) => rows);
     }
     return this.ordered;
+  }
+
+  isLeaving({ id }: ViewRow): boolean {
+    // It may as well have gone to another page.
+    return this.found !== null && !this.isPart && this.unfoundIds.has(id);
+  }
+
+  /** Other rows stand on other pages. */
+  private get isPart(): boolean {
+    return (this.result?.pagination?.pageCount ?? 1) > 1;
   }
 
   isRowReadOnly(row: ViewRow): boolean {
@@ -573,10 +597,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   updateRows(): void {
     if (this.isDestroyed) return;
-    if (this.holdsFormerRow && !this.parts.editing.activeEdit) {
-      this.holdsFormerRow = false;
-      this.refresh();
-    }
     this.forgetArrangement();
     // A row that goes to another group can't take along what somebody writes in it.
     if (this.parts.editing.activeEdit && this.groupBy !== null) {
@@ -595,6 +615,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   private forgetArrangement(): void {
+    if (this.found && !this.places.areKept) {
+      this.rows = this.found;
+      this.found = null;
+    }
+    if (this.found) this.deriveUnfound();
     this.grouped = null;
     this.ordered = null;
   }
@@ -616,7 +641,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const isEmpty = this.rows.length === 0 && !this.parts.newRows.isOpen;
     root.classList.toggle("quimbel-search-root--empty", isEmpty);
     if (isEmpty && !result.error && this.active.type !== "list") root.append(buildNoResults(this));
-    const count = result.pagination ? this.rows.length : Math.max(result.total, this.rows.length);
+    const found = (this.found ?? this.rows).length;
+    const count = result.pagination ? found : Math.max(result.total, found);
     const counted = [countOf(count, "result"), this.drawn?.handle?.describeLeftOut?.()].filter(Boolean).join(", ");
     const page = this.page();
     const pages = page && buildPagination(result, page, (index) => this.showPage(index));
@@ -694,26 +720,47 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const before = resultDiagnostic(this.result);
     const isAsked = this.result !== null && this.rowsQuery !== this.query;
     const wasEmpty = this.result === null || this.rows.length === 0;
+    const hasGrown = result.total > (this.result?.total ?? 0);
     this.result = result;
+    this.parts.editing.showUnwritten(rows);
     this.selectedElsewhere = this.selectedBeside(rows, result);
-    this.rows = this.withEditedRow(rows);
+    this.found = this.places.areKept ? rows : null;
+    // One of several pages gets others for those that leave it.
+    this.rows = this.found ? this.inTheirPlaces(rows, !this.isPart || hasGrown) : rows;
     this.rowsQuery = this.query;
     this.dateContext = result.dateContext ?? this.dateContext;
-    const isOther = !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (rows.length === 0);
+    const isOther =
+      !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (this.rows.length === 0);
     if (isOther) this.render();
     else this.updateRows();
     if (isAsked) announce(countOf(Math.max(result.total, rows.length), "result"));
   }
 
-  /** The row in which somebody writes stays until they are done, also when its note got an id or is no result any more. */
-  private withEditedRow(rows: readonly ViewRow[]): readonly ViewRow[] {
+  /** What was found, where the rows have stood since somebody began to work among them. */
+  private inTheirPlaces(found: readonly ViewRow[], takesNew: boolean): readonly ViewRow[] {
     const edited = this.parts.editing.activeEdit;
+    const idOf = ({ id, _asset }: ViewRow) => {
+      const now = _asset ? id : this.data.getFile(id)?.id;
+      return now ?? (id === edited?.id ? id : undefined);
+    };
+    const rows = inTheirPlaces({ shown: this.rows, found, idOf, takesNew });
+    const ids = new Set(found.map(({ id }) => id));
+    this.unfoundIds = new Set(rows.flatMap(({ id }) => (ids.has(id) ? [] : id)));
+    // The row in which somebody writes stays itself until they are done, also when its note got an id.
     const row = edited && this.rowOf(edited.id);
-    if (!row || rows.some(({ id }) => id === row.id)) return rows;
-    this.holdsFormerRow = true;
-    const noteId = this.data.getFile(row.id)?.id;
-    const at = rows.findIndex(({ id }) => id === noteId);
-    return at < 0 ? rows.toSpliced(this.rows.indexOf(row), 0, row) : rows.with(at, row);
+    const at = row && !rows.some(({ id }) => id === row.id) ? rows.findIndex(({ id }) => id === idOf(row)) : -1;
+    return row && at >= 0 ? rows.with(at, row) : rows;
+  }
+
+  /** No search gives the lookups and rollups of a row that it doesn't find. */
+  private deriveUnfound(): void {
+    const { data, dateContext, unfoundIds } = this;
+    const { derivedColumns } = this.parts.columns.presentationOptions();
+    if (!derivedColumns || unfoundIds.size === 0) return;
+    this.rows = this.rows.map((row) => {
+      const derived = unfoundIds.has(row.id) && evaluateDerived(row.id, derivedColumns, { data, dateContext });
+      return derived ? { ...row, derived } : row;
+    });
   }
 
   /** Who goes to another page of the same search still means what was selected on this one. */
@@ -740,6 +787,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const after = this.presentation();
     // Other rows, or in another order: the page that was shown means nothing any more.
     const isOther = before.options !== after.options;
+    if (isOther || before.viewId !== after.viewId) this.places.release();
     if (isOther && before.viewId === after.viewId) this.setPage(0);
     if (this.searchIfNew()) return;
     if (isOther || before.viewId !== after.viewId || before.pageSize !== after.pageSize) this.refresh();
@@ -749,6 +797,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
     if (query === this.query) return false;
     this.query = query;
+    this.places.release();
     this.setPage(0);
     this.root.setAttribute("aria-busy", "true");
     this.source?.updateQuery(query);
@@ -773,6 +822,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   private showPage(index: number): void {
+    this.places.release();
     this.setPage(index);
     this.refresh();
     this.results.querySelector(".quimbel-search-table-scroll")?.scrollTo({ top: 0 });

@@ -143,6 +143,7 @@ export async function writeRowEdits(
   });
   showAll();
   // The rows show the new values ahead.
+  for (const id of untouched) for (const key of keys) editing.forgetLocalValue(id, key);
   if (untouched.length > 0) view.refresh();
   return { updated, failed: failedIds.length };
 }

@@ -1,13 +1,16 @@
 import { followFirstLink } from "../../editor/properties/value-interactions";
 import { commandKey } from "../../kit/command-key";
+import { canTakeFocus } from "../../kit/focus";
 import type { SearchView } from "../contract/view";
 
 const CELL = ".quimbel-search-data-row [data-col-key]";
+export const ROW_CONTROLS = ".quimbel-search-row-control-cell :is(input, button)";
 
 /**
  * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Ctrl+A selects them
- * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
- * or else the first. Tab leads out again, and for whoever has edited a cell on to the next one.
+ * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. What completes or selects a row stands left of
+ * its first cell. One cell at a time can be reached with Tab: the last one that had the focus, or else the first. Tab
+ * leads out again, and for whoever has edited a cell on to the next one.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
@@ -96,7 +99,7 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
     case "ArrowRight":
       return goTo(rowAt, keyAt + 1);
     case "ArrowLeft":
-      return goTo(rowAt, keyAt - 1);
+      return keyAt === 0 ? focusControl(cell) : goTo(rowAt, keyAt - 1);
     case "Home":
       return goTo(isCommand ? 0 : rowAt, 0);
     case "End":
@@ -106,6 +109,25 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
       parts.selection?.setSelection(rows);
       return true;
   }
+}
+
+/** What stands before the first cell of a row, such as the box that completes its task. */
+function focusControl(cell: HTMLElement): boolean {
+  const control = [...(cell.closest("tr")?.querySelectorAll<HTMLElement>(ROW_CONTROLS) ?? [])].findLast(canTakeFocus);
+  control?.focus();
+  return control !== undefined;
+}
+
+/** Goes from there into the row's cells. */
+export function leaveControls(event: KeyboardEvent): void {
+  const { target, key } = event;
+  const row = target instanceof HTMLElement ? target.closest("tr") : null;
+  const last = [...(row?.querySelectorAll<HTMLElement>(ROW_CONTROLS) ?? [])].findLast(canTakeFocus);
+  if (key !== "ArrowRight" || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey || target !== last)
+    return;
+  event.preventDefault();
+  event.stopPropagation();
+  row?.querySelector<HTMLElement>("td[data-col-key]")?.focus();
 }
 
 /** The tables in which somebody fills in one cell after the other. */

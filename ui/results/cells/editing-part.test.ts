@@ -26,6 +26,7 @@ it("writes further values of a file that got its id with the first, also when no
     isCalendarManagedField: () => false,
     showToast: () => {},
     updateRows: () => {},
+    keepPlaces: () => {},
     refresh: () => {
       rows = [];
     },
@@ -51,6 +52,7 @@ it("leaves a task open that is ticked and unticked while the disk is slow", asyn
     },
     rowOf: () => undefined,
     updateRows: () => {},
+    keepPlaces: () => {},
   };
   const editing = createEditingPart(view as unknown as SearchView);
   await Promise.all(["done", "todo"].map((status) => editing.commitCellValue("tea", "status", status)));
@@ -79,6 +81,7 @@ it("tries a value that no disk takes until the note has it, or somebody gives an
     rowOf: () => undefined,
     showToast: (text: string) => said.push(text),
     updateRows: () => {},
+    keepPlaces: () => {},
     refresh: () => {},
     isDestroyed: false,
   };
@@ -116,6 +119,7 @@ it("leaves a value that another program has changed while it was edited, and ask
     isRowReadOnly: () => false,
     isCalendarManagedField: () => false,
     updateRows: () => {},
+    keepPlaces: () => {},
   } as unknown as SearchView;
   const editing = createEditingPart(view);
   const cell = document.body.appendChild(document.createElement("div"));
@@ -151,6 +155,7 @@ it("changes by a press only what the cell has shown, and asks where another prog
     refresh: () => {},
     isCalendarManagedField: () => false,
     updateRows: () => {},
+    keepPlaces: () => {},
   } as unknown as SearchView;
   const editing = createEditingPart(view);
   Object.assign(view.parts, { editing });

@@ -50,6 +50,11 @@ class Editing implements EditingPart {
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
+  /** What rows show ahead of their notes, by cell. */
+  private readonly unwritten = new Map<
+    string,
+    { readonly id: string; readonly key: string; readonly value: unknown }
+  >();
   /** What has to read the note first, such as a status that is "done", must not be overtaken by the next one. */
   private readonly statusWrites = new WriteQueues();
   private stopAttachments: (() => void)[] = [];
@@ -204,7 +209,23 @@ class Editing implements EditingPart {
 
   patchLocalRow(id: string, key: string, value: unknown): void {
     const row = this.view.rowOf(id);
-    if (row && this.refusalOf(row, key) === null) patchRowValue(row, key, value);
+    if (!row || this.refusalOf(row, key) !== null) return;
+    patchRowValue(row, key, value);
+    this.unwritten.set(cellId(id, key), { id, key, value });
+    this.view.keepPlaces();
+  }
+
+  forgetLocalValue(id: string, key: string): void {
+    this.unwritten.delete(cellId(id, key));
+  }
+
+  showUnwritten(rows: readonly ViewRow[]): void {
+    if (this.unwritten.size === 0) return;
+    const byId = new Map(rows.map((row) => [row.id, row]));
+    for (const { id, key, value } of this.unwritten.values()) {
+      const row = byId.get(id) ?? byId.get(this.view.data.getFile(id)?.id ?? "");
+      if (row) patchRowValue(row, key, value);
+    }
   }
 
   async commitCellValue(
@@ -335,6 +356,7 @@ class Editing implements EditingPart {
       view.showToast(refusal, TOAST_FAILURE_MS);
       return undefined;
     }
+    view.keepPlaces();
     const cell = cellId(id, key);
     this.writes += 1;
     const number = this.writes;
@@ -358,6 +380,9 @@ class Editing implements EditingPart {
       }
       if (isLast) this.keepUnsaved(id, key, value, options, error);
       if (options.throwOnError) throw error;
+    } finally {
+      // The row may show a newer value by now, which has yet to be written.
+      if (this.unwritten.get(cell)?.value === value) this.unwritten.delete(cell);
     }
     return undefined;
   }

@@ -108,6 +108,10 @@ export interface EditingPart extends ViewPart {
   endEdit(): boolean;
   /** Changes the loaded row, so that the view shows the value at once. */
   patchLocalRow(id: string, key: string, value: unknown): void;
+  /** What `patchLocalRow` has shown is in the note by another way than `commitCellValue`, or won't come there. */
+  forgetLocalValue(id: string, key: string): void;
+  /** Lays what is still on its way into the notes over rows that a search has found. */
+  showUnwritten(rows: readonly ViewRow[]): void;
   /** Writes a value into the note. A failure is told in the view; with `throwOnError` also to the caller. */
   commitCellValue(
     id: string,

@@ -82,6 +82,8 @@ export interface SearchViewSteps {
   updateRows(): void;
   /** Searches again. */
   refresh(): void;
+  /** Called with each change of a row: all rows stay where they are until whoever works among them goes elsewhere. */
+  keepPlaces(): void;
   /** Fetches the rows of all pages. */
   loadAllRows(): Promise<readonly ViewRow[]>;
   /** The text that is searched for: the configuration's query, the view's expression and the quick search. */
@@ -115,6 +117,8 @@ export interface SearchViewRows {
   groups(): readonly ViewGroup[];
   /** What groups the rows: "status", "custom:Author", or null. */
   readonly groupBy: string | null;
+  /** The search doesn't find the row any more. It stays as long as somebody works among the rows. */
+  isLeaving(row: ViewRow): boolean;
   isRowReadOnly(row: ViewRow): boolean;
   /** Whether a calendar keeps this field of this row, so that nobody else writes it. */
   isCalendarManagedField(row: ViewRow, key: string): boolean;

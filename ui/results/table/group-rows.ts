@@ -23,13 +23,14 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
   const isCollapsed = view.isCollapsed(groupBy, group.key);
   const toggle = () => view.setCollapsed(groupBy, group.key, !isCollapsed);
   const label = buildGroupLabel(view, group);
+  const rows = group.rows.filter((row) => !view.isLeaving(row));
   const totals = view.parts.columns
-    .groupTotals(group.rows)
+    .groupTotals(rows)
     .map(({ column, total }) => `${column.labelOverride ?? column.label}: ${formatFooterValue(total, column)}`)
     .join(" · ");
   // The rest of the group may stand on other pages.
   const isPart = (view.result?.pagination?.pageCount ?? 1) > 1;
-  const count = `${group.rows.length.toLocaleString()}${isPart ? " on this page" : ""}`;
+  const count = `${rows.length.toLocaleString()}${isPart ? " on this page" : ""}`;
   const day = group.dateStr && formatViewDate(group.dateStr, getSettings().general, "short");
   const cell = buildElement(
     "td",

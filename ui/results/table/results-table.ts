@@ -5,6 +5,7 @@ import { joinTabStops } from "../../kit/joined-stops";
 import { afterNextFrame } from "../../kit/next-frame";
 import { isTaskDone, isTaskOpen } from "../../records/routines/task-state";
 import "./table.css";
+import { leaveControls, ROW_CONTROLS } from "../cells/cell-keys";
 import { unsavedCell } from "../cells/unsaved-cells";
 import { releaseContent } from "../columns/cell-content";
 import { isGrowing, widthOf } from "../columns/table-columns";
@@ -309,6 +310,10 @@ export class ResultsTable implements RowPainter, TableFrame {
     element.classList.toggle("quimbel-search-row--completed", !isTaskOpen({ status }));
     const isSelected = this.view.parts.selection?.selectedIds.has(row.id) ?? false;
     element.classList.toggle("quimbel-search-row--selected", isSelected);
+    const isLeaving = this.view.isLeaving(row);
+    element.classList.toggle("quimbel-search-row--leaving", isLeaving);
+    if (isLeaving) element.title = "No longer matches";
+    else element.removeAttribute("title");
     const box = element.querySelector<HTMLInputElement>(":scope > td > div > .quimbel-search-status-checkbox");
     if (box) box.checked = isTaskDone({ status });
   }
@@ -321,6 +326,7 @@ export class ResultsTable implements RowPainter, TableFrame {
       {
         class: "quimbel-search-row-control-cell quimbel-search-row-chrome-cell",
         onClick: (event) => event.stopPropagation(),
+        onKeydown: leaveControls,
       },
       inner,
     );
@@ -463,7 +469,7 @@ export class ResultsTable implements RowPainter, TableFrame {
   private async joinControls(): Promise<void> {
     await afterNextFrame();
     if (this.isDisposed) return;
-    this.attachments.push(joinTabStops(this.table, ".quimbel-search-row-control-cell :is(input, button)"));
+    this.attachments.push(joinTabStops(this.table, ROW_CONTROLS));
   }
 
   private draw(refresh: boolean, rows = Number.POSITIVE_INFINITY): void {

@@ -57,7 +57,7 @@ const meta = (fields: Partial<NoteMeta>) =>
 it.each<[string, VaultChange["kind"], string, Partial<VaultChange>, runs: number]>([
   ["a field that the query asks for", "updated", "x", { changedKeys: ["Status"] }, 1],
   ["another field", "updated", "a", { changedKeys: ["due"] }, 0],
-  ["its own writer", "updated", "a", { changedKeys: ["status"], origin: "me" }, 0],
+  ["one that its owner has changed", "updated", "a", { changedKeys: ["status"], origin: "me" }, 1],
   ["a new note that fits", "created", "n", { meta: meta({ type: "task" }) }, 1],
   ["a new note of another type", "created", "n", { meta: meta({ type: "note" }) }, 0],
   ["a note that isn't shown goes", "deleted", "x", {}, 0],
@@ -122,9 +122,12 @@ it("follows what goes from other pages than the one that is shown", async () => 
 it("changes a shown row where it stands", async () => {
   const { execute, shown, change } = openLive({
     watchedProps: ["title"],
+    originToken: "me",
     patchRow: (row, note) => ({ ...row, title: note?.title ?? "" }),
   });
   await vi.advanceTimersByTimeAsync(0);
+  // Its owner's row may show a newer one by now.
+  change("updated", "a", { changedKeys: ["title"], meta: meta({ title: "Older" }), origin: "me" });
   change("updated", "a", { changedKeys: ["title"], meta: meta({}) });
   expect(shown).toEqual([
     ["A", "B"],

@@ -49,7 +49,7 @@ export interface LiveQueryOptions<Row extends { readonly id: string } = SearchRe
   readonly watchedProps?: Iterable<string> | null;
   /** The same, asked anew for each batch of changes, with all else that rows hang on. It wins over `watchedProps`. */
   dependencies?(): RowDependencies;
-  /** Changes with this origin are the owner's own. */
+  /** Changes with this origin are the owner's own: its rows show them, but may belong elsewhere now. */
   readonly originToken?: string;
   isSelfOrigin?(change: VaultChange): boolean;
   onRows?(rows: readonly Row[], result: SearchResult<Row>): void;

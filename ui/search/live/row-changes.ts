@@ -36,6 +36,7 @@ type RowIndex = ReadonlyMap<string, unknown>;
 
 export interface RowChangeInputs {
   readonly originToken?: string | undefined;
+  /** Changes that mean nothing at all for the rows. */
   readonly isSelfOrigin?: ((change: VaultChange) => boolean) | undefined;
   readonly hints?: SubscriptionHints | null;
   readonly rerunAnalysis?: QueryRerunAnalysis | null;
@@ -61,9 +62,15 @@ export function classifyRowChange(
   change: Partial<VaultChange> | null | undefined,
   inputs: RowChangeInputs,
 ): RowChangeDecision {
-  const { originToken, rowIndex, derived, rerunAnalysis: analysis, watchedProps } = inputs;
   if (!change?.kind || isOwn(change, inputs)) return IGNORE;
-  if (change.origin !== undefined && change.origin === originToken) return IGNORE;
+  const decision = classifyForeignChange(change, inputs);
+  // Its owner's row has the value already, or a newer one. What else hangs on it, nobody has worked out yet.
+  const isOwners = change.origin !== undefined && change.origin === inputs.originToken;
+  return isOwners && decision === PATCH ? IGNORE : decision;
+}
+
+function classifyForeignChange(change: Partial<VaultChange>, inputs: RowChangeInputs): RowChangeDecision {
+  const { rowIndex, derived, rerunAnalysis: analysis, watchedProps } = inputs;
   if (touchesTitle(change) && (inputs.readsTitles || derived?.titleIds?.has(change.id ?? ""))) return RUN;
   const derivedDecision = derived ? classifyDerivedChange(change, derived, rowIndex) : null;
   if (derivedDecision) return derivedDecision;

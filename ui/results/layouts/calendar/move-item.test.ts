@@ -14,7 +14,10 @@ it("moves an event with its end, also where the calendar shows starts alone, and
     data,
     dateContext: { timeZone: "UTC" },
     can: { editValues: true },
-    parts: { columns: { resolve() {} }, editing: { isCellEditable: () => true, patchLocalRow() {} } },
+    parts: {
+      columns: { resolve() {} },
+      editing: { isCellEditable: () => true, patchLocalRow() {}, forgetLocalValue() {} },
+    },
     rowOf: () => ({ id: "e", title: "E" }),
     updateRows() {},
     refresh() {},

@@ -56,6 +56,7 @@ export async function moveItem(
   } catch (error) {
     showToast({ message: `Move failed: ${messageOf(error)}` });
   }
+  for (const [key] of changes) view.parts.editing.forgetLocalValue(row.id, key);
   view.refresh();
 }
 
