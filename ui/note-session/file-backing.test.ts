@@ -257,11 +257,13 @@ it("saves nothing while the data layer rewrites the file, and keeps what is type
   await world.step();
   lease.replaceRange(0, 0, "typed ");
   await world.advance(5000);
-  await expect(lease.flushPersistence()).rejects.toThrow("The note body was not persisted");
+  // Whoever closes the note meanwhile waits until both are in the file.
+  const saved = lease.flushPersistence();
   expect(world.writes).toBe(0);
   await world.rest();
   await rewriting;
   await world.rest();
+  expect(await saved).toMatchObject({ status: "idle", dirty: false });
   expect([world.file, lease.getCurrent().body]).toEqual(Array(2).fill("typed see [[New]]\n"));
 });
 

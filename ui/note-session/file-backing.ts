@@ -91,6 +91,7 @@ export class FileBacking {
   private emptySince: number | null = null;
   private confirmation: Promise<void> | null = null;
   private pauses = 0;
+  private readonly waitingForResume: (() => void)[] = [];
   private disposed = false;
   private shown: NotePersistenceView;
   private readonly forHistory: TextsForHistory;
@@ -173,8 +174,9 @@ export class FileBacking {
     if (this.state.name === "refused" && this.state.kind) this.wait(this.state.kind);
     this.startWrite();
     // While History takes a text, somebody else may ask for another try.
-    while (this.state.name === "writing" || this.forHistory.isWaiting) {
-      await (this.state.name === "writing" ? this.state.done : this.forHistory.keepAll());
+    while (this.mustWaitForResume || this.state.name === "writing" || this.forHistory.isWaiting) {
+      if (this.mustWaitForResume) await new Promise<void>((resolve) => this.waitingForResume.push(resolve));
+      else await (this.state.name === "writing" ? this.state.done : this.forHistory.keepAll());
       this.clearTimer();
       this.startWrite();
     }
@@ -254,6 +256,11 @@ export class FileBacking {
 
   private get isUnsaved(): boolean {
     return this.state.name === "writing" || this.hasPendingSave;
+  }
+
+  /** A link or property of the note is being written, and the text has its turn after that. */
+  private get mustWaitForResume(): boolean {
+    return this.pauses > 0 && this.hasPendingSave;
   }
 
   private get noteIsGone(): boolean {
@@ -464,6 +471,7 @@ export class FileBacking {
   }
 
   private pauseEnded(): void {
+    for (const resume of this.waitingForResume.splice(0)) resume();
     if (this.disposed) return;
     if (this.mustConfirm) this.confirmFile();
     this.startWrite();
