@@ -74,20 +74,28 @@ export const COMMANDS: Readonly<Record<string, Command>> = {
   restored: async (folder) => {
     const blobs = new BlobFiles(filesIn(folder).blobs);
     return withRecords(folder, async (database) => {
-      const streams = new StreamRecords(database);
-      streams.liftAllClocks();
-      new CalendarVaultRecords(database).restartFeeds();
-      openShares(database).renewAllKeys();
-      // Devices that were signed out after the backup, perhaps because they were stolen, would be back.
-      new AccountRecords(database).endAllSessions();
-      // The files may be older than the records. Whoever has them sends them again.
-      for (const { stream, hash } of streams.allBlobs()) {
-        if (!(await blobs.has(stream, hash))) streams.forgetBlob(stream, hash);
-      }
+      await takeUpBackup(database, (stream, hash) => blobs.has(stream, hash));
       return "The server can start. Once people have signed in again, devices send what came after the backup.";
     });
   },
 };
+
+/** Makes records that were set back ready for a server, whose devices may know what came after them. */
+export async function takeUpBackup(
+  database: RecordsDatabase,
+  hasBlob: (stream: number, hash: string) => Promise<boolean>,
+): Promise<void> {
+  const streams = new StreamRecords(database);
+  streams.liftAllClocks();
+  new CalendarVaultRecords(database).restartFeeds();
+  openShares(database).renewAllKeys();
+  // Devices that were signed out after the backup, perhaps because they were stolen, would be back.
+  new AccountRecords(database).endAllSessions();
+  // The files may be older than the records. Whoever has them sends them again.
+  for (const { stream, hash } of streams.allBlobs()) {
+    if (!(await hasBlob(stream, hash))) streams.forgetBlob(stream, hash);
+  }
+}
 
 async function withRecords<Result>(
   folder: string,

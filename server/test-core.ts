@@ -12,7 +12,11 @@ import type { Line, Peer, Turns } from "./sync/peer";
 
 /** Blobs that last as long as the test. */
 export class MemoryBlobs implements BlobStore {
-  readonly blobs = new Map<string, Buffer>();
+  readonly blobs: Map<string, Buffer>;
+
+  constructor(blobs: ReadonlyMap<string, Buffer> = new Map()) {
+    this.blobs = new Map(blobs);
+  }
 
   async write(stream: number, hash: string, _size: number, source: AsyncIterable<Uint8Array>) {
     const parts: Uint8Array[] = [];
@@ -43,6 +47,7 @@ export interface TestCore extends ServerCore {
 
 export interface TestCoreOptions {
   readonly database?: RecordsDatabase;
+  readonly blobs?: MemoryBlobs;
   /** Another one draws other ids. */
   readonly seed?: number;
   /** When what has come in is stored; at once unless given. */
@@ -57,12 +62,13 @@ export interface TestCoreOptions {
 export function createTestCore(options: TestCoreOptions = {}): TestCore {
   const { onError = fail, hasMail = false } = options;
   const { database = openRecords(":memory:"), seed = 0, soon = (work) => work(), calendarProviders = {} } = options;
+  const { blobs = new MemoryBlobs() } = options;
   const fate = { now: 1_000_000, freeBytes: Number.MAX_SAFE_INTEGER };
   const mails: Mail[] = [];
   let drawn = 0;
   const core = createServerCore({
     database,
-    blobs: new MemoryBlobs(),
+    blobs,
     world: {
       now: () => fate.now,
       randomBytes: (count) => {

@@ -44,6 +44,15 @@ const READER_WEIGHTS: typeof WEIGHTS = [
   ["admit", 6],
 ];
 
+/** Besides, where the server is restored from backups. */
+const BACKUP_WEIGHTS: typeof WEIGHTS = [
+  ["backUp", 6],
+  ["setBack", 4],
+];
+
+/** Besides, where the server lies. */
+const LIE_WEIGHTS: typeof WEIGHTS = [["repeat", 8]];
+
 export interface ModelCase {
   readonly setup: RunSetup;
   readonly steps: readonly Step[];
@@ -54,21 +63,30 @@ export interface Failure extends ModelCase {
   readonly result: RunResult;
 }
 
-/** What people do besides writing together. */
+/** What people do besides writing together, and what becomes of their server. */
 export interface Habits {
   readonly hasPrivateNotes?: boolean;
   readonly hasReaders?: boolean;
+  readonly isSetBack?: boolean;
+  readonly isLying?: boolean;
 }
 
 /** What happens in the run of a seed. */
-export function drawCase(seed: number, length: number, { hasPrivateNotes, hasReaders }: Habits = {}): ModelCase {
+export function drawCase(seed: number, length: number, habits: Habits = {}): ModelCase {
+  const { hasPrivateNotes, hasReaders, isSetBack, isLying } = habits;
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
   const devices = 2 + below(2);
   const some = (share: number) => Array.from({ length: devices }, (_, index) => index).filter(() => random() < share);
   // What a reader tidies out may make room for a file of which only the server has room for both.
   const setup = { devices, folding: some(hasReaders ? 0 : 0.2), late: some(0.2) };
-  const weights = [...WEIGHTS, ...(hasPrivateNotes ? PRIVATE_WEIGHTS : []), ...(hasReaders ? READER_WEIGHTS : [])];
+  const weights = [
+    ...WEIGHTS,
+    ...(hasPrivateNotes ? PRIVATE_WEIGHTS : []),
+    ...(hasReaders ? READER_WEIGHTS : []),
+    ...(isSetBack ? BACKUP_WEIGHTS : []),
+    ...(isLying ? LIE_WEIGHTS : []),
+  ];
   const actions = weights.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.

@@ -14,6 +14,7 @@ const MAX_INLINE_CONTENT_LENGTH = 60;
 
 /** A vault of one person. */
 export const vaultSync: ModelSync = {
+  takesNewcomers: true,
   createServer: () => new VaultServer(),
   createEngine: (ports) =>
     createVaultEngine({

@@ -60,6 +60,11 @@ export interface ModelServer {
   setReader?(device: string, isReader: boolean): void;
   /** Whether there is room for more than moves and deletions. */
   setFull(isFull: boolean): void;
+  backUp(): void;
+  /** Replaces all that it has by the last backup, as its manual says. False if there is none. Its lines end before. */
+  setBack(): Promise<boolean>;
+  /** Gives out an old revision as a new one, and believes that itself. Says which. */
+  repeat(random: () => number): string;
   takeBlob(address: string, bytes: Uint8Array): Promise<void>;
   giveBlob(address: string): Promise<Uint8Array>;
   /** The first frame of a line opens it. */
@@ -83,6 +88,8 @@ export interface ModelSync {
   readonly movesMeetChanges?: true;
   /** Notes get an id before they leave. The model's don't, and one that is made private can't be told from others then. */
   readonly knowsNotesByIds?: true;
+  /** One more device gets all that the others have. */
+  readonly takesNewcomers?: true;
   /** Somebody shares their vault some day, or its folder F. */
   readonly sharesVault?: boolean;
   /** Whether a file of this name goes to the others. */

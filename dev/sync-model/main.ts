@@ -24,6 +24,10 @@ export async function main(args: readonly string[]): Promise<number> {
       readers: { type: "boolean", default: false },
       /** People have notes in it that nobody else may see. */
       private: { type: "boolean", default: false },
+      /** The server is restored from its backup now and then. */
+      "set-back": { type: "boolean", default: false },
+      /** It gives out old revisions as new ones. */
+      lies: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
@@ -32,7 +36,12 @@ export async function main(args: readonly string[]): Promise<number> {
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
   const sync = syncFor(values);
-  const habits = { hasPrivateNotes: values.private, hasReaders: values.readers };
+  const habits = {
+    hasPrivateNotes: values.private,
+    hasReaders: values.readers,
+    isSetBack: values["set-back"],
+    isLying: values.lies,
+  };
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
     const failure = await playSeed(sync, seed, length, habits);

@@ -135,6 +135,17 @@ export class People {
     return wordsIn(text).flatMap((word) => this.successors.get(word) ?? []);
   }
 
+  /** Whether the server has lost something since then. */
+  private isSetBack = false;
+  /** From which files went. A server that has lost that gives them to devices that were off. */
+  readonly emptied = new Set<string>();
+
+  /** What both sides of a change began with may be gone, and what one of them removed is back then. */
+  setBack(): void {
+    this.isSetBack = true;
+    this.words.copy([...this.removedFrom.values()].flat());
+  }
+
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
   /** Some may not know yet that they can only read. */
@@ -220,6 +231,7 @@ export class People {
     this.news.clear();
     this.barred.clear();
     this.isTyped = false;
+    this.isSetBack = false;
     this.typed.clear();
     for (const id of this.states.keys()) this.oldStates.add(id);
     this.hidden.clear();
@@ -508,6 +520,7 @@ export class People {
     const text = device.disk.texts()[path]!;
     this.tell(device, `deletes ${path}`);
     this.endDiary(device);
+    this.emptied.add(path);
     this.words.deleteFile(text);
     const id = idIn(text);
     if (id) this.deletions.push({ id, device, from: path, text });
@@ -546,7 +559,7 @@ export class People {
     // An editor may still have it when the note is private no more.
     this.words.release([word]);
     // An application that doesn't know yet that the word came takes it for news when it comes again.
-    if (this.isTyped || device.isConfused) this.words.copy([word]);
+    if (this.isTyped || this.isSetBack || device.isConfused) this.words.copy([word]);
     const key = device.name + path;
     this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
   }
@@ -568,6 +581,7 @@ export class People {
     // Somebody who may write again puts it there for the others.
     this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
     const id = idIn(text);
+    this.emptied.add(path);
     this.words.moveFile(text);
     const [removed, removedThere] = [path, to].map((at) => this.removedFrom.get(device.name + at) ?? []);
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);

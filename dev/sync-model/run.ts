@@ -18,6 +18,9 @@ export const MACHINE_ACTIONS = [
   "fault",
   "trouble",
   "full",
+  "backUp",
+  "setBack",
+  "repeat",
   "rest",
   "bar",
   "admit",
@@ -72,6 +75,7 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       run.checkWords();
       if (!sync.knowsNotesByIds || !run.hasHiddenNameless) run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
+      if (sync.takesNewcomers) await run.checkNewcomer();
       run.checkPrivacy();
       run.checkMarks();
       await run.checkQuiet();
@@ -92,10 +96,13 @@ class Run {
   private readonly server: ModelServer;
   private readonly words = new Words();
   private readonly people: People;
-  private readonly devices: readonly ModelDevice[];
+  private readonly devices: ModelDevice[];
+  private readonly createDevice: (index: number) => ModelDevice;
   private failure: unknown;
   /** A device may not have stored that it knows a file. */
   private hadTrouble = false;
+  private wasSetBack = false;
+  private hasLied = false;
 
   constructor(
     private readonly scheduler: Scheduler,
@@ -105,7 +112,7 @@ class Run {
     const server = createServer();
     this.server = server;
     this.people = new People(scheduler, this.words, (line) => this.log.push(line), travels, sharesVault);
-    this.devices = Array.from({ length: devices }, (_, index) => {
+    this.createDevice = (index) => {
       // A folder that always lies there leaves no room for what differs from it in letter case alone.
       const foldsCase = folding.includes(index) && Object.keys(files).length === 0;
       const clockError = late.includes(index) ? -DAY : 0;
@@ -120,7 +127,8 @@ class Run {
       const sendsUpdates = updating.includes(index);
       const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates };
       return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, ...world });
-    });
+    };
+    this.devices = Array.from({ length: devices }, (_, index) => this.createDevice(index));
     for (const device of this.devices) device.start();
   }
 
@@ -154,6 +162,21 @@ class Run {
       case "full":
         this.log.push("the server is full");
         this.server.setFull(true);
+        break;
+      case "backUp":
+        this.log.push("the server is backed up");
+        this.server.backUp();
+        break;
+      case "setBack":
+        for (const each of this.devices) each.disconnect();
+        if (!(await this.server.setBack())) break;
+        this.log.push("the server is restored from its backup");
+        this.people.setBack();
+        this.wasSetBack = true;
+        break;
+      case "repeat":
+        this.log.push(`the server gives out once more: ${this.server.repeat(this.scheduler.random)}`);
+        this.hasLied = true;
         break;
       case "rest":
         await this.rest();
@@ -302,8 +325,11 @@ class Run {
     const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.
     const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
+    // What was deleted after the backup is back on devices that were off since then.
+    const mayBeBack = (path: string) => this.wasSetBack && this.people.emptied.has(path);
+    const isBack = (path: string) => mayBeBack(path) && folders.some((files) => !(path in files));
     const isOdd = (path: string) =>
-      unusable.includes(path) || folders.some((files) => path in files && texts.has(files[path]));
+      unusable.includes(path) || isBack(path) || folders.some((files) => path in files && texts.has(files[path]));
     others.forEach((files, index) => {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
@@ -312,11 +338,13 @@ class Run {
     const ids = all.map((path) => idIn(first![path] ?? ""));
     const isTwice = (path: string) => ids.filter((id) => id && id === idIn(first![path] ?? "")).length > 1;
     const returned = this.words.returned(
-      all.filter((path) => !isOdd(path) && !isTwice(path)).map((path) => first![path]!),
+      all.filter((path) => !isOdd(path) && !isTwice(path) && !mayBeBack(path)).map((path) => first![path]!),
     );
     // Without the version that both began with, nobody can tell what was removed from what was added.
-    const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders;
+    const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders || this.hasLied;
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
+    // What such a server brings back is joined with what is there.
+    if (this.hasLied) return;
     // Nobody writes one a second time.
     for (const path of all) {
       if (path.startsWith(".") || path.includes("sync-conflict")) continue;
@@ -327,7 +355,16 @@ class Run {
     if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
   }
 
+  /** A new device gets from the server all that the others have. */
+  async checkNewcomer(): Promise<void> {
+    this.devices.push(this.createDevice(this.devices.length));
+    await this.rest();
+    this.checkFiles();
+  }
+
   checkPlaces(): void {
+    // A server can bring back what went from one of them.
+    if (this.hasLied) return;
     const places = new Map<string, string>();
     for (const [path, text] of Object.entries(this.devices[0]!.files())) {
       const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);

@@ -1,7 +1,14 @@
 import { Readable } from "node:stream";
-import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../server/test-core";
+import { takeUpBackup } from "../../server/commands";
+import { openRecords } from "../../server/records/database";
+import { toShareRevision } from "../../server/sync/share-frames";
+import type { ShareLine } from "../../server/sync/share-line";
+import { toFileRevision } from "../../server/sync/vault-frames";
+import type { VaultLine } from "../../server/sync/vault-line";
+import { createTestCore, createTestVault, MemoryBlobs, TEST_PASSWORD, TEST_VAULT_KEY } from "../../server/test-core";
 import { TestPerson } from "../../server/test-shares";
 import { vaultCredential } from "../../shared/account/credentials";
+import { revisionId } from "../../shared/account/revision-names";
 import type { ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
 import type { FileSyncSubscribe, VaultServerFrame } from "../../shared/account/vault-frames";
 import type { ClientFrame, LineEnd, ModelServer, ServerFrame, SubscribeFrame } from "./engine";
@@ -10,7 +17,79 @@ import type { ClientFrame, LineEnd, ModelServer, ServerFrame, SubscribeFrame } f
 class CoreServer {
   taken = 0;
   readonly credential = vaultCredential(TEST_VAULT_KEY);
-  protected readonly core = createTestCore();
+  private blobs = new MemoryBlobs();
+  protected core = createTestCore({ blobs: this.blobs });
+  private backup: { readonly records: Buffer; readonly blobs: MemoryBlobs } | null = null;
+  private restored = 0;
+  private repeated = 0;
+  private readonly vaultLines: VaultLine[] = [];
+  protected readonly shareLines: ShareLine[] = [];
+
+  backUp(): void {
+    this.backup = { records: this.core.database.serialize(), blobs: new MemoryBlobs(this.blobs.blobs) };
+  }
+
+  async setBack(): Promise<boolean> {
+    if (!this.backup) return false;
+    const { fate } = this.core;
+    const database = openRecords(this.backup.records);
+    const blobs = new MemoryBlobs(this.backup.blobs.blobs);
+    await takeUpBackup(database, async (stream, hash) => (await blobs.read(stream, hash)) !== null);
+    this.restored += 1;
+    this.blobs = blobs;
+    this.core = createTestCore({ database, blobs, seed: this.restored });
+    Object.assign(this.core.fate, fate);
+    return true;
+  }
+
+  /** A server that lies: it stores an old revision as a new one, and gives it to everybody. */
+  repeat(random: () => number): string {
+    const { database, streams, world } = this.core;
+    const replaced = database
+      .prepare<[], { stream: number; clock: number }>(
+        `SELECT stream_id AS stream, clock FROM revisions
+          WHERE NOT EXISTS (SELECT 1 FROM heads WHERE stream_id = revisions.stream_id AND clock = revisions.clock)`,
+      )
+      .all();
+    const one = replaced[Math.floor(random() * replaced.length)];
+    if (!one) return "nothing";
+    const { stream } = one;
+    const { contentId, ...old } = streams.revision(stream, one.clock)!;
+    this.repeated += 1;
+    const name = `repeated${this.repeated}`.padEnd(16, "_");
+    const again = { ...old, content: contentId === null ? null : { contentId }, createdAt: world.now() };
+    const revision = streams.append(
+      stream,
+      { ...again, repeatHash: Buffer.from(name) },
+      streams.head(stream, old.address),
+      (clock) => revisionId(clock, name),
+    );
+    for (const line of this.vaultLines.filter((other) => other.stream === stream)) {
+      const { vaultId } = line.vault;
+      line.tell({ type: "file-revision", vaultId, revision: toFileRevision(streams, vaultId, revision) });
+    }
+    for (const line of this.shareLines.filter((other) => other.stream === stream)) {
+      const { shareSpaceId, keyGeneration } = line.share;
+      const scope = { shareSpaceId, keyGeneration };
+      line.tell({ type: "share-file-revision", ...scope, revision: toShareRevision(streams, scope, revision) });
+    }
+    return `${revision.address} ${revision.revId}`;
+  }
+
+  protected openVaultLine(
+    frame: FileSyncSubscribe,
+    accountSessionToken: string,
+    take: (frame: VaultServerFrame) => void,
+    close: (reason: string) => void,
+  ): LineEnd {
+    const send = (answer: VaultServerFrame) => {
+      if (answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack") this.taken += 1;
+      take(answer);
+    };
+    const line = this.core.lines.open({ send, close }, { ...frame, accountSessionToken });
+    this.vaultLines.push(line);
+    return line;
+  }
 
   setFull(isFull: boolean): void {
     // It remembers for a while how much there was.
@@ -46,10 +125,17 @@ export const SHARE = "share-1";
 
 /** One person's vault. */
 export class VaultServer extends CoreServer implements ModelServer {
-  private readonly vault = createTestVault(this.core);
+  private vault = createTestVault(this.core);
 
   get vaultId(): string {
     return this.vault.vaultId;
+  }
+
+  override async setBack(): Promise<boolean> {
+    if (!(await super.setBack())) return false;
+    const { sessionToken } = this.core.accounts.login({ email: "anna@example.org", password: TEST_PASSWORD }, "again");
+    this.vault = { ...this.vault, sessionToken };
+    return true;
   }
 
   ownerOf(): string {
@@ -58,11 +144,7 @@ export class VaultServer extends CoreServer implements ModelServer {
 
   open(frame: SubscribeFrame, take: (frame: VaultServerFrame) => void, close: (reason: string) => void): LineEnd {
     if (frame.type !== "file-sync-subscribe") throw new Error(`This is no line of a vault: ${frame.type}`);
-    const send = (answer: VaultServerFrame) => {
-      if (answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack") this.taken += 1;
-      take(answer);
-    };
-    return this.core.lines.open({ send, close }, { ...frame, accountSessionToken: this.vault.sessionToken });
+    return this.openVaultLine(frame, this.vault.sessionToken, take, close);
   }
 }
 
@@ -90,8 +172,9 @@ export class ShareServer extends CoreServer implements ModelServer {
       const isOfShare = frame.type.startsWith("share-");
       const line = lines.get(isOfShare);
       if (line) line.receive(frame);
-      else if (frame.type === "file-sync-subscribe") lines.set(isOfShare, this.openVault(frame, take, close));
-      else if (frame.type === "share-file-sync-subscribe") lines.set(isOfShare, this.openShare(frame, take, close));
+      else if (frame.type === "file-sync-subscribe") {
+        lines.set(isOfShare, this.openVaultLine(frame, this.tokenOf(frame.deviceId), take, close));
+      } else if (frame.type === "share-file-sync-subscribe") lines.set(isOfShare, this.openShare(frame, take, close));
     };
     receive(first);
     return {
@@ -100,19 +183,6 @@ export class ShareServer extends CoreServer implements ModelServer {
         for (const line of lines.values()) line.leave();
       },
     };
-  }
-
-  private openVault(
-    frame: FileSyncSubscribe,
-    take: (frame: VaultServerFrame) => void,
-    close: (reason: string) => void,
-  ) {
-    const send = (answer: VaultServerFrame) => {
-      if (answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack") this.taken += 1;
-      take(answer);
-    };
-    const accountSessionToken = this.tokenOf(frame.deviceId);
-    return this.core.lines.open({ send, close }, { ...frame, accountSessionToken });
   }
 
   private openShare(
@@ -126,7 +196,9 @@ export class ShareServer extends CoreServer implements ModelServer {
       onSent?.();
     };
     const accountSessionToken = this.tokenOf(frame.deviceId);
-    return this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken })!;
+    const line = this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken })!;
+    this.shareLines.push(line);
+    return line;
   }
 
   ownerOf(device: string): string {

@@ -20,6 +20,8 @@ it("says which words an engine loses in which the last one wins, and how little 
 
 it.each([
   ["of one person", vaultSync, 12, {}],
+  ["of one person whose server is restored from its backups", vaultSync, 6, { isSetBack: true }],
+  ["of one person whose server gives out old files as new ones", vaultSync, 6, { isLying: true }],
   ["of several people who share a folder", shareSync, 6, {}],
   ["of several people who share a folder with private notes", shareSync, 6, { hasPrivateNotes: true }],
   ["of people who may only read a shared folder for a while", readersSync, 6, { hasReaders: true }],
@@ -385,6 +387,49 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "kill", 1334545092],
       [1, "edit", 687762413],
       [0, "remove", 220620730],
+    ],
+  ],
+  [
+    "two new files of one name both stay if the server is restored from a backup that has neither",
+    { devices: 3 },
+    [
+      [1, "create", 2003833751],
+      [2, "backUp", 240961080],
+      [1, "connect", 2102274945],
+      [2, "create", 820593273],
+      [0, "copy", 140611227],
+      [1, "setBack", 1308978063],
+    ],
+  ],
+  [
+    "a picture isn't sent for ever that a device got again from a restored server before it heard what that had of it",
+    { devices: 3, indexed: [1] },
+    [
+      [1, "remove", 1766281275],
+      [0, "create", 1977053067],
+      [0, "create", 1259435366],
+      [2, "rest", 1871640995],
+      [1, "edit", 1028799296],
+      [1, "backUp", 1712126280],
+      [2, "move", 1673131017],
+      [1, "setBack", 243075513],
+      [1, "fault", 1229562887],
+      [2, "fault", 579569570],
+      [0, "work", 1000527329],
+      [2, "pause", 684380472],
+      [1, "move", 131743997],
+      [2, "rest", 433131251],
+    ],
+  ],
+  [
+    "a new file stays in the place of one that was renamed, though the server gives that out there once more",
+    { devices: 3 },
+    [
+      [1, "create", 711390510],
+      [1, "rest", 707259410],
+      [2, "renew", 1481335303],
+      [1, "rest", 638477027],
+      [0, "repeat", 666426107],
     ],
   ],
 ])("%s", async (_, setup, steps) => {

@@ -1,12 +1,10 @@
-import { clockOfRevision } from "../../shared/account/revision-names";
+import { clockOfRevision, SET_BACK_LIFT } from "../../shared/account/revision-names";
 import type { World } from "../ports";
 import type { StoredRevision, StreamRecords } from "../records/stream-records";
 import type { RevisionRules } from "./revision-rules";
 
 /** Heads that are looked at in one go. */
 const STEP = 2000;
-/** How far a clock goes beyond a revision that got lost: others may have been lost after it. */
-const LIFT = 1_000_000;
 /** New revisions may have come since the records were set back. */
 const MARGIN = 100_000;
 /** No server loses more. A clock that somebody made up must not use up all numbers. */
@@ -135,7 +133,7 @@ export class CatchUp {
     const { clock, liftedAt } = current;
     const now = this.world.now();
     if (lost > clock - MARGIN && (liftedAt === null || now - liftedAt >= HOUR)) {
-      this.records.liftClock(this.stream, lost + LIFT, now);
+      this.records.liftClock(this.stream, lost + SET_BACK_LIFT, now);
     }
     return true;
   }

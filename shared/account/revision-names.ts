@@ -19,6 +19,9 @@ export function clockOfRevision(revId: string): number | null {
   return digits !== undefined && Number.isSafeInteger(clock) ? clock : null;
 }
 
+/** By at least so much the clocks of a server go on whose records were set back: others may have been lost, too. */
+export const SET_BACK_LIFT = 1_000_000;
+
 /** How revisions of a vault refer to sealed bytes with this SHA-256. */
 export function vaultBlobRef(vaultId: string, hash: string): string {
   return `vaults/${vaultId}/${hash}`;

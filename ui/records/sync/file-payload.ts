@@ -34,6 +34,11 @@ export interface FilePayloadMeta {
   readonly file: string;
   /** The digest of the path that the file came from, whose head there is the parent. Paths may be too long for a frame. */
   readonly movedFrom?: string;
+  /**
+   * Of a move: the revision at the new path whose place it took, null for none. Missing where devices of older versions
+   * wrote it.
+   */
+  readonly onto?: string | null;
   /** In the deletion that a move leaves behind: the digest of the new path. */
   readonly movedTo?: string;
   /** In a deletion: the file went into a shared folder, so that no other device deletes it. */

@@ -83,6 +83,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly settles?: { readonly report: string; readonly sections: readonly string[] };
   /** The server lost it, or a choice has to be told: it is sent even if nothing changed. */
   readonly mustSend?: true;
+  /** Its records were set back: in place of the accepted revision it has an older one, which the file is to replace. */
+  readonly lost?: { readonly revId: string; readonly present: string };
   /**
    * A note that is private or locked here, which somebody kept as it is against what the others have. What they write in
    * theirs meets it once it may be sent again.

@@ -5,9 +5,11 @@ import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
-import { isNewer } from "../safety/manifest-entry";
+import { isInPlace, isNewer, neverSent } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
-import { Arrival } from "./arrival";
+import { Arrival, isFromBefore } from "./arrival";
+import { comesAfter } from "./comes-after";
+import { freePathBeside } from "./free-path";
 import { isOutdated, LocalFiles } from "./local-files";
 import { isOtherFile, wasSharedAt } from "./note-identity";
 import { publishHere } from "./private-note";
@@ -28,8 +30,19 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   /** The file that the server had there until now, as far as this device knows. */
   const before = last?.serverPath === path ? last : undefined;
   const heads = new Map([[path, headOf(revision)]]);
+  // The server was set back. The file goes up again in place of what that still has.
+  if (before?.mustSend && isAnswer && isInPlace(before) && !before.conflict && isFromBefore(revision, before)) {
+    const lost = { revId: before.serverRevId!, present: revId };
+    await manifest.write({ files: new Map([[before.file, { ...before, lost }]]) });
+    return { kind: "applied" };
+  }
 
   if (bytes === null) {
+    // What lives on in a shared folder isn't deleted here either.
+    if (before && !meta.moved && !(await comesAfter(context, revision, head!.revId))) {
+      await manifest.write({ files: stays(before), heads });
+      return { kind: "applied" };
+    }
     const isDeleted = before?.file === meta.file && !meta.movedTo && !meta.moved;
     if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
     const outdated = meta.moved && before ? await publishHere(context, before) : null;
@@ -45,6 +58,8 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
     return { kind: "applied" };
   }
   const displaced = before?.file === meta.file ? undefined : before;
+  if (displaced && !(await comesAfter(context, revision, head!.revId)))
+    return applyBeside(context, revision, displaced);
   if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
   const known = manifest.get(meta.file);
   if (known) {
@@ -63,6 +78,28 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file: meta.file }, { files, heads }).run();
+}
+
+/**
+ * The server has a file at a path where this device has accepted another one later. That stays, and goes up again. The file
+ * may still have news, and gets another name for everybody.
+ */
+async function applyBeside(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  present: ManifestEntry,
+): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, revId, meta } = revision;
+  const known = manifest.get(meta.file);
+  const files = stays(present);
+  if (isFromBefore(revision, present)) {
+    // Whoever replaced it here knew of its deletion, or of its new place.
+    await manifest.write({ files, heads: new Map([[path, { path, revId, file: known ? meta.file : null }]]) });
+    return { kind: "applied" };
+  }
+  const place = present.path === path ? (known?.path ?? freePathBeside(manifest, path)) : path;
+  return new Arrival(context, revision, known, { files, heads: new Map([[path, headOf(revision)]]), place }).run();
 }
 
 /**
@@ -141,6 +178,11 @@ const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt:
 /** Its own revision tells where it lives now. If none comes, it was deleted. */
 function leftBehind(entry: ManifestEntry | undefined): ReadonlyMap<string, ManifestEntry | null> {
   return entry ? new Map([[entry.file, { ...entry, serverPath: null }]]) : new Map();
+}
+
+/** The server has lost it, or something else in its place. It goes up again as if it had never been sent. */
+function stays(entry: ManifestEntry): ReadonlyMap<string, ManifestEntry | null> {
+  return new Map([[entry.file, entry.path === null ? null : neverSent(entry)]]);
 }
 
 function headOf({ path, revId, meta, bytes }: IncomingRevision): ServerHead {

@@ -66,8 +66,8 @@ export class Arrival {
     private readonly context: RemoteApplyContext,
     private readonly revision: IncomingRevision,
     private readonly entry: ManifestEntry | undefined,
-    /** What else changes with it. */
-    private readonly besides: Pick<SyncRecordsChange, "files" | "heads">,
+    /** What else changes with it, and where it goes if another file keeps its place. */
+    private readonly besides: Pick<SyncRecordsChange, "files" | "heads"> & { readonly place?: string },
     private readonly choice?: Choice,
   ) {
     this.files = new Map(besides.files);
@@ -84,7 +84,7 @@ export class Arrival {
   async run(): Promise<ApplyResult> {
     const { context, revision, entry, local } = this;
     const from = entry?.path ?? null;
-    const to = from === null || this.isMovedThere ? revision.path : from;
+    const to = this.besides.place ?? (from === null || this.isMovedThere ? revision.path : from);
     const { manifest } = context;
     const { createdPath = to } = entry?.conflict ?? {};
     const reports = [conflictReportPath(manifest, to), conflictReportPath(manifest, createdPath), createdPath];
@@ -296,10 +296,8 @@ export class Arrival {
    */
   private isSetBack(): boolean {
     const { context, revision, entry } = this;
-    const { isAnswer, revId, storedAt = Number.POSITIVE_INFINITY } = revision;
-    if (!isAnswer || !entry?.mustSend || entry.conflict || context.addressing === "by-file") return false;
-    const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
-    return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
+    if (!revision.isAnswer || !entry?.mustSend || entry.conflict || context.addressing === "by-file") return false;
+    return isFromBefore(revision, entry);
   }
 
   /** The version that both sides began with. Known only if the revision came after the accepted one. */
@@ -310,6 +308,8 @@ export class Arrival {
   ): Promise<MergeAncestor> {
     const { context, revision } = this;
     if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
+    // Whatever came in between, nothing is new in it.
+    if (revision.bytes && incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
     const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
     const isNext = revision.parentRevId === serverRevId;
     const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
@@ -318,7 +318,6 @@ export class Arrival {
     if (!follows) return { kind: "unavailable" };
     // Only what neither side still has must be read.
     if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
-    if (incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
     return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
   }
 
@@ -542,6 +541,12 @@ export class Arrival {
     await context.unfinishedReports.end(recorded.conflictId);
     return { kind: "conflicted" };
   }
+}
+
+/** Whether a revision was stored before what this device has accepted of a file. */
+export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: IncomingRevision, entry: ManifestEntry) {
+  const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
+  return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
 }
 
 /** How much of a note's text the next one has no more. Its header has another time with each change. */

@@ -3,11 +3,11 @@ import type {
   FileRevisionConflict,
   FileRevisionRenameAck,
 } from "../../../shared/account/vault-frames";
-import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
+import type { ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { removeSections } from "../conflicts/report-file";
 import type { OutboxAnswer } from "../safety/file-outbox";
-import { isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isNewer, neverSent } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import { rememberLeft } from "./accepted-content";
 import { fetchUnknown } from "./bring-back";
@@ -136,10 +136,4 @@ function refused(
   // The server has lost what was to be moved.
   const isLost = outgoing.kind === "move" && path === entry.serverPath;
   return isLost ? { files: new Map([[entry.file, neverSent(entry)]]) } : {};
-}
-
-function neverSent(entry: ManifestEntry): ManifestEntry {
-  const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = newManifestEntry(entry.file);
-  const nothing: AcceptedVersion = { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
-  return { ...entry, ...nothing, staysAt: undefined };
 }

@@ -8,6 +8,7 @@ import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { addressesOf } from "../safety/file-outbox";
+import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { rememberBrought, rememberLeft } from "./accepted-content";
 import { areNamesOpen } from "./give-way";
@@ -176,6 +177,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
+  if (await isLongGone(engine, opened.revision)) return incoming.remove(item);
   const taken = await takeBack(engine, opened.revision);
   // The share may be moving the note at this very moment.
   if (taken === "wait" && resting.add(revId).failures < MAX_TRIES) return;
@@ -293,6 +295,21 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/**
+ * Whether a shared folder's server gives out once more what was there before the file was deleted. Whoever brings that back
+ * names the deletion.
+ */
+async function isLongGone(
+  { addressing, manifest }: EngineInternals,
+  { revId, parentRevId, bytes, meta: { file } }: IncomingRevision,
+): Promise<boolean> {
+  const head = addressing === "by-file" && bytes !== null ? manifest.head(file) : undefined;
+  if (!head || head.file !== null || manifest.get(file)?.serverRevId != null) return false;
+  if (!isNewer(revId, head.revId) || (parentRevId !== null && !isNewer(head.revId, parentRevId))) return false;
+  await manifest.write({ heads: new Map([[file, { ...head, revId }]]) });
+  return true;
 }
 
 function rememberDeletion(

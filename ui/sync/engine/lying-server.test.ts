@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
 import type { FileSyncEngine } from "./file-sync-engine";
 
 type ServerMessage = Parameters<FileSyncEngine["handleServerMessage"]>[0];
@@ -73,6 +74,71 @@ it("has no words set back by a server that tells of the versions before those on
   playBack(second);
   await exchanged(ours);
   expect(text()).toContain("one");
+});
+
+/** Two devices with a note whose name another one had before, and one in the place of a note that was renamed. */
+async function reuseNames() {
+  const server = new BenchServer();
+  const named = (id: string) => `---\nid: ${id}\n---\n${id}\n`;
+  const here = new MemoryVaultFs({ "a.md": named("deleted"), "b.md": named("renamed") });
+  const there = new MemoryVaultFs();
+  const states = [new MemorySyncStateStore(), new MemorySyncStateStore()] as const;
+  const connect = async () => {
+    const engines = await Promise.all([server.connect("a", here, states[0]), server.connect("b", there, states[1])]);
+    onTestFinished(async () => void (await Promise.all(engines.map((engine) => engine.stop()))));
+    return engines;
+  };
+  const engines = await connect();
+  const [ours, theirs] = engines as [FileSyncEngine, FileSyncEngine];
+  const stored: FileRevision[] = [];
+  const take = theirs.handleServerMessage.bind(theirs);
+  vi.spyOn(theirs, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type === "file-revision") stored.push(frame.revision);
+    if (frame.type === "file-revision-renamed") stored.push(frame.toRevision, frame.fromRevision);
+    take(frame);
+  });
+  const bothHave = async (files: Readonly<Record<string, string>>) => {
+    for (const folder of [here, there]) await expect.poll(() => visible(folder)).toEqual(files);
+    for (const engine of engines) await exchanged(engine);
+  };
+  await bothHave({ "a.md": named("deleted"), "b.md": named("renamed") });
+  await here.delete("a.md");
+  await here.rename("b.md", "c.md");
+  ours.look(["a.md", "b.md", "c.md"]);
+  await bothHave({ "c.md": named("renamed") });
+  const setBack = server.backUp();
+  for (const path of ["a.md", "b.md"]) here.put(path, named(`new-${path[0]}`));
+  ours.look(["a.md", "b.md"]);
+  const all = { "a.md": named("new-a"), "b.md": named("new-b"), "c.md": named("renamed") };
+  await bothHave(all);
+  return { engines, stored, connect, setBack, all, folders: [here, there] };
+}
+
+const visible = (folder: MemoryVaultFs) =>
+  Object.fromEntries(Object.entries(folder.texts()).filter(([path]) => !path.startsWith(".")));
+
+it("keeps notes whose names were others' when the server was backed up from which it is restored", async () => {
+  const { engines, connect, setBack, all, folders } = await reuseNames();
+  await Promise.all(engines.map((engine) => engine.stop()));
+  setBack();
+  for (const engine of await connect()) await exchanged(engine);
+  for (const folder of folders) expect(visible(folder)).toEqual(all);
+});
+
+it("keeps notes whose names were others' when a server gives out again what these once were", async () => {
+  const { engines, stored, all, folders } = await reuseNames();
+  const old = stored.filter(({ path }) => path !== "c.md");
+  expect(old.length).toBeGreaterThan(3);
+  for (const [index, revision] of old.entries()) {
+    const revId = `${900_000 + index}-abcdefghijklmnop`;
+    const again = { ...revision, revId, serverClock: 900_000 + index };
+    for (const engine of engines) {
+      engine.handleServerMessage({ type: "file-revision", vaultId: revision.vaultId, revision: again });
+    }
+  }
+  for (const engine of engines) await exchanged(engine);
+  for (const folder of folders)
+    expect(Object.values(visible(folder))).toEqual(expect.arrayContaining(Object.values(all)));
 });
 
 it("joins what others wrote after another version than this device has under the same id", async () => {

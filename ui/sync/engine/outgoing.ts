@@ -1,7 +1,7 @@
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { freePathBeside } from "../apply/free-path";
 import { addressesOf } from "../safety/file-outbox";
-import { isInPlace } from "../safety/manifest-entry";
+import { isInPlace, presentRevision } from "../safety/manifest-entry";
 import type { SuppressionReason } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 import { isTakenOut } from "./taken-out";
@@ -46,7 +46,7 @@ export class OutgoingPlanner {
     }
     if (serverRevId !== null && serverPath === null) return WAIT;
     if (serverRevId !== null && serverPath !== null && isInPlace(entry)) {
-      return { kind: "put", entry, path: serverPath, baseRevId: serverRevId };
+      return { kind: "put", entry, path: serverPath, baseRevId: presentRevision(entry) };
     }
     if (!canBeSent(entry)) {
       // Another file wants its place on the server. Its own name can't be used there.

@@ -148,10 +148,10 @@ export async function sealDeletion(
 export async function sealMove(engine: EngineInternals, { entry, from, to }: Move): Promise<void> {
   const { remote, manifest, now } = engine;
   const { file, baseHash, baseSize, baseCompression, serverRevId } = entry;
-  const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId! };
+  const toBaseRevId = manifest.head(to)?.revId ?? null;
+  const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId!, toBaseRevId };
   const content = { contentHash: baseHash!, size: baseSize, compression: baseCompression };
   const sealed = await remote.sealMove({ file, ...paths, content, now: now() });
-  const toBaseRevId = manifest.head(to)?.revId ?? null;
-  const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, toBaseRevId, ...sealed };
+  const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, ...sealed };
   await manifest.write({ outbox: new Map([[file, move]]) });
 }

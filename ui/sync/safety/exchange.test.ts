@@ -66,6 +66,7 @@ function openSender(device: TestDevice) {
         fromPath,
         toPath,
         fromBaseRevId,
+        toBaseRevId: null,
         content,
         now: 2,
       });

@@ -13,7 +13,7 @@ import {
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
 import { type FileOrigin, isCompression } from "../../records/sync/file-payload";
-import type { ManifestEntry, ServerHead, ValueClash, ValueClashes } from "../../records/sync/manifest";
+import type { AcceptedVersion, ManifestEntry, ServerHead, ValueClash, ValueClashes } from "../../records/sync/manifest";
 import {
   type FileOutboxEntry,
   OUTBOX_BLOCKED_REASONS,
@@ -42,6 +42,18 @@ export function newManifestEntry(file: string): ManifestEntry {
     lastAppliedRemoteAt: null,
     conflict: null,
   };
+}
+
+/** What the server has there, as far as this device knows: the next revision names it as the one that it replaces. */
+export function presentRevision({ serverRevId, lost }: ManifestEntry): string | null {
+  return lost?.revId === serverRevId ? lost!.present : serverRevId;
+}
+
+/** The same file, as if the server had never had it. */
+export function neverSent(entry: ManifestEntry): ManifestEntry {
+  const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = newManifestEntry(entry.file);
+  const nothing: AcceptedVersion = { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
+  return { ...entry, ...nothing, staysAt: undefined };
 }
 
 /** What an entry says of a file that isn't here. */
@@ -124,6 +136,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   ),
   settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
+  lost: optional(exactly<NonNullable<ManifestEntry["lost"]>>({ revId: isPath, present: isPath })),
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   isMeantGone: optional(isTrue),

@@ -96,6 +96,7 @@ it("follows a file back through its moves, and no step that nobody made", async 
     file: "f",
     fromPath: "a.md",
     toPath: long,
+    toBaseRevId: null,
     fromBaseRevId: "1",
     content,
     now: 2,

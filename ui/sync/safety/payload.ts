@@ -193,6 +193,8 @@ export interface MovePayloadInput {
   readonly toPath: string;
   /** The last revision at the old path: both new ones name it as their parent. */
   readonly fromBaseRevId: string;
+  /** The last one at the new path, if there was any. */
+  readonly toBaseRevId: string | null;
   /** Of that revision, whose content goes along as it is. */
   readonly content: Pick<FilePayloadMeta, "contentHash" | "size" | "compression">;
   readonly now: number;
@@ -201,12 +203,21 @@ export interface MovePayloadInput {
 /** Seals what is said of a move: of the file at its new path, and of the deletion at the old one. */
 export async function encodeMovePayload(
   vaultKey: Uint8Array,
-  { vaultId, file, fromPath, toPath, fromBaseRevId, content, now }: MovePayloadInput,
+  { vaultId, file, fromPath, toPath, fromBaseRevId, toBaseRevId: onto, content, now }: MovePayloadInput,
   options?: SealOptions,
 ): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }> {
   const { contentHash, size, compression } = content;
   const after = contentHash.slice(0, AFTER_LENGTH);
-  const arrival = { contentHash, size, compression, createdAt: now, file, movedFrom: pathDigest(fromPath), after };
+  const arrival = {
+    contentHash,
+    size,
+    compression,
+    createdAt: now,
+    file,
+    movedFrom: pathDigest(fromPath),
+    onto,
+    after,
+  };
   const departure = { ...DELETION, createdAt: now, file, movedTo: pathDigest(toPath) };
   const parent = { vaultId, parentRevId: fromBaseRevId };
   const [encryptedMeta, encryptedMetaDelete] = await Promise.all([
@@ -360,7 +371,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     throw new FilePayloadError("metadata-validate", `file payload meta${what}`);
   };
   if (!isPlainObject(value)) return problem(" must be an object");
-  const { contentHash, size, compression, createdAt, file, movedFrom, movedTo, moved, settles, after } = value;
+  const { contentHash, size, compression, createdAt, file, movedFrom, onto, movedTo, moved, settles, after } = value;
   if (typeof contentHash !== "string") return problem(".contentHash must be a string");
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
@@ -370,8 +381,8 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     return problem(".createdAt must be a finite number");
   if (typeof file !== "string" || file === "") return problem(".file must be a string");
   if (moved !== undefined && moved !== "share") return problem('.moved must be "share"');
-  if (![movedFrom, movedTo, after].every((text) => text === undefined || typeof text === "string")) {
-    return problem(".movedFrom, .movedTo and .after must be strings");
+  if (![movedFrom, onto ?? undefined, movedTo, after].every((text) => text === undefined || typeof text === "string")) {
+    return problem(".movedFrom, .onto, .movedTo and .after must be strings");
   }
   if (settles !== undefined && !listOf(isText)(settles)) return problem(".settles must be strings");
   return {
@@ -381,6 +392,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     createdAt,
     file,
     ...(typeof movedFrom === "string" && { movedFrom }),
+    ...(onto !== undefined && { onto: onto as string | null }),
     ...(typeof movedTo === "string" && { movedTo }),
     ...(typeof after === "string" && { after }),
     ...(moved && { moved }),
