@@ -97,6 +97,7 @@ class NotePane implements EditorPane {
   private editor: NoteEditorView | null = null;
   private columns: PaneColumnsController | null = null;
   private status: StatusLine | null = null;
+  private lastPath: string | null = null;
   private endSession = () => {};
   private authority: NoteSessionAuthority | null = null;
   private hasNoStorage = false;
@@ -661,9 +662,11 @@ class NotePane implements EditorPane {
     return [{ label: "Try again", onClick: retry }];
   }
 
+  /** Of a private note in somebody else's folder, nothing is known any more but where it was. */
   private path(): string | null {
     const meta = this.options.data.getMeta(this.options.noteId);
-    return meta && joinPath(meta.subdir, meta.filename);
+    if (meta) this.lastPath = joinPath(meta.subdir, meta.filename);
+    return this.lastPath;
   }
 
   private readonly takeSyncState = (event: Event): void => {

@@ -41,7 +41,7 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
   "around-another": {
     label: "Another shared folder inside",
     tone: "warning",
-    copy: "You share a folder inside this one, too. Whoever has this one doesn’t get that. Move it out, or stop sharing it: then they do.",
+    copy: "You share a folder inside this one, too, and whoever has this one doesn’t get it. Move the inner folder out, or stop sharing it: then it goes to them with all the rest.",
   },
   "folder-gone": {
     label: "Folder missing",

@@ -5,7 +5,7 @@ import { whenReleased } from "../../kit/pressed";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
-import { isStopping } from "../../sync/share/owner-shares";
+import { isStopping, offeredName } from "../../sync/share/owner-shares";
 import { createPasswordField } from "../dialog-form";
 import { buttons, hint, run } from "../view-parts";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
@@ -216,7 +216,7 @@ class SharingSection {
   private async ownFolders(sharing: FolderSharing): Promise<{ readonly element: HTMLElement; stop(): void }> {
     const { spaces } = await sharing.shares.read();
     const folders = Object.entries(spaces).flatMap(([id, entry]) =>
-      Object.values(entry.roots).map((root) => ({ ...root, id, isEnding: isStopping(entry) })),
+      Object.values(entry.roots).map((root) => ({ ...root, name: offeredName(root), id, isEnding: isStopping(entry) })),
     );
     const endings: (() => void)[] = [];
     const section = createSettingsSection(
