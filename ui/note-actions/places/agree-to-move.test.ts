@@ -4,13 +4,32 @@ import { expect, it, onTestFinished } from "vitest";
 import { installEditorServices } from "../../editor/kit/services";
 import { agreeToMove } from "./agree-to-move";
 
-const data = { workspacePolicy: { roots: [] } } as never;
+const findFilesComingAlong = async (paths: readonly string[]) => paths.map((path) => `${path}.png`);
+const data = { workspacePolicy: { roots: [] }, findFilesComingAlong } as never;
 const plan = { name: "Plan", path: "Notes/Plan.md" };
 const trip = { name: "Trip", path: "Family/Trip.md" };
 
 it.each([
-  ["a note", [plan], "Team/2026", ["Move “Plan” to “2026”?", "Everybody with whom “Team” is shared gets it."]],
-  ["several", [plan, trip], "Team", ["Move 2 items to “Team”?", "Everybody with whom “Team” is shared gets them."]],
+  [
+    "a note",
+    [plan],
+    "Team/2026",
+    [
+      "Move “Plan” to “2026”?",
+      "Everybody with whom “Team” is shared gets it.",
+      "1 file that it shows from elsewhere comes along.",
+    ],
+  ],
+  [
+    "several",
+    [plan, trip],
+    "Team",
+    [
+      "Move 2 items to “Team”?",
+      "Everybody with whom “Team” is shared gets them.",
+      "2 files that they show from elsewhere come along.",
+    ],
+  ],
   ["what others have already", [trip], "Family/Old", null],
   ["a private note", [{ ...plan, isWithheld: true }], "Team", null],
   ["a note to where nobody else is", [trip], "Notes", null],

@@ -1,7 +1,10 @@
+import { countOf } from "../../../shared/count-of";
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
-import { type GuardedData, othersIn } from "../../editor/kit/agree-to-carry";
+import { othersIn } from "../../editor/kit/agree-to-carry";
 import { sharedFolderOf } from "../../editor/kit/shared-folder-of";
+import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface FileToMove {
   readonly name: string;
@@ -12,7 +15,7 @@ export interface FileToMove {
 
 /** Says who gets files that go into a folder which other people have, too, and asks. False when they are to stay. */
 export async function agreeToMove(
-  data: Pick<GuardedData, "workspacePolicy">,
+  data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong">,
   files: readonly FileToMove[],
   folder: string,
 ): Promise<boolean> {
@@ -22,9 +25,25 @@ export async function agreeToMove(
   if (!first) return true;
   const isOne = going.length === 1;
   const others = (await othersIn(data, folder)) ?? "";
+  // In a large vault nobody knows at once what shows which files.
+  const along = buildElement("p", { role: "status", hidden: true });
+  data
+    .findFilesComingAlong(
+      going.map(({ path }) => path),
+      shared!,
+    )
+    .then(
+      ({ length }) => {
+        const [show, come] = [isOne ? "it shows" : "they show", length === 1 ? "comes" : "come"];
+        along.hidden = length === 0;
+        along.textContent = `${countOf(length, "file")} that ${show} from elsewhere ${come} along.`;
+      },
+      (error: unknown) => console.warn("Nobody knows which files come along", error),
+    );
   const answer = await showConfirmDialog({
     heading: `Move ${isOne ? `“${first.name}”` : `${going.length} items`} to “${splitPath(folder).filename}”?`,
     message: `${others.charAt(0).toUpperCase()}${others.slice(1)} gets ${isOne ? "it" : "them"}.`,
+    bodyNode: along,
     confirmText: "Move",
     cancelText: "Cancel",
     careful: true,

@@ -27,6 +27,7 @@ export type PanelVault = Pick<
   | "renameVaultFile"
   | "readFile"
   | "moveFiles"
+  | "findFilesComingAlong"
   | "findMoveConflicts"
   | "listTrash"
   | "restoreTrashEntry"

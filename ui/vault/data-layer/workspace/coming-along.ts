@@ -79,6 +79,7 @@ export class ComingAlong {
 
   /** What comes along if these files and folders move into a shared folder. */
   async previewMove(paths: readonly string[], folder: string): Promise<readonly string[]> {
+    if (!this.data.workspace.isPersonal) return [];
     const theirs = await readNamedByOthers(this.data);
     const isMoving = (path: string) => paths.some((moved) => isInFolder(path, moved));
     const moving = this.data.listFiles().filter((file) => isMoving(notePath(file)));
