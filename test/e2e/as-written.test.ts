@@ -227,9 +227,12 @@ it("shows formulas, diagrams, tables and pictures as they were written, wherever
     await page.keyboard.press("Enter");
   };
   await ask();
+  const refusal = page.getByText("No API key configured for Anthropic.");
+  await refusal.waitFor();
   await page.getByRole("button", { name: "Add a key" }).click();
   await page.getByLabel("Anthropic", { exact: true }).fill("any");
   await page.getByRole("tab", { name: "AI — Plan" }).click();
+  await refusal.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Send" }).waitFor();
   await ask();
   await check("an answer", page.locator(".ai-answer").last());
