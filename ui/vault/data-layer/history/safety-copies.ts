@@ -11,6 +11,7 @@ import {
   parseSafetyTrashEntryName,
 } from "../../../records/history/trash-name";
 import { historyFolder } from "../../../records/history/version-name";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import type { ReplacedFile } from "../../../records/sync/synced-vault";
 import { classifyVaultPath } from "../../fs/classification";
 import { agreedTime } from "../../history/retention-clock";
@@ -87,8 +88,11 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
 async function keepLeftover(data: DataLayerInternals, path: string): Promise<boolean> {
   const target = tempDestPath(path);
   const text = target === null ? null : decodeMarkdown(target, await data.fs.read(path));
-  const noteId = text === null ? null : noteIdIn(headerOf(text, path, "leftover"));
+  const header = text === null ? {} : headerOf(text, path, "leftover");
+  const noteId = noteIdIn(header);
   if (text === null || noteId === null) return false;
+  // The note was locked since, and its old texts went with that.
+  if (data.index.getNoteMeta(noteId)?.locked && !isLockedNoteHeader(header)) return true;
   const wasThere = data.index.getNoteMeta(noteId) !== null || (await data.fs.stat(historyFolder(noteId))) !== null;
   if (wasThere) await data.keepNoteVersion(noteId, text, "leftover");
   return wasThere;

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { tempName } from "../../../../shared/fs/temp-names";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
 import type { DerivePasswordKey } from "../../../records/locked-notes/password-derivation";
 import { tagDataOf } from "../../../shell/tag-data";
@@ -72,6 +73,21 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   expect(await vault.text("Diary.md")).toBe(before);
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ tags: ["secretive"] });
   expect(data.getDerivedReadableMetaById("d")?.locked).toBeUndefined();
+});
+
+it("leaves nothing of a save that was cut short before the note was renamed and locked", async () => {
+  const unfinished = () => tempName("Old.md", DIARY.length);
+  const { data, fs, paths } = await open({ ...FILES, [unfinished()]: DIARY, [tempName("New.md", 9)]: "Orchard" });
+  await data.rename("d", "New");
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  const left = async () => (await paths()).filter((path) => path.includes(".tmp-") || path.includes("/versions/d/"));
+  expect(await left()).toEqual([]);
+  // Or the start has found it only then.
+  const late = unfinished();
+  fs.put(late, DIARY);
+  expect(await data.keepLeftover(late)).toBe(true);
+  expect(await left()).toEqual([late]);
 });
 
 it.each(["while the vault is open", "while it is closed"])(

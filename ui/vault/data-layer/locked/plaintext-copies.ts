@@ -1,6 +1,8 @@
 import { fromBase64 } from "../../../../shared/base64";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { isCrSwapFile, isTempFile, tempDestPath } from "../../../../shared/fs/temp-names";
+import { walkVaultFiles } from "../../../../shared/fs/walk";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../../records/audit/limits";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
@@ -107,6 +109,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
     () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
     () => removeTrashedNotes(data, noteId),
+    () => removeUnfinishedWrites(data, noteId, path),
     () => forgetQuotes(data, noteId),
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
@@ -142,6 +145,17 @@ async function removeSafetyCopies(data: DataLayerInternals, folder: string, note
     const isNote = isMarkdownPath(parsed.originalPath) && entry.size <= MAX_COPY_BYTES;
     const isCopy = parsed.originalPath === path || (isNote && (await holdsNote(data, entry.path, noteId)));
     if (isCopy) await deleteTrashFile(fs, folder, entry.name);
+  }
+}
+
+/** What a save has left that was cut short, whatever name the note had then. */
+async function removeUnfinishedWrites(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
+  const { fs } = data;
+  for await (const { path: file, size } of walkVaultFiles({ fs, roots: [""], ignored: () => false })) {
+    if (!isTempFile(file) && !isCrSwapFile(file)) continue;
+    const target = tempDestPath(file) ?? file.replace(/\.[^.]*$/, "");
+    const isNote = isMarkdownPath(target) && size <= MAX_COPY_BYTES;
+    if (target === path || (isNote && (await holdsNote(data, file, noteId)))) await fs.delete(file);
   }
 }
 
