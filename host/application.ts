@@ -217,6 +217,7 @@ async function createMainWindow(services: Services): Promise<void> {
     folderPicker: desktop.folderPicker,
     shell: desktop.shell,
     userData,
+    texts: deviceTexts,
   });
   nativeFetchIpc?.dispose();
   nativeFetchIpc = registerNativeFetchIpc({
@@ -338,6 +339,7 @@ function quitOnSignals(services: Services): void {
       const again = asked;
       asked = true;
       if (quitting) services.vaultHost.endUnanswered();
+      vaultIpcController?.secureLastWords().catch(() => services.logger.error("last_words_not_kept"));
       const saved = again || (await saveInterface(services.desktop));
       if (!saved) console.error("Quimbel could not save all changes before it ended.");
       await quit(services, saved ? 0 : 1);

@@ -3,7 +3,6 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { lastWordsOf } from "../../shared/fs/last-words";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import { kindOfDisk } from "./distant-folder";
 import type { FilesProcess, FromFiles } from "./files-process";
@@ -156,8 +155,9 @@ it("goes on without a disk that is gone, and saves what was on its way once that
   expect(await reading).toBe("VaultFolderGoneError");
   await expect(read("a.md")).rejects.toMatchObject({ name: "VaultFolderGoneError" });
 
-  const words = lastWordsOf("one, two", ["one"]);
-  host.writeLastWords = (withFiles) => withFiles(identity, (files) => files.writeLastWords("b.md", words));
+  const words = { noteId: "b", heading: "B", before: "one", typed: "one, two" };
+  host.writeLastWords = async (withFiles) =>
+    void (await withFiles(identity, (files) => files.writeLastWords("b.md", words)));
   expect(await host.open(path.join(base, "near"))).toMatchObject({ displayName: "near" });
   expect([fs.readFileSync(path.join(base, "distant/a.md"), "utf8"), started.hasLeft]).toEqual(["one", false]);
 
@@ -186,7 +186,7 @@ it("goes on with another process when one dies, and saves what was typed last", 
 
   held = [];
   const writing = host.withIdentity(identity, (files) => files.write("a.md", bytes("two")));
-  const words = lastWordsOf("one, two", ["one"]);
+  const words = { noteId: "b", heading: "B", before: "one", typed: "one, two" };
   const saving = host.withIdentity(identity, (files) => files.writeLastWords("a.md", words));
   held = null;
   started.die();

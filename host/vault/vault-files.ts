@@ -19,11 +19,11 @@ import type {
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
 import { writeAndLook, writeNewAndLook } from "../../shared/fs/write-and-look";
+import { writeLastWords } from "../../shared/fs/write-last-words";
 import { NotesAhead } from "./notes-ahead";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
-import { writeLastWords } from "./write-last-words";
 
 const MAX_STAT_PATHS = 100_000;
 /** Fewer files are read sooner than a thread starts. */
@@ -224,7 +224,8 @@ export class VaultFiles {
     return this.fs.acquireWriterGrant();
   }
 
-  writeLastWords(file: unknown, words: LastWords): Promise<void> {
+  /** Whether the note has them now. */
+  writeLastWords(file: string, words: LastWords): Promise<boolean> {
     return writeLastWords(this, file, words);
   }
 

@@ -70,6 +70,7 @@ beforeEach(async () => {
     folderPicker: { pickFolder },
     shell,
     userData: path.join(base, "data"),
+    texts: { write: async () => {} },
   });
   const event = { sender: window, frame: { url: "app://quimbel/", isTopLevel: true } };
   exposeBridge(

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { VAULT_IPC } from "../../shared/bridge/channels";
+import type { DeviceTextFiles } from "../../shared/bridge/device-texts";
 import type { HostReply } from "../../shared/bridge/objects";
 import { packReadings } from "../../shared/bridge/packed-readings";
 import type { OpenReply, VaultBridge, VaultSelection } from "../../shared/bridge/vault";
@@ -15,6 +16,8 @@ import type { VaultHost } from "./vault-host";
 import { WatchSubscriptions } from "./watch-subscriptions";
 
 export interface VaultIpcController {
+  /** Keeps on this device what the page has yet to save: it may not be given the time. */
+  secureLastWords(): Promise<void>;
   /** Saves what a page had no time to save that is gone. */
   writeLastWords(): Promise<void>;
   /** The page that watched the vault is gone, and can't end its watches any more. */
@@ -31,6 +34,7 @@ export interface NativeVaultOptions {
   readonly folderPicker: FolderPicker;
   readonly shell: Shell;
   readonly userData: string;
+  readonly texts: VaultIpcOptions["texts"];
 }
 
 /** Gives a new main window the vault, with dialogs for its folders. The window before it must have been disposed. */
@@ -67,6 +71,8 @@ export interface VaultIpcOptions {
   readonly selectVault: () => Promise<VaultSelection | null>;
   readonly pickSetupRoot: () => Promise<string | null>;
   readonly shareFolder: ShareFolderStore;
+  /** Take what was typed last where the vault doesn't. */
+  readonly texts: Pick<DeviceTextFiles, "write">;
 }
 
 type Answer<Member extends (...args: never[]) => Promise<unknown>> = HostReply<Member> | Promise<HostReply<Member>>;
@@ -89,7 +95,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
   const hostOf = (identity: unknown) => setup.hostOf(identity) ?? host;
   const on = <T>(identity: unknown, operation: (files: ServedFiles) => Promise<T>) =>
     hostOf(identity).withIdentity(identity, operation);
-  const lastWords = new LastWordsKeeper(on);
+  const lastWords = new LastWordsKeeper(on, options.texts);
   host.writeLastWords = (withFiles) => lastWords.write(withFiles);
   const placeOf = (identity: unknown, file: unknown) =>
     on(identity, (files) => files.resolveExternallyOpenableFile(file));
@@ -169,6 +175,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     });
   }
   return {
+    secureLastWords: () => lastWords.secure(),
     writeLastWords: () => lastWords.write(),
     endWatches: () => watches.endAll(),
     dispose() {

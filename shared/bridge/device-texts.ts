@@ -13,6 +13,12 @@ export interface DeviceTextFiles {
 /** What the next start shows in its first frame. The host puts it into the start page, and removes it then. */
 export const FIRST_WORDS_TEXT = "first-words";
 
+/**
+ * Begins the names of what was typed last into notes and is in no file of theirs yet. The vault's key follows, and then
+ * something of each text's own. They hold lists of `LeftWords`.
+ */
+export const LAST_WORDS_TEXTS = "quimbel:last-words:";
+
 /** The name of the file that holds a text. */
 export function fileOfText(name: string): string {
   return encodeURIComponent(name).replaceAll("*", "%2A");

@@ -1,4 +1,4 @@
-import type { LastWords } from "../fs/last-words";
+import type { PackedWords } from "../fs/last-words";
 import type {
   VaultBytes,
   VaultCondition,
@@ -62,7 +62,7 @@ export interface VaultFileBridge {
   ): Promise<VaultFsStat | null>;
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<VaultFsStat | null>;
   allowWriting(identity: string, path: string): Promise<void>;
-  keepLastWords(identity: string, path: string, words: LastWords | null): Promise<void>;
+  keepLastWords(identity: string, path: string, words: PackedWords | null): Promise<void>;
   delete(identity: string, path: string, condition?: VaultCondition): Promise<void>;
   mkdir(identity: string, path: string): Promise<void>;
   deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;

@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
-import { lastWordsOf, withLastWords } from "./last-words";
+import { type LastWords, packWords, unpackWords, withLastWords } from "./last-words";
 
 const header = "---\nid: plan\nupdated: today\n---\n";
 const long = "Many words. ".repeat(50);
+const note = { noteId: "plan", heading: "Plan" };
 
 it.each([
   ["below the properties of now", `${header}\nOne\n`, ["One\n"], "One two\n", `${header}\nOne two\n`],
@@ -17,11 +18,29 @@ it.each([
     `${header}One two three`,
   ],
   ["with the line ends of the file", "a\r\nb", ["a\nb"], "a\nb\nc", "a\r\nb\r\nc"],
-  ["not twice", `${header}One two`, ["One", "One two"], "One two", null],
-  ["not twice above a rule", `${header}One\n---\nTwo`, ["Two", "One\n---\nTwo"], "One\n---\nTwo", null],
+  ["not twice", `${header}One two`, ["One", "One two"], "One two", `${header}One two`],
+  ["not twice above a rule", `${header}One\n---\nTwo`, ["Two"], "One\n---\nTwo", `${header}One\n---\nTwo`],
   ["not over what another program wrote", `${header}Theirs\nOne`, ["One"], "One two", null],
   ["not into other words of that length", `${header}Two`, ["One"], "One two", null],
   ["not into a header that isn't closed", "---\nid: plan\n", [""], "One", null],
-])("writes what was typed last %s", (_, file, saved, text, expected) => {
-  expect(withLastWords(file, lastWordsOf(text, saved))).toBe(expected);
+])("writes what was typed last %s", (_, file, [before = "", writing = null], typed, expected) => {
+  expect(withLastWords(file, { ...note, before, writing, typed })).toBe(expected);
+});
+
+it("hands over no more than what is new", () => {
+  const words: LastWords[] = [
+    { ...note, before: long, writing: null, typed: `${long}a` },
+    { ...note, before: long, writing: `${long}a`, typed: `${long}ab` },
+    { ...note, before: `${long}a`, writing: null, typed: `x${long}ab` },
+    { ...note, before: "", writing: null, typed: "" },
+  ];
+  let [sent, received]: (string | undefined)[] = [];
+  for (const [at, each] of words.entries()) {
+    const packed = packWords(each, sent);
+    if (at > 0) expect(JSON.stringify(packed).length).toBeLessThan(250);
+    const unpacked = unpackWords(structuredClone(packed), received);
+    expect(unpacked).toEqual(each);
+    [sent, received] = [each.typed, unpacked.typed];
+  }
+  expect(() => unpackWords(packWords(words[1]!, long), undefined)).toThrow(TypeError);
 });

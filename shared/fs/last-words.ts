@@ -1,48 +1,70 @@
 import { commonPrefix, commonSuffix } from "../common-parts";
 
-/** How the newest text of a note differs from one that its file holds. */
-interface UnsavedChange {
-  /** Of the text in the file. */
-  readonly length: number;
-  readonly position: number;
-  readonly removed: string;
-  readonly inserted: string;
+/** What was typed into a note and isn't saved yet, whole: the file may be out of reach, or hold other words by then. */
+export interface LastWords {
+  readonly noteId: string;
+  /** What stands above the note's text. */
+  readonly heading: string;
+  /** The note's text as its file had it, and with the words. */
+  readonly before: string;
+  readonly typed: string;
+  /** Another text that the file may hold: it was being saved. */
+  readonly writing?: string | null;
+  /** The texts are whole files, as that of a locked note has to be. */
+  readonly isSealed?: boolean;
 }
 
-/** What was typed into a note and isn't saved yet, from each of the texts that its file may hold. */
-export type LastWords = readonly UnsavedChange[];
-
-/** So much of the text on either side tells whether a file still is what the change was made from. */
-const CONTEXT = 100;
 /** What stands before the text of a note: nothing, or properties between their marks. The next such line is a rule. */
 const HEADER = /^\uFEFF?(?:---\n(?:(?!---)[^\n]*\n)*---[ \t]*\n)?\s*$/;
 
-export function lastWordsOf(text: string, saved: readonly string[]): LastWords {
-  return saved.map((old) => {
-    const start = commonPrefix(old, text);
-    const end = commonSuffix(old, text, start);
-    const position = Math.max(0, start - CONTEXT);
-    const rest = Math.max(0, end - CONTEXT);
-    return {
-      length: old.length,
-      position,
-      removed: old.slice(position, old.length - rest),
-      inserted: text.slice(position, text.length - rest),
-    };
-  });
-}
-
-/** The file of a note with its last words; null when it has them, or holds what somebody else wrote. */
+/** The file of a note with its last words, as it is if it has them; null when it holds what somebody else wrote. */
 export function withLastWords(file: string, words: LastWords): string | null {
+  const { before, writing, typed, isSealed } = words;
+  if (isSealed) return file === before || file === typed ? typed : null;
   const text = file.replaceAll("\r\n", "\n");
   const lineEnd = text === file ? "\n" : "\r\n";
   if (text.replaceAll("\n", lineEnd) !== file) return null;
-  for (const { length, position, removed, inserted } of words) {
-    const bodyStart = text.length - length;
-    const at = bodyStart + position;
-    if (bodyStart < 0 || !text.startsWith(removed, at) || !HEADER.test(text.slice(0, bodyStart))) continue;
-    if (removed === inserted) return null;
-    return (text.slice(0, at) + inserted + text.slice(at + removed.length)).replaceAll("\n", lineEnd);
+  for (const body of [typed, before, writing]) {
+    if (typeof body !== "string" || !text.endsWith(body)) continue;
+    const header = text.slice(0, text.length - body.length);
+    if (HEADER.test(header)) return (header + typed).replaceAll("\n", lineEnd);
   }
   return null;
+}
+
+/** Where a text differs from another one: how much they have in common at both ends, and what stands between. */
+type Difference = readonly [start: number, end: number, between: string];
+
+/** The same, on its way to the host several times in a second: only what is new of long texts. */
+export interface PackedWords extends Omit<LastWords, "before" | "typed" | "writing"> {
+  /** The texts differ from what was typed by the last time, and else from nothing. */
+  readonly isNext: boolean;
+  readonly typed: Difference;
+  readonly before: Difference;
+  readonly writing: Difference | null;
+}
+
+export function packWords(words: LastWords, last: string | undefined): PackedWords {
+  const { before, typed, writing, ...rest } = words;
+  const from = (text: string): Difference => {
+    const base = last ?? "";
+    const start = commonPrefix(base, text);
+    const end = commonSuffix(base, text, start);
+    return [start, end, text.slice(start, text.length - end)];
+  };
+  return {
+    ...rest,
+    isNext: last !== undefined,
+    typed: from(typed),
+    before: from(before),
+    writing: typeof writing === "string" ? from(writing) : null,
+  };
+}
+
+export function unpackWords(packed: PackedWords, last: string | undefined): LastWords {
+  const { isNext, before, typed, writing, ...rest } = packed;
+  if (isNext && last === undefined) throw new TypeError("These last words follow others.");
+  const base = isNext ? last! : "";
+  const text = ([start, end, between]: Difference) => base.slice(0, start) + between + base.slice(base.length - end);
+  return { ...rest, before: text(before), typed: text(typed), writing: writing && text(writing) };
 }

@@ -1,4 +1,4 @@
-import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { browserOn } from "../../host/platform/leftover-browser";
@@ -42,6 +42,27 @@ it("saves the last words of a window that the system ends in the middle of the t
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
   process.kill(browserOn(path.join(application.userData, "browser"))!, "SIGKILL");
   await expect.poll(() => application.read("Plan.md")).toContain("\nLast words. The first line\n");
+});
+
+it("has the words at the next start that were typed while the vault's drive was away, also beside those of others", async () => {
+  const application = await Application.start({ files });
+  await pickVault(application.page);
+  await openPlan(application);
+  const away = `${application.vault}-away`;
+  await rename(application.vault, away);
+  await application.page.keyboard.press("Control+Home");
+  await application.page.keyboard.type("Typed away. ");
+  await application.page.getByText("What you write is kept here until it is back.").waitFor();
+  await expect.poll(() => application.readDeviceTexts()).toContain("Typed away. ");
+  await application.kill();
+  await rename(away, application.vault);
+  await appendFile(path.join(application.vault, "Plan.md"), "From another computer\n");
+  await application.open();
+  await noteText(application).getByText("Typed away. The first line").waitFor();
+  await expect
+    .poll(() => application.read("Plan.md"))
+    .toContain("\nTyped away. The first line\nFrom another computer\n");
+  await expect.poll(() => application.readDeviceTexts()).not.toContain("Typed away. ");
 });
 
 it("keeps a closed note that can't be saved, says so, and saves it when asked", async () => {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { vaultFolderGoneError } from "../../shared/fs/errors";
-import { type LastWords, lastWordsOf } from "../../shared/fs/last-words";
+import type { UnsavedWords } from "./ports";
 import { TestWorld } from "./test-world";
 
 describe("saving", () => {
@@ -24,18 +24,18 @@ describe("saving", () => {
   });
 
   it("has the host keep what isn't saved yet, and nothing else", async () => {
-    const kept: (LastWords | null)[] = [];
+    const kept: (UnsavedWords | null)[] = [];
     const world = new TestWorld("a", { keepLastWords: (words) => kept.push(words) });
     const lease = await world.open();
     lease.replaceBody("ab");
     await world.advance(100);
-    expect(kept.splice(0)).toEqual([lastWordsOf("ab", ["a"])]);
+    expect(kept.splice(0)).toEqual([{ before: "a", writing: null, typed: "ab" }]);
     world.stepwise = true;
     await world.advance(900);
     lease.replaceBody("abc");
     await world.advance(100);
     // The save of "ab" may have reached the file or not.
-    expect(kept.splice(0).at(-1)).toEqual(lastWordsOf("abc", ["a", "ab"]));
+    expect(kept.splice(0).at(-1)).toEqual({ before: "a", writing: "ab", typed: "abc" });
     await world.advance(900);
     await world.rest();
     expect([world.file, kept.at(-1)]).toEqual(["abc", null]);
@@ -50,14 +50,17 @@ describe("saving", () => {
     expect(kept.at(-1)).toBeNull();
   });
 
-  it("has the host keep it as long as the whole folder is gone", async () => {
-    const kept: (LastWords | null)[] = [];
-    const fail = () => Promise.reject(vaultFolderGoneError());
+  it.each([
+    ["away", vaultFolderGoneError()],
+    ["full", Object.assign(new Error("No space"), { code: "ENOSPC" })],
+  ])("has the host keep it as long as the disk is %s", async (_, error) => {
+    const kept: (UnsavedWords | null)[] = [];
+    const fail = () => Promise.reject(error);
     const ports = { updateFileBackedNote: fail, keepUnsavedText: fail };
     const world = new TestWorld("a", { ...ports, keepLastWords: (words) => kept.push(words) });
     (await world.open()).replaceBody("ab");
     await world.advance(2000);
-    expect(kept.at(-1)).toEqual(lastWordsOf("ab", ["a", "ab"]));
+    expect(kept.at(-1)).toEqual({ before: "a", writing: "ab", typed: "ab" });
   });
 
   it("never has two writes at once, and tells how it goes", async () => {

@@ -1,4 +1,3 @@
-import { isVaultFolderGoneError } from "../../shared/fs/errors";
 import { diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
@@ -345,8 +344,8 @@ export class FileBacking {
       if (isOther) return;
       writing.failure = asError(error);
       await this.forHistory.keepRefused(text, base);
-      // The file may refuse it for good reasons. A folder that is gone has none, and the host may outlast that.
-      if (!isVaultFolderGoneError(error)) this.lastWords.takeBack();
+      // A disk that is full or away takes neither. The host has them for the next start then.
+      if (this.forHistory.holdsRefused) this.lastWords.takeBack();
     }
   }
 
@@ -501,7 +500,10 @@ export class FileBacking {
     const { state, saved } = this;
     // The next start offers what History has. Written by the host as well, it could stand there twice.
     if (this.forHistory.holdsRefused) this.lastWords.takeBack();
-    else this.lastWords.handOver(this.owner.body.text, state.name === "writing" ? [saved, state.text] : [saved]);
+    else {
+      const writing = state.name === "writing" ? state.text : null;
+      this.lastWords.handOver({ before: saved, writing, typed: this.owner.body.text });
+    }
   }
 
   private publishView(): void {

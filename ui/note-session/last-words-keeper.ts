@@ -1,6 +1,5 @@
-import { type LastWords, lastWordsOf } from "../../shared/fs/last-words";
 import { LAST_WORDS_DELAY_MS } from "./limits";
-import type { NoteSessionPorts } from "./ports";
+import type { NoteSessionPorts, UnsavedWords } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 
 /** Hands the text to the host, for a window that ends before it is in the file. */
@@ -19,21 +18,20 @@ export class LastWordsKeeper {
     this.timer ??= this.ports.setTimer(handOver, LAST_WORDS_DELAY_MS);
   }
 
-  /** `saved` is what the file may hold. */
-  handOver(text: string, saved: readonly string[]): void {
-    this.tell(lastWordsOf(text, saved), text);
+  handOver(words: UnsavedWords): void {
+    this.tell(words);
   }
 
   /** The text is in the file, or where the next start finds it. */
   takeBack(): void {
-    this.tell(null, "");
+    this.tell(null);
   }
 
-  private tell(words: LastWords | null, text: string): void {
+  private tell(words: UnsavedWords | null): void {
     if (this.timer !== null) this.ports.clearTimer(this.timer);
     this.timer = null;
     if (!words && !this.hasHandedOver) return;
     this.hasHandedOver = words !== null;
-    this.ports.keepLastWords(words, this.identity, text);
+    this.ports.keepLastWords(words, this.identity);
   }
 }

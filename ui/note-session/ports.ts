@@ -46,7 +46,7 @@ export interface NoteSessionPorts {
     base: string | null,
   ): Promise<void>;
   /** Has the newest text written should this window end before the next save. Null once it is saved. */
-  keepLastWords(words: LastWords | null, identity: NoteSessionIdentity, body: string): void;
+  keepLastWords(words: UnsavedWords | null, identity: NoteSessionIdentity): void;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */
@@ -62,6 +62,9 @@ export interface NoteSessionPorts {
   setTimer(callback: () => void, delayMs: number): unknown;
   clearTimer(timer: unknown): void;
 }
+
+/** The newest text of a note, with those that its file may hold. */
+export type UnsavedWords = Pick<LastWords, "before" | "writing" | "typed">;
 
 /** A text that is in no file any more. */
 export interface LostText {

@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { type LastWords, lastWordsOf } from "../../shared/fs/last-words";
+import type { LastWords } from "../../shared/fs/last-words";
 import { copyTextAction } from "../kit/copy-text-action";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
@@ -21,7 +21,7 @@ import type { LiveDocRegistry } from "../vault/live/live-doc-registry";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
-import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote } from "./ports";
+import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote, UnsavedWords } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 import type { RefusedNotes } from "./refused-notes";
 import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
@@ -45,7 +45,9 @@ export function createVaultPorts(
   /** The files whose last words the host keeps. */
   const lastWordsAt = new WeakMap<NoteSessionIdentity, string>();
   /** What was handed over last: to seal it takes a moment. */
-  const latestWords = new WeakMap<NoteSessionIdentity, LastWords | null>();
+  const latestWords = new WeakMap<NoteSessionIdentity, UnsavedWords | null>();
+  /** The files of locked notes as they were read last: their disk may be away as the words are handed over. */
+  const sealedFiles = new WeakMap<NoteSessionIdentity, string>();
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
   /** Also of a note that is gone. */
   const metaOf = (identity: NoteSessionIdentity) =>
@@ -107,10 +109,15 @@ export function createVaultPorts(
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
-  /** What makes a locked note's file one with this text. */
-  async function sealedWords(data: VaultDataLayer, identity: NoteSessionIdentity, path: string, body: string) {
-    const [file, sealed] = await Promise.all([data.readFile(path), textToKeep(data, identity, { text: body })]);
-    return lastWordsOf(sealed, [new TextDecoder().decode(file)]);
+  /** Nothing of a locked note leaves this window unsealed. */
+  async function sealedWords(data: VaultDataLayer, identity: NoteSessionIdentity, path: string, text: string) {
+    const [typed] = await Promise.all([textToKeep(data, identity, { text }), readSealed(data, identity, path)]);
+    return { before: sealedFiles.get(identity) ?? "", typed, isSealed: true };
+  }
+
+  async function readSealed(data: VaultDataLayer, identity: NoteSessionIdentity, path: string): Promise<void> {
+    const file = await data.readFile(path).catch(() => null);
+    if (file) sealedFiles.set(identity, new TextDecoder("utf-8", { ignoreBOM: true }).decode(file));
   }
 
   const write: NoteSessionPorts["updateFileBackedNote"] = async (noteId, body, identity, { isKnown, recreate }) => {
@@ -135,6 +142,7 @@ export function createVaultPorts(
     };
     if (meta?.locked) {
       await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
+      await readSealed(data, identity, notePath(meta));
       return;
     }
     const author = { origin, sessionId: historySession(identity) };
@@ -225,14 +233,17 @@ export function createVaultPorts(
       const before = await textToKeep(data, identity, { text: base });
       await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
     },
-    async keepLastWords(words, identity, body) {
+    async keepLastWords(words, identity) {
       latestWords.set(identity, words);
       try {
         const data = ownDataLayerOf(identity);
         const meta = data.getFile(identity.noteId);
         const path = words && meta ? notePath(meta) : null;
-        // Nothing of a locked note leaves this window unsealed.
-        const given = path !== null && meta?.locked ? await sealedWords(data, identity, path, body) : words;
+        let given: LastWords | null = null;
+        if (words && meta && path !== null) {
+          const texts = meta.locked ? await sealedWords(data, identity, path, words.typed) : words;
+          given = { noteId: identity.noteId, heading: meta.title, ...texts };
+        }
         if (latestWords.get(identity) !== words) return;
         const before = lastWordsAt.get(identity);
         if (path === null) lastWordsAt.delete(identity);

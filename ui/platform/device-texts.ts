@@ -1,4 +1,4 @@
-import { type DeviceTextFiles, fileOfText, textOfFile } from "../../shared/bridge/device-texts";
+import { type DeviceTextFiles, fileOfText, LAST_WORDS_TEXTS, textOfFile } from "../../shared/bridge/device-texts";
 import { isErrorNamed } from "../../shared/fs/errors";
 import { WriteQueues } from "../../shared/write-queues";
 
@@ -20,7 +20,7 @@ const WINDOW_TEXTS = [
 const MOVED = [
   ...WINDOW_TEXTS,
   "quimbel:new-rows:",
-  "quimbel:last-words:",
+  LAST_WORDS_TEXTS,
   "quimbel-translations",
   "quimbel-ai-asked",
   "quimbel-ai-conversation:",

@@ -1,5 +1,6 @@
 import { deviceTexts } from "../platform/device-texts";
 import { fileKeyOf } from "../vault/index/path-rules";
+import { forgetLeftWords } from "./last-note/page-end";
 
 /**
  * Takes what a note says out of all that this device keeps beside the vault, as it is locked or deleted for good. Rejects
@@ -14,6 +15,7 @@ export async function forgetNoteTexts(noteId: string, path: string): Promise<voi
   const ids = new Set([noteId, fileKeyOf(path)]);
   withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
   await forgetTranslations();
+  await forgetLeftWords(ids);
   await deviceTexts.settled();
   if (deviceTexts.unwritten.size > 0) throw new Error("Some texts of this device could not be written.");
 }

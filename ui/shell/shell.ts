@@ -513,11 +513,13 @@ function listenToTheWindow(): void {
     void followShortcuts(data);
     void followVaultSettings(data);
     const tellOfWords = (error: unknown) => console.warn("[shell] Words of an earlier start:", error);
-    writeLeftWords(data).catch(tellOfWords);
     const refused = new RefusedNotes(() => localStorage);
     const offerWords = (notes: readonly string[]) =>
       offerRefusedWords(notes, data, openNote, (noteId) => refused.add(noteId));
     offerWords(refused.take()).catch(tellOfWords);
+    writeLeftWords(data)
+      .then(() => offerWords(refused.take()))
+      .catch(tellOfWords);
     refused.takeMoved(data).then(offerWords).catch(tellOfWords);
     finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));
     return () => {

@@ -1,3 +1,4 @@
+import type { LastWords } from "../../../shared/fs/last-words";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
 import { minimalContentChange } from "../../editor/note-editor/minimal-change";
@@ -8,7 +9,8 @@ import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { NoteSessionLease } from "../../note-session/lease";
 import { mergeKeptWords } from "../../note-session/merge-bodies";
 import { acquireNoteSession } from "../../note-session/note-sessions";
-import { noteJsonName } from "../../records/history/version-name";
+import { RefusedNotes } from "../../note-session/refused-notes";
+import { noteJsonName, UNSAVED_BASE_SOURCE } from "../../records/history/version-name";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { liveBodyText } from "../../vault/live/file-bytes";
@@ -17,18 +19,10 @@ import { openVaultData } from "../workspace-vault";
 /** Words are on the disk this long after they were typed, and what the disk takes. */
 const KEEP_AFTER_MS = 500;
 
-/** What was typed into a note before its vault was open. */
-export interface TypedAhead {
-  readonly noteId: string;
+/** What was typed into a note before its vault was open, or just before an earlier end. */
+export interface TypedAhead extends LastWords {
   /** The note is still to be made, with this id. */
   readonly isNew?: boolean;
-  /** What stands above the note's text. */
-  readonly heading: string;
-  /** The note's text before, and with the words. */
-  readonly before: string;
-  /** Another text that the note may have had: it was being saved. */
-  readonly writing?: string | null;
-  readonly typed: string;
 }
 
 type Files = Pick<IVaultFs, "read" | "write" | "delete">;
@@ -168,9 +162,13 @@ function nextChangeOf(noteId: string): Promise<void> {
  * Writes words into their note, beside whatever came into it since. Those that it has already stay as they are. False
  * when another start has to try again.
  */
-async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boolean> {
+export async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boolean> {
   const { noteId, heading, typed } = words;
   try {
+    if (words.isSealed) {
+      await keepSealed(data, words);
+      return true;
+    }
     // A locked note refuses as well.
     if (await data.get(noteId).catch(() => null)) {
       await data.reviseNote(noteId, "manual", (body) => {
@@ -194,6 +192,14 @@ async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boo
     tellOfWords(words);
     return false;
   }
+}
+
+/** Only who opens a locked note can join the words with what it says now. They are offered, like all that its file refused. */
+async function keepSealed(data: VaultDataLayer, { noteId, before, typed }: TypedAhead): Promise<void> {
+  const run = {};
+  await data.keepUnsavedText(noteId, typed, run);
+  if (before !== "") await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
+  new RefusedNotes(() => localStorage).add(noteId);
 }
 
 function tellOfWords({ heading, before, typed }: TypedAhead): void {

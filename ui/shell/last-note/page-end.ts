@@ -1,4 +1,6 @@
+import { LAST_WORDS_TEXTS } from "../../../shared/bridge/device-texts";
 import type { IVaultFs } from "../../../shared/fs/types";
+import { writeLastWords } from "../../../shared/fs/write-last-words";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../../editor/properties/focused-control";
 import { hasWrittenDialog } from "../../kit/modal-shell";
@@ -8,12 +10,18 @@ import { flushNoteSessions, unsavedNoteTexts } from "../../note-session/note-ses
 import { flushOpenDocuments, hasUnsavedDocument } from "../../note-session/open-documents";
 import { deviceTexts, windowTexts } from "../../platform/device-texts";
 import { PageEndTexts } from "../../platform/page-end-texts";
-import { ACTIVE_VAULT_KEY, LAST_WORDS_KEY_PREFIX, readDeviceKey } from "../../vault/startup/device-keys";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
 import { openVaultData } from "../workspace-vault";
-import { isTypedAhead, keptWordsPath, type TypedAhead, wordsTypedAhead } from "./kept-words";
+import { isTypedAhead, keptWordsPath, putIntoNote, type TypedAhead, wordsTypedAhead } from "./kept-words";
 
 // A browser ends a page without waiting for its files, and no host is there to write them. What the page has typed goes
 // among the texts of this device, and from there into the vault at the next start.
+
+interface LeftWords extends TypedAhead {
+  /** The note's file, as far as that was known. */
+  readonly path?: string;
+}
 
 /** Null where the host has the last words. */
 let pageEnd: PageEndTexts | null = null;
@@ -72,26 +80,60 @@ function leaveWords(): boolean {
     else words.set(noteId, { noteId, heading: title, before: saved, writing, typed: text });
   }
   const texts = new Map(deviceTexts.unwritten);
-  if (words.size > 0) texts.set(`${lastWordsKey()}:${thisPage}`, JSON.stringify([...words.values()]));
+  if (words.size > 0) texts.set(`${ownTexts()}:${thisPage}`, JSON.stringify([...words.values()]));
   return (openPageEnd()?.leave(texts) ?? texts.size === 0) && isAll;
 }
 
 /** Brings the words that an earlier end has left into the vault, where those of a start that was cut short are. */
-export async function takeLeftWords(fs: Pick<IVaultFs, "stat" | "write">): Promise<void> {
+export async function takeLeftWords(fs: Pick<IVaultFs, "stat" | "read" | "write">): Promise<void> {
   await openPageEnd()?.take();
-  const key = lastWordsKey();
+  const files: Parameters<typeof writeLastWords>[0] = {
+    read: (path) => fs.read(path),
+    write: (path, bytes, replaces) => fs.write(path, bytes, { replaces }),
+  };
+  await settleLeft(async ({ path, ...words }) => {
+    if (path !== undefined && (await writeLastWords(files, path, words))) return true;
+    const keptAt = keptWordsPath(words.noteId);
+    // Others of the same note come first.
+    if (await fs.stat(keptAt)) return false;
+    await fs.write(keptAt, new TextEncoder().encode(JSON.stringify(words)));
+    return true;
+  });
+}
+
+/** Writes those into their notes that the vault did not take at the start. The person hears what it still refuses. */
+export function writeRefusedWords(data: VaultDataLayer): Promise<void> {
+  return settleLeft(({ path: _, ...words }) => putIntoNote(data, words));
+}
+
+/** Removes the words of the open vault that are settled. */
+async function settleLeft(settle: (words: LeftWords) => Promise<boolean>): Promise<void> {
+  const key = ownTexts();
   for (const name of await deviceTexts.names(key)) {
     // The keys of some vaults begin alike.
     if (name !== key && !name.startsWith(`${key}:`)) continue;
+    const rest: LeftWords[] = [];
     const words = await readLeft(name);
-    const rest: TypedAhead[] = [];
     for (const each of words) {
-      const path = keptWordsPath(each.noteId);
-      // Others of the same note come first, and these with the next start.
-      if (await fs.stat(path)) rest.push(each);
-      else await fs.write(path, new TextEncoder().encode(JSON.stringify(each)));
+      // A full disk takes them later.
+      if (!(await settle(each).catch(() => false))) rest.push(each);
     }
-    await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);
+    if (rest.length === 0) await deviceTexts.write(name, null);
+    else if (rest.length < words.length) await deviceTexts.write(name, JSON.stringify(rest));
+  }
+}
+
+/** The name of those of the open vault, or how it begins. */
+function ownTexts(): string {
+  return LAST_WORDS_TEXTS + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
+}
+
+/** Removes what was typed last into a note that says nothing to anybody else by now. */
+export async function forgetLeftWords(ids: ReadonlySet<string>): Promise<void> {
+  for (const name of await deviceTexts.names(LAST_WORDS_TEXTS)) {
+    const words = await readLeft(name);
+    const rest = words.filter(({ noteId, isSealed }) => isSealed || !ids.has(noteId));
+    if (rest.length < words.length) await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);
   }
 }
 
@@ -100,15 +142,12 @@ export function whenPageLeavesWords(take: () => Promise<void>): void {
   openPageEnd()?.whenOthersLeave(() => void take().catch(console.warn));
 }
 
-async function readLeft(name: string): Promise<readonly TypedAhead[]> {
+async function readLeft(name: string): Promise<readonly LeftWords[]> {
+  const text = await deviceTexts.read(name);
   try {
-    const words: unknown = JSON.parse((await deviceTexts.read(name)) ?? "[]");
+    const words: unknown = JSON.parse(text ?? "[]");
     return Array.isArray(words) ? words.filter(isTypedAhead) : [];
   } catch {
     return [];
   }
-}
-
-function lastWordsKey(): string {
-  return LAST_WORDS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
 }

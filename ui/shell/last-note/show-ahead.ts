@@ -11,7 +11,7 @@ import { openVaultData } from "../workspace-vault";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
 import { type LastNote, leafOfLastNote, readLastNote } from "./last-note";
 import type { LastNotePicture } from "./last-note-picture";
-import { takeLeftWords, whenPageLeavesWords } from "./page-end";
+import { takeLeftWords, whenPageLeavesWords, writeRefusedWords } from "./page-end";
 
 /** A longer text would hold up the start that it is to shorten. */
 const MAX_BYTES = 200_000;
@@ -132,6 +132,7 @@ export async function writeLeftWords(data: VaultDataLayer): Promise<void> {
     startupProgress.subscribe(({ status }) => status !== "loading" && resolve());
   });
   if (vaultFs) await writeKeptWords(vaultFs, data, await leftWords);
+  await writeRefusedWords(data);
 }
 
 /** Writes the words of another page of this browser into their notes, once that is closed and could not do so itself. */

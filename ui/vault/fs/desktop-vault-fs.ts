@@ -1,7 +1,7 @@
 import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
-import type { LastWords } from "../../../shared/fs/last-words";
+import { type LastWords, packWords } from "../../../shared/fs/last-words";
 import { fileOfStub, folderOf, isHiddenVaultPath, isInFolder, isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
@@ -34,6 +34,8 @@ export class DesktopVaultFs implements IVaultFs {
   private readonly session: { identity: string };
   private readonly health = new StorageHealth(() => this.askStorage());
   readonly doubledNames = new Set<string>();
+  /** What the host has of texts that aren't saved, by their files. */
+  private readonly typed = new Map<string, string>();
 
   constructor(
     private readonly identity: string,
@@ -132,8 +134,17 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.allowWriting(this.session.identity, path);
   }
 
-  keepLastWords(path: string, words: LastWords | null): Promise<void> {
-    return this.bridge.keepLastWords(this.session.identity, path, words);
+  async keepLastWords(path: string, words: LastWords | null): Promise<void> {
+    const packed = words && packWords(words, this.typed.get(path));
+    if (words) this.typed.set(path, words.typed);
+    else this.typed.delete(path);
+    try {
+      await this.bridge.keepLastWords(this.session.identity, path, packed);
+    } catch (error) {
+      // The next ones are whole again.
+      this.typed.delete(path);
+      throw error;
+    }
   }
 
   delete(path: string, condition?: VaultCondition): Promise<void> {

@@ -31,8 +31,6 @@ export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 export const IMPORT_RUNS_KEY_PREFIX = "quimbel:import-runs:";
 /** The notes whose last words are only in their History, with the vault's key at the end. */
 export const REFUSED_NOTES_KEY_PREFIX = "quimbel:refused-notes:";
-/** What was typed last in a page that has ended before it was saved, with the vault's key at the end. */
-export const LAST_WORDS_KEY_PREFIX = "quimbel:last-words:";
 /** The type of the last note that was made of another one, with the vault's key at the end. */
 export const LINKED_TYPE_KEY_PREFIX = "quimbel:linked-note:last-type:";
 /** What was being filled in under the tables of a vault when they were left, with its key at the end. */
