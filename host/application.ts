@@ -9,6 +9,7 @@ import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { registerDeepLIpc } from "./deepl";
 import { DeviceTexts, registerDeviceTextsIpc } from "./device-texts";
+import { registerDownloadSavedIpc } from "./download-saved";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { createLocalLlmHost } from "./local-model/create-local-llm-host";
 import { createLocalModelManager } from "./local-model/create-local-model-manager";
@@ -168,6 +169,11 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
   registerDeviceTextsIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, texts: deviceTexts });
   registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
+  registerDownloadSavedIpc({
+    channels: desktop.channels,
+    isTrustedSender: isTrustedIpcSender,
+    downloads: desktop.downloads,
+  });
 
   registerReminderIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, scheduler: reminders });
   desktop.power.onResume(() => reminders.check());

@@ -4,6 +4,7 @@ import { BrowserPipe } from "./browser-pipe";
 import { preparePreferences } from "./browser-preferences";
 import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
+import { BrowserDownloads } from "./downloads";
 import { browserProfile, findBrowser } from "./find-browser";
 import { endLeftoverBrowser } from "./leftover-browser";
 import { createApplicationMenu } from "./menu";
@@ -41,6 +42,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
   const server = await startPageServer();
   const power = createPowerEvents();
   const headerRules: HeaderRule[] = [];
+  const downloads = new BrowserDownloads();
   let window: BrowserWindow | null = null;
   let browser: BrowserPipe | null = null;
   let toolsId: string | null = null;
@@ -56,6 +58,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     preparePreferences(profile);
     server.closeEntry();
     browser = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
+    downloads.follow(browser);
     return browser;
   }
   let early: Promise<BrowserPipe> | null = startBrowser(firstWindow);
@@ -84,6 +87,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     scheme: { handle: (handler) => server.setHandler(handler) },
     requestHeaders: { set: (urlPatterns, name, value) => void headerRules.push({ urlPatterns, name, value }) },
     folderPicker: createFolderPicker(),
+    downloads,
     shell: createShell(),
     notifier: createNotifier(channels, currentWindow, runProgram),
     menu: createApplicationMenu(channels, currentWindow),

@@ -60,6 +60,12 @@ export interface Shell {
   openExternal(url: string): Promise<void>;
 }
 
+/** The files that the page hands to the person. */
+export interface Downloads {
+  /** Answers once the file of a `blob:` address is saved, or, with false, once the person has decided against it. */
+  isSaved(address: string): Promise<boolean>;
+}
+
 export interface SchemeRequest {
   readonly method: string;
   /** The address as it was sent, not yet normalised. */
@@ -204,6 +210,7 @@ export interface Desktop {
   readonly scheme: PrivateScheme;
   readonly requestHeaders: RequestHeaders;
   readonly folderPicker: FolderPicker;
+  readonly downloads: Downloads;
   readonly shell: Shell;
   readonly notifier: Notifier;
   readonly menu: ApplicationMenu;

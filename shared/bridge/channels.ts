@@ -88,6 +88,8 @@ export const APP_INFO_IPC = "quimbel:app-info";
 
 export const OPEN_LINK_IPC = "quimbel:open-link";
 
+export const DOWNLOAD_SAVED_IPC = "quimbel:download-saved";
+
 export const LOCAL_MODELS_IPC = Object.freeze({
   listCatalogue: "quimbel:local-models:list-catalogue",
   listInstalled: "quimbel:local-models:list-installed",

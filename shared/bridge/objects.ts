@@ -25,6 +25,11 @@ export interface QuimbelNative {
   readonly vault: VaultBridge;
   /** Hands a link to the program that its scheme belongs to. Fails when there is none, or it may not be opened. */
   openLink(link: string): Promise<void>;
+  /**
+   * Answers once a file is saved that the page has handed over as a download of a `blob:` address, or, with false, once
+   * the person has decided against it.
+   */
+  isDownloadSaved(address: string): Promise<boolean>;
   /** Opens a vault file with the system's default application. */
   openVaultFile(identity: string, path: string): Promise<OpenReply>;
   showVaultFileInFolder(identity: string, path: string): Promise<OpenReply>;

@@ -294,6 +294,21 @@ it("takes a new choice, and what is typed into cells while the choice or other r
   await cell("Foreign", "title").waitFor({ state: "detached" });
 });
 
+it("says that a table is exported once its file is saved, and not when the person has decided against it", async () => {
+  const { page } = await openTasks();
+  const exportTable = async () => {
+    await page.getByRole("button", { name: "View options" }).click();
+    await page.getByText("Export CSV").click();
+  };
+  await exportTable();
+  await page.getByText("Exported 2 rows.").waitFor();
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  await browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
+  await exportTable();
+  await page.getByText("Export cancelled.").waitFor();
+  await browser.send("Browser.setDownloadBehavior", { behavior: "default" });
+});
+
 const jobs = Object.fromEntries(
   Array.from({ length: 60 }, (_, number) => `Job ${number}`).map((name) => [
     `Jobs/${name}.md`,

@@ -75,13 +75,13 @@ function checkName(file: FileExportName): FileExportName {
   return { filename, mimeType };
 }
 
-/** A download can't tell whether the user kept the file, so it always counts as saved. */
+/** In a plain browser nobody tells whether the user kept the file, and it counts as saved. */
 const downloads: Required<FileExportAdapter> = {
   saveText: (file) => download(file, file.text),
   saveBytes: (file) => download(file, file.bytes as Uint8Array<ArrayBuffer>),
 };
 
-function download({ filename, mimeType }: FileExportName, content: BlobPart): FileExportResult {
+async function download({ filename, mimeType }: FileExportName, content: BlobPart): Promise<FileExportResult> {
   if (typeof document === "undefined" || typeof Blob === "undefined" || !URL.createObjectURL)
     throw new Error("File download is unavailable in this runtime");
   const address = URL.createObjectURL(new Blob([content], { type: mimeType }));
@@ -92,9 +92,10 @@ function download({ filename, mimeType }: FileExportName, content: BlobPart): Fi
   document.body.append(link);
   try {
     link.click();
+    const isSaved = (await globalThis.quimbelNative?.isDownloadSaved(address)) ?? true;
+    return isSaved ? "saved" : "cancelled";
   } finally {
     link.remove();
     setTimeout(() => URL.revokeObjectURL(address));
   }
-  return "saved";
 }
