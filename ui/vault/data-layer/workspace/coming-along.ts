@@ -118,13 +118,11 @@ export class ComingAlong {
   async take(changes: readonly AudienceChange[]): Promise<void> {
     const { data } = this;
     const folders = await listSharedFolders(data);
-    const sharedFolderOf = (path: string) => folders.find((folder) => isInFolder(path, folder)) ?? null;
     const come: FileKey[] = [];
     const gone: { readonly note: FileKey; readonly folder: string }[] = [];
     for (const { note, from, isElsewhere } of changes) {
-      const file = data.getFile(note);
-      const now = file && !isWithheld(file) ? sharedFolderOf(notePath(file)) : null;
-      const before = from === null ? null : sharedFolderOf(from);
+      const now = whereSeen(data, note, folders);
+      const before = from === null ? null : innermost(folders, from);
       if (now === before || this.known.get(note) === now) continue;
       this.known.set(note, now);
       if (before !== null) gone.push({ note, folder: before });
@@ -143,10 +141,10 @@ export class ComingAlong {
     });
   }
 
-  /** The same for a note that is new, or that gets a text from another one: at once, or as soon as it has it. */
+  /** A note is new, or gets a text from another one. What it shows comes along at once, or as soon as it has that text. */
   arrive(note: FileKey, isExpected = false): void {
-    if (isExpected) this.expected.add(note);
-    if (isExpected || !this.data.deps.listSharedFolders) return;
+    if (!this.data.deps.listSharedFolders) return;
+    if (isExpected) return void this.expected.add(note);
     this.expected.delete(note);
     this.arrived.add(note);
     if (this.arrived.size === 1) setTimeout(() => void this.takeArrived().catch(warnOfFiles), TOGETHER_MS);
@@ -157,8 +155,10 @@ export class ComingAlong {
     this.arrived.clear();
     if (!this.isActive) return;
     const folders = await listSharedFolders(this.data);
-    const isShared = (note: FileKey) => folders.some((folder) => isSeenIn(this.data, note, folder));
-    await this.settle(notes.filter(isShared), []);
+    await this.settle(
+      notes.filter((note) => whereSeen(this.data, note, folders) !== null),
+      [],
+    );
   }
 
   private async settle(
@@ -203,19 +203,21 @@ export class ComingAlong {
       await inLinkTurn(this.data, async () => {});
       if (this.isActive) await work();
     };
-    this.tail = this.tail.then(runLater).catch(warnOfFiles);
+    this.tail = this.tail.then(runLater).catch((error) => {
+      warnOfFiles(error);
+      if (this.isActive) this.nextTry.wait();
+    });
   }
 
   private async bring(): Promise<void> {
     const { data } = this;
-    const waiting = await this.read();
-    if (waiting.length === 0) return;
+    const [waiting, folders] = [await this.read(), await listSharedFolders(data)];
+    if (waiting.length === 0 || folders.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
-    for (const folder of await listSharedFolders(data)) {
-      const there = waiting.filter((note) => isSeenIn(data, note, folder));
-      // Another window has the vault to itself, and does it.
-      if (there.length === 0 || refusalOfChange(data.workspace.policy, folder, "create") !== null) continue;
+    for (const folder of folders) {
+      const there = waiting.filter((note) => whereSeen(data, note, folders) === folder);
+      if (there.length === 0) continue;
       const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
       const brought = await bringShownFiles(data, folder, { theirs: await readNamedByOthers(data), notes });
       if (brought.files.length > 0) this.batches = [...this.batches, { notes, folder, files: brought.files }];
@@ -279,10 +281,11 @@ function comingIn({ coming }: PlainObject): PlainObject {
 export function audienceFollower(data: DataLayerInternals): FileFollower<{ readonly crossing: readonly string[] }> {
   const plan = async ({ moves }: FileOperation) => {
     const folders = await listSharedFolders(data);
-    // A shared folder that moves stays what it is.
-    const isShared = (path: string) => folders.some((folder) => path !== folder && isInFolder(path, folder));
-    const crossing = moves.filter(({ from, to }) => isShared(from) || isShared(to)).map(({ from }) => from);
-    return crossing.length > 0 ? { crossing } : null;
+    const isShared = (path: string) => innermost(folders, path) !== null;
+    // A shared folder that moves stays what it is, also inside another one.
+    const isShare = (path: string) => folders.some((folder) => isInFolder(folder, path));
+    const crossing = moves.filter(({ from, to }) => !isShare(from) && (isShared(from) || isShared(to)));
+    return crossing.length > 0 ? { crossing: crossing.map(({ from }) => from) } : null;
   };
   return {
     name: "audience",
@@ -300,15 +303,23 @@ export function audienceFollower(data: DataLayerInternals): FileFollower<{ reado
   };
 }
 
-/** Whether the people who have a shared folder see a note in it. */
-function isSeenIn(data: DataLayerInternals, note: FileKey, folder: string): boolean {
+/** The shared folder in which others see a note. */
+function whereSeen(data: DataLayerInternals, note: FileKey, folders: readonly string[]): string | null {
   const file = data.getFile(note);
-  return file !== null && !isWithheld(file) && isInFolder(notePath(file), folder);
+  return file && !isWithheld(file) ? innermost(folders, notePath(file)) : null;
 }
 
-/** Where nobody else sees anything of this vault, there are none. */
+/** Other programs may have put one shared folder into another. Those who have the outer one don't get the inner one. */
+function innermost(folders: readonly string[], path: string): string | null {
+  const [folder = null] = folders.filter((each) => isInFolder(path, each)).sort((a, b) => b.length - a.length);
+  return folder;
+}
+
+/** None where nobody else sees anything of this vault, or where another window has it to itself, and sees to all this. */
 async function listSharedFolders(data: DataLayerInternals): Promise<readonly string[]> {
-  return data.workspace.isPersonal ? ((await data.deps.listSharedFolders?.(data)) ?? []) : [];
+  const { isPersonal, policy } = data.workspace;
+  if (!isPersonal || refusalOfChange(policy, STATE_PATH, "update") !== null) return [];
+  return (await data.deps.listSharedFolders?.(data)) ?? [];
 }
 
 export function warnOfFiles(error: unknown): void {
