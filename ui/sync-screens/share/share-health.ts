@@ -21,7 +21,7 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
   "needs-password": {
     label: "Password needed",
     tone: "warning",
-    copy: "Someone no longer has access. Enter your account password above, and this folder gets a new key.",
+    copy: "Someone no longer has access. Enter your account password above, and this folder gets a new key. Changes wait until then.",
   },
   paused: {
     label: "Publishing paused",

@@ -14,8 +14,12 @@ interface SentFrame {
   readonly keyGeneration?: number;
 }
 
-/** Olga shares a folder with Rita and Uma. Of what her device sends, `send` may have some get lost. */
-async function shareWithTwo(core: TestCore, send: (frame: SentFrame) => boolean = () => true) {
+/** Olga shares a folder with Rita and Uma. `send` may have some of what her device sends get lost, and `hear` what comes. */
+async function shareWithTwo(
+  core: TestCore,
+  send: (frame: SentFrame) => boolean = () => true,
+  hear: (frame: string) => string = (frame) => frame,
+) {
   const lines = shareLinesOf(core);
   const connect: SocketConnector["connect"] = async (...place) => {
     const line = await lines.connect(...place);
@@ -25,7 +29,8 @@ async function shareWithTwo(core: TestCore, send: (frame: SentFrame) => boolean 
       },
       close: () => line.close(),
       onClose: (end) => line.onClose(end),
-      onMessage: (handler) => line.onMessage(handler),
+      onMessage: (handler) =>
+        line.onMessage((frame) => handler(hear(typeof frame === "string" ? frame : new TextDecoder().decode(frame)))),
     };
   };
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
@@ -65,23 +70,34 @@ it.each([
   expect((await folder.olga.people.load(folder.shareSpaceId)).members).toHaveLength(1);
 });
 
-it("gives the folder a new key although the server asks for none, and sends nothing more under the old one", async () => {
-  const core = createTestCore();
-  const underOldKey: string[] = [];
-  const folder = await shareWithTwo(core, ({ type, keyGeneration }) => {
-    if (keyGeneration === 1) underOldKey.push(type);
-    return true;
-  });
-  vi.spyOn(core.shares, "requireNewKey").mockReturnValue();
-  const { fs } = folder.olga;
-  await folder.remove(folder.rita);
-  underOldKey.length = 0;
-  fs.put(PLAN, plan("two"));
-  await vi.waitFor(async () => expect((await folder.keyState()).activeGeneration).toBe(2), PATIENCE);
-  const later = await join(core, await folder.uma.another(), folder.shareSpaceId);
-  await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
-  expect(underOldKey.filter((type) => type.includes("put"))).toEqual([]);
-});
+it.each([
+  ["asks for none", false],
+  ["says all the time that the old one is good", true],
+])(
+  "gives the folder a new key although the server %s, and sends nothing more under the old one",
+  async (_, isHiding) => {
+    const core = createTestCore();
+    const underOldKey: string[] = [];
+    const hide = (text: string) => (isHiding ? text.replace(/"(rotating|rotation-required)"/g, '"active"') : text);
+    const send = ({ type, keyGeneration }: SentFrame) => {
+      if (keyGeneration === 1) underOldKey.push(type);
+      return true;
+    };
+    const folder = await shareWithTwo(core, send, hide);
+    const { shares } = folder.olga.olga.client;
+    const ask = shares.getShareSpace.bind(shares);
+    shares.getShareSpace = async (...call) => JSON.parse(hide(JSON.stringify(await ask(...call))));
+    vi.spyOn(core.shares, "requireNewKey").mockReturnValue();
+    const { fs } = folder.olga;
+    await folder.remove(folder.rita);
+    underOldKey.length = 0;
+    fs.put(PLAN, plan("two"));
+    await vi.waitFor(async () => expect((await folder.keyState()).activeGeneration).toBe(2), PATIENCE);
+    const later = await join(core, await folder.uma.another(), folder.shareSpaceId);
+    await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
+    expect(underOldKey.filter((type) => type.includes("put"))).toEqual([]);
+  },
+);
 
 it("neither sends nor takes in anything while the server keeps somebody in the folder who was removed, and says so", async () => {
   const core = createTestCore();

@@ -71,8 +71,10 @@ export class NewKeys {
   /** Gives the server all files of a share under its next key. */
   private async stage(shareSpaceId: string, keyGeneration: number, keyCommitment: string): Promise<void> {
     const present = this.ports.connected(shareSpaceId);
-    // The line tells of the change behind all that others wrote before it.
-    await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
+    // Nobody may write any more. What others wrote before comes before the answer, whatever the server says of the key.
+    await present.until(({ line }) => line.state.kind === "open", LAST_WORDS_MS);
+    await present.endpoint.hearOut();
+    await present.until(hasCaughtUp, LAST_WORDS_MS);
     const known = this.ports.recordsOf(shareSpaceId);
     const roots = this.ports.rootsOf(shareSpaceId);
     await known.beginStaging(present.keyGeneration, keyGeneration, keyCommitment, roots, (root, path) =>

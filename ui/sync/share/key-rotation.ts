@@ -84,15 +84,18 @@ export class ShareKeyRotationCoordinator {
     await this.ports.catchUp(shareSpaceId);
     await people.forgetAbsent(shareSpaceId);
     const { nextGeneration: keyGeneration, memberPublicKeys } = await this.prepare(details.shareSpace);
-    const known = await people.approveMemberKeys(shareSpaceId, memberPublicKeys);
+    const approve = () =>
+      people.approveMemberKeys(shareSpaceId, memberPublicKeys).catch((cause: unknown) => {
+        // The owner has just removed one of them, on any device. Without them, it has to begin anew.
+        const isOutdated = cause instanceof OwnerSharingError && cause.code === "member-removed";
+        throw isOutdated ? new AccountError("AccountConflictError", "state_changed", undefined, { cause }) : cause;
+      });
+    const known = await approve();
     const keyCommitment = await keys.prepare(shareSpaceId, keyGeneration, known);
     const start = { shareSpaceId, nextGeneration: keyGeneration, keyCommitment };
     await this.call((shares, token) => shares.beginShareKeyRotation(token, start));
     await this.ports.stage(shareSpaceId, keyGeneration, keyCommitment);
-    // The owner may have removed one of them meanwhile, on any device.
-    await people.approveMemberKeys(shareSpaceId, memberPublicKeys).catch((cause: unknown) => {
-      throw new AccountError("AccountConflictError", "state_changed", undefined, { cause });
-    });
+    await approve();
 
     const candidates = keys.on(shareSpaceId).candidates();
     const folders = await people.rootsOf(shareSpaceId);

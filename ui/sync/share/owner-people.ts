@@ -268,7 +268,7 @@ export class OwnerPeople {
     const own = (await this.ownPublicKey()).fingerprint;
     const [known, isFormer] = [fingerprintsOf(await this.entry(shareSpaceId)), await this.formerPeople(shareSpaceId)];
     const others = keys.map(({ fingerprint }) => fingerprint).filter((fingerprint) => fingerprint !== own);
-    if (others.some(isFormer)) throw new OwnerSharingError("new-key-refused");
+    if (others.some(isFormer)) throw new OwnerSharingError("member-removed");
     if (!others.every((fingerprint) => known.includes(fingerprint)))
       throw new OwnerSharingError("member-key-unconfirmed");
     return others;

@@ -7,6 +7,7 @@ const MESSAGES = {
   "key-changed": "This person’s sharing key has changed. Compare the security codes before you go on.",
   "member-key-unconfirmed":
     "Somebody in this share has a new sharing key. Compare the security codes, and confirm it, before the folder gets a new key.",
+  "member-removed": "Somebody who was removed from this share is still named as a member of it. Please try again.",
   "local-mapping-missing": "This vault doesn’t know the shared folder yet. It may still be on its way to this device.",
   "share-key-missing": "The key of the shared folder is still on its way to this device. Please try again in a minute.",
   "share-has-no-room": "The account server has no room for the shared folder under its new key.",

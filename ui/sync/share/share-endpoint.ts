@@ -191,6 +191,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     await Promise.all(this.roots.map(({ engine }) => engine.settled()));
   }
 
+  /** Resolves once this device has whatever the server had sent by now. Fails with the line. */
+  async hearOut(): Promise<void> {
+    await this.roots[0]?.remote.hear();
+    await this.frames.run("", async () => {});
+  }
+
   async sealKept(): Promise<void> {
     for (const { engine } of this.roots) await engine.sealKept();
   }

@@ -391,6 +391,11 @@ export class ShareRemote implements SyncRemote {
     return (await this.options.codec.openShareMetadata(head)).trashedAt === undefined ? null : head;
   }
 
+  /** Resolves once the server has answered. There is no such file. */
+  async hear(): Promise<void> {
+    await this.headOf(EMPTY_HASH);
+  }
+
   /** Takes a file out of the trash for good. */
   async purge(file: string): Promise<void> {
     const head = await this.trashedHeadOf(file);
