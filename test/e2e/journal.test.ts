@@ -67,6 +67,33 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await expect.poll(() => application.read("days/Walk.md")).toContain("[[assets/map.pdf]]");
 });
 
+it("makes new days and tasks in the folders that people have renamed", async () => {
+  const application = await Application.visit({
+    "journal/Old.md": "---\nid: old\ntitle: Old\ntype: journal\ndate: 2020-01-01\n---\nLong ago\n",
+    "tasks/Old.md": "---\nid: task\ntitle: Old task\ntype: task\n---\n",
+  });
+  const { page } = application;
+  for (const [before, after] of [
+    ["journal", "Tagebuch"],
+    ["tasks", "Aufgaben"],
+  ] as const) {
+    await page.getByRole("treeitem", { name: before }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type(`${after}\n`);
+    await page.getByRole("treeitem", { name: after }).waitFor();
+  }
+  await expect.poll(() => application.read(".quimbel/note-types.json")).toMatch(/Tagebuch[\s\S]*Aufgaben/);
+  await page.keyboard.press("Alt+d");
+  await page.locator(`.feed-entry[data-date="${keyOf(0)}"] .cm-content:focus`).waitFor();
+  await page.keyboard.type("Buy milk");
+  await expect.poll(() => application.read(`Tagebuch/Journal — ${keyOf(0)}.md`)).toContain("Buy milk");
+  await page.keyboard.press("Shift+Home");
+  await page.getByRole("toolbar", { name: "Selection" }).getByRole("button", { name: "Extract" }).click();
+  await page.getByRole("menuitem", { name: "Lines to tasks" }).click();
+  await expect.poll(() => application.read("Aufgaben/Buy milk.md")).toContain("type: task");
+});
+
 it("shows the other note of a day once the first one is deleted, and writes into that", async () => {
   const note = (id: string, hour: number, text: string) =>
     `---\nid: ${id}\ntitle: ${id}\ntype: journal\ndate: 2020-02-01\ncreated: 2020-02-01T0${hour}:00:00.000Z\n---\n${text}\n`;

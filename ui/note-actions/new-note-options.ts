@@ -14,13 +14,12 @@ export function newNoteDialogOptions(
   templates: NoteTemplates,
   hasPage: (pageId: PageId) => boolean,
 ): QuickNoteOptions {
-  const overrides = getNoteTypeRegistry().getBuiltinOverrides();
-  const folderOf = (type: string) => data.getSubdirForType(type, overrides[type]?.folder);
+  const types = [...CREATABLE_NOTE_TYPES, ...Object.keys(getNoteTypeRegistry().getNoteTypes())];
   const { recipeTemplate } = getSettings().mealPlanning;
   return {
     vault: data,
     ...(recipeTemplate && { defaultTemplates: { recipe: recipeTemplate } }),
-    subdirDefaults: Object.fromEntries(CREATABLE_NOTE_TYPES.map((type) => [type, folderOf(type)])),
+    subdirDefaults: Object.fromEntries(types.map((type) => [type, data.getSubdirForType(type)])),
     generalNoteFolder: data.getSubdirForType("note"),
     excludeTypes: [
       ...[...PAGES_OF_TYPES].flatMap(([type, { pageId }]) => (hasPage(pageId) ? [] : [type])),

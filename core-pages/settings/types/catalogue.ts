@@ -1,3 +1,5 @@
+import { folderInVault } from "../../../shared/fs/paths";
+import { ownValue } from "../../../ui/note/properties/plain-data";
 import {
   BUILT_IN_NOTE_TYPES,
   BUILTIN_PROPERTY_FIELDS,
@@ -7,7 +9,9 @@ import type { NoteTypeDefinition, NoteTypeRegistrySnapshot, ResolvedNoteType } f
 import type { NoteTypeIssue } from "../../../ui/note/types/registry-contract";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
 import { calendarEventFolder } from "../../../ui/records/calendar/event-note";
+import { FOLDER_SETTINGS } from "../../../ui/vault/settings/folder-settings";
 import { getSettings } from "../../../ui/vault/settings/settings";
+import { readSetting } from "../values";
 
 export interface TypeCatalogueRow {
   readonly name: string;
@@ -57,7 +61,9 @@ export function describeTypeFolder(
 ): string {
   const { builtinDefault = false, trailingSlash = true } = options;
   if (name === "event") return calendarEventFolder + (trailingSlash ? "/" : "");
-  const folder = builtinDefault ? BUILTIN_TYPE_DECLARATIONS[name]?.folder : resolved.folder;
+  const setting = ownValue(FOLDER_SETTINGS, name);
+  const chosen = setting === undefined || builtinDefault ? null : folderInVault(readSetting(setting));
+  const folder = chosen ?? (builtinDefault ? BUILTIN_TYPE_DECLARATIONS[name]?.folder : resolved.folder);
   if (folder === null || folder === undefined) return describeInbox();
   return folder === "" ? "Vault root" : folder + (trailingSlash ? "/" : "");
 }

@@ -12,8 +12,10 @@ import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { FOLDER_SETTINGS } from "../../../ui/vault/settings/folder-settings";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
+import { writeSetting } from "../values";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
 import { definitionFromDraft, makeNoteTypeDraft, type NoteTypeDraft, overrideFromDraft } from "./draft";
 import { runTypeBackfill } from "./type-backfill";
@@ -251,11 +253,11 @@ class TypeManager implements MountedTab {
     );
   }
 
-  private saveBuiltinDefaults(draft: NoteTypeDraft): Promise<boolean> {
+  private async saveBuiltinDefaults(draft: NoteTypeDraft): Promise<boolean> {
     const { definitions, builtinOverrides } = this.snapshot!;
     const { [draft.name]: _, ...others } = builtinOverrides;
     const override = overrideFromDraft(draft);
-    return this.write(
+    const isSaved = await this.write(
       { next: definitions, builtinOverrides: override ? { ...others, [draft.name]: override } : others },
       {
         verb: "you save",
@@ -263,6 +265,14 @@ class TypeManager implements MountedTab {
         failed: "The type defaults could not be saved.",
       },
     );
+    // A folder that was chosen elsewhere would go before this one.
+    const setting = ownValue(FOLDER_SETTINGS, draft.name);
+    const isOther = ownValue(builtinOverrides, draft.name)?.folder !== override?.folder;
+    if (isSaved && isOther && setting !== undefined) {
+      writeSetting(setting, "");
+      this.renderCatalogue();
+    }
+    return isSaved;
   }
 
   private async deleteCustomType(name: string): Promise<boolean> {

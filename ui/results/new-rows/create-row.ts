@@ -33,7 +33,7 @@ export async function confirmTypeMismatch(view: SearchView, { type, valid, query
 /** Asks where a new note goes that would otherwise land in another folder than its type's. */
 export async function confirmFolder(view: SearchView, type: string, folder: string): Promise<boolean> {
   const { newRowSubdir, suppressFolderConfirm } = view.config;
-  const usual = view.data.getSubdirForType(type, getNoteTypeRegistry().resolve(type).folder);
+  const usual = view.data.getSubdirForType(type);
   if (folder === "" || folder === usual || newRowSubdir === folder || suppressFolderConfirm) return true;
   const { confirmed, dontRemind } = await confirmWithReminder({
     heading: "Save location",

@@ -95,8 +95,7 @@ export function resolveNewRowFolder(view: SearchView, type: string, query: Creat
   const meant = resolveNewNoteFolder({
     ...(newRowSubdir !== undefined && { viewNewRowSubdir: newRowSubdir }),
     ...(newRowSubdir === undefined && !hasOwnFolder && query.subdir !== undefined && { dialogFolder: query.subdir }),
-    resolvedType,
-    generalNoteFolder: view.data.getSubdirForType(type),
+    typeFolder: view.data.getSubdirForType(type),
   });
   const folder = view.data.getSubdirForType(type, meant.folder);
   return { ...meant, folder, subdir: folder };

@@ -51,7 +51,7 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
     typeOptions: newRowTypeChoices(config.newRowType ?? context.type),
     type: context.type,
     folder: config.newRowSubdir,
-    defaultFolderForType: (type) => data.getSubdirForType(type, getNoteTypeRegistry().resolve(type).folder),
+    defaultFolderForType: (type) => data.getSubdirForType(type),
     loadTemplates: (type) => {
       const { chain } = getNoteTypeRegistry().resolve(type);
       return templates.listTemplates({ targetType: type, targetTypes: chain.length > 0 ? chain : [type] });

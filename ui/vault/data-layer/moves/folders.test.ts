@@ -1,5 +1,7 @@
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { createNoteTypeRegistry } from "../../../note/types/registry";
+import { installNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -245,6 +247,16 @@ it("has new notes go to the folder that was renamed, wherever it was chosen", as
   const { definitions, builtinOverrides } = await data.getNoteTypeDefs();
   expect(definitions["book"]?.folder).toBe("Out/Books");
   expect(builtinOverrides).toEqual({ journal: { folder: "Diary" } });
+
+  const registry = createNoteTypeRegistry({
+    data,
+    customProperties: { invalidateDefsCache() {}, getPropertyDefinitionsSnapshot: () => ({}) },
+    markPropertyDefinitionsChanged: () => 0,
+  });
+  onTestFinished(installNoteTypeRegistry(registry));
+  await registry.ensureLoaded();
+  const folders = ["book", "journal", "task", "recipe", "note"].map((type) => data.getSubdirForType(type));
+  expect(folders).toEqual(["Out/Books", "Diary", "tasks", "Food", "Out/Box"]);
 });
 
 it("moves a folder in a storage that can only move files, and its links follow", async () => {

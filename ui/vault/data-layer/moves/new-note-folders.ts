@@ -1,8 +1,8 @@
 import { BUILT_IN_NOTE_TYPES } from "../../../note/types/builtins";
 import type { BuiltinTypeOverride } from "../../../note/types/note-type";
 import { pathAfterMoves } from "../../references/repair-plan";
+import { FOLDER_SETTINGS, INBOX_SETTING } from "../../settings/folder-settings";
 import type { DataLayerInternals } from "../internals";
-import { NEW_NOTE_FOLDER_SETTINGS } from "../notes/note-creation";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 
 /** Settings and note types name the folders in which new notes are made. */
@@ -22,7 +22,7 @@ export function newNoteFolderFollower(data: DataLayerInternals): FileFollower<ob
 }
 
 function followInSettings({ deps: { settings } }: DataLayerInternals, moves: readonly FileMove[]): void {
-  for (const key of NEW_NOTE_FOLDER_SETTINGS) {
+  for (const key of [INBOX_SETTING, ...Object.values(FOLDER_SETTINGS)]) {
     const folder = settings?.get(key);
     const next = typeof folder === "string" ? pathAfterMoves(folder, moves) : folder;
     if (next !== folder) settings?.set?.(key, next);

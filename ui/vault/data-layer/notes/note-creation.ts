@@ -7,7 +7,7 @@ import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { noteFileText, patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import { BUILTIN_TYPE_DECLARATIONS } from "../../../note/types/builtins";
+import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { canonicalNoteType } from "../../../note/types/type-names";
 import { isChecked } from "../../../note/yes-no";
 import { buildNoteMeta } from "../../index/build-records";
@@ -19,6 +19,7 @@ import {
 } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { baseNameOf, fileKeyOf, isNoteId } from "../../index/path-rules";
+import { FOLDER_SETTINGS, INBOX_SETTING } from "../../settings/folder-settings";
 import type { DataLayerInternals } from "../internals";
 import { namesOfNewNote } from "../links/link-followups";
 import { inLinkTurn, inSharedLinkTurn, isLinkTurnFree } from "../links/link-turns";
@@ -96,19 +97,6 @@ export async function createNote(
 }
 
 const DEFAULT_INBOX = "inbox";
-const INBOX_SETTING = "general.inboxFolder";
-const FOLDER_SETTINGS: Readonly<Record<string, string>> = {
-  flashcard: "general.flashcardFolder",
-  recipe: "mealPlanning.recipeFolder",
-  meal: "mealPlanning.mealFolder",
-  menu: "mealPlanning.menuFolder",
-  "shopping-list": "mealPlanning.shoppingFolder",
-  ingredient: "mealPlanning.ingredientFolder",
-};
-
-/** The settings that name the folders of new notes. */
-export const NEW_NOTE_FOLDER_SETTINGS: readonly string[] = [INBOX_SETTING, ...Object.values(FOLDER_SETTINGS)];
-
 export function subdirForType(data: DataLayerInternals, type: string, wanted?: string | null): string {
   return folderForNew(data.workspace.policy, wanted ?? usualFolder(data, type));
 }
@@ -116,11 +104,13 @@ export function subdirForType(data: DataLayerInternals, type: string, wanted?: s
 function usualFolder(data: DataLayerInternals, type: string): string {
   const { deps, workspace } = data;
   if (deps.getSubdirForType) return deps.getSubdirForType(type);
-  if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {
-    return inboxFolder(data);
-  }
   const setting = ownValue(FOLDER_SETTINGS, type);
-  return (setting && folderSetting(data, setting)) ?? ownValue(BUILTIN_TYPE_DECLARATIONS, type)?.folder ?? "";
+  const chosen = setting === undefined ? null : folderSetting(data, setting);
+  if (chosen !== null) return chosen;
+  const { folder, unknown } = getNoteTypeRegistry().resolve(type);
+  if (folder !== null) return folder;
+  // Nobody has said where notes of a type go that the vault doesn't know.
+  return !unknown && workspace.context.kind === "personal" ? inboxFolder(data) : "";
 }
 
 /** Where whatever the person captures is collected. */

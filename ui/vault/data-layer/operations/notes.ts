@@ -235,8 +235,8 @@ export interface NoteOperations {
   /** The same for a caller that has the turn of links. */
   _createNote: NoteOperations["create"];
   /**
-   * Where a new note goes: into the folder that somebody wants for it, or the usual one of its type. What members make
-   * always lies in the shared folder that they have open, since nothing else here is anybody's.
+   * Where a new note goes: into the folder that somebody wants for it, or the one that the vault's settings and types
+   * name. What members make always lies in the shared folder that they have open, since nothing else here is anybody's.
    */
   getSubdirForType(type: string, wanted?: string | null): string;
   /** Writes a new note's file. The caller has the turn of the new id and puts the note into the index. */
