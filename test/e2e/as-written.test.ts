@@ -36,7 +36,15 @@ $$
 |---|---|---|---|---|---|
 | ${FIGURES.join(" | ")} | one<br>two | Somewhat longer words | Incomprehensibilities |
 
-${DIAGRAMS.map((text) => `\`\`\`mermaid\n${text}\n\`\`\``).join("\n\n")}
+\`\`\`mermaid
+${DIAGRAMS[0]}
+\`\`\`
+
+- An item
+  - One within it
+    \`\`\`mermaid
+    ${DIAGRAMS[1].replaceAll("\n", "\n    ")}
+    \`\`\`
 
 ![[p.png]]
 `;

@@ -16,7 +16,8 @@ import {
 import { findBlockNodes } from "./block-nodes";
 import { blockReplacements } from "./block-replacements";
 
-const FENCE = /^( {0,3}(?:`{3,}|~{3,}))(.*)$/;
+/** Within the items of lists, code is set in further. */
+const FENCE = /^(\s*(?:`{3,}|~{3,}))(.*)$/;
 
 export interface MermaidBlock {
   readonly source: string;
@@ -30,9 +31,9 @@ export function parseMermaidFence(state: EditorState, node: SyntaxNode): Mermaid
   const line = state.doc.lineAt(node.from);
   const info = FENCE.exec(line.text)?.[2]?.trim() ?? "";
   if (info.split(/\s/, 1)[0]!.toLowerCase() !== "mermaid") return null;
-  const code = node.getChild("CodeText");
-  const source = code ? state.sliceDoc(code.from, code.to) : "";
-  return { source, sizing: parseDiagramSizing(info), from: node.from, to: node.to };
+  // There, each line is a text of its own.
+  const source = node.getChildren("CodeText").map(({ from, to }) => state.sliceDoc(from, to));
+  return { source: source.join(""), sizing: parseDiagramSizing(info), from: node.from, to: node.to };
 }
 
 interface DiagramEntry {
