@@ -4,10 +4,13 @@ import { insertFiles } from "../../ui/editor/kit/paste/paste-drop";
 import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import { journalHeading } from "../../ui/editor/pane/journal-extras";
+import { describeDeletion } from "../../ui/editor/pane/status-line";
 import type { EditableMarkdownSurface, LateActivation, Point } from "../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
+import { reSave } from "../../ui/editor/surfaces/editable/save-notice";
 import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-preview-surface";
 import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 import { createNoteOpenButton } from "../../ui/kit/note-open-button";
 import { showToast } from "../../ui/kit/toast";
 import { createSessionColumnsController } from "../../ui/note-actions/columns/session-columns";
@@ -36,6 +39,8 @@ export class DayView {
   private editor: NoteEditorView | null = null;
   /** When the text changed last in its editor. */
   changedAt = 0;
+  /** Says that the day has lost its file, while its text stays here. */
+  private deletion: HTMLElement | null = null;
   private readonly surface: EditableMarkdownSurface<string>;
 
   constructor(
@@ -111,8 +116,36 @@ export class DayView {
     return true;
   }
 
+  /** A text without a file stays in its editor: nobody else could show it. */
   deactivate(): void {
-    this.surface.deactivate();
+    if (!this.isDeleted) this.surface.deactivate();
+  }
+
+  get isDeleted(): boolean {
+    return this.deletion !== null;
+  }
+
+  /** Another program has deleted the note while somebody writes in it. Null once it is there again. */
+  showDeletion(deletion: { readonly isElsewhere: boolean; readonly leave: () => void } | null): void {
+    this.deletion?.remove();
+    this.deletion = deletion && this.createDeletionNotice(deletion);
+    if (this.deletion) this.element.querySelector(".entry-header")?.after(this.deletion);
+  }
+
+  private createDeletionNotice({ isElsewhere, leave }: { readonly isElsewhere: boolean; readonly leave: () => void }) {
+    const saveAnew = async () => {
+      // The button goes with its notice, and whoever writes on is in the text.
+      this.editor?.focus();
+      await reSave(this.surface.getSource() as NoteSessionLease);
+    };
+    return buildElement(
+      "div",
+      { class: "kit-notice kit-notice--warning entry-deletion", role: "alert" },
+      buildElement("span", { class: "entry-deletion-text", text: describeDeletion(isElsewhere) }),
+      // The text is only here now, so the offer stays until it is saved.
+      createButton({ label: "Re-save", small: true, onClick: () => void saveAnew().catch(() => {}) }),
+      createButton({ label: "Close", small: true, onClick: leave }),
+    );
   }
 
   setContent(text: string): void {
@@ -137,6 +170,7 @@ export class DayView {
     return createEditableMarkdownSurface<string>(body, {
       target: id,
       content,
+      showsDeletion: true,
       acquire: (noteId, { signal }) => acquireNoteSession(noteId, { signal }),
       createPreviewElement: () => buildElement("div", { class: "entry-display" }),
       onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),

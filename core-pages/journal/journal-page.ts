@@ -1,5 +1,6 @@
 import { MoveHorizontal } from "lucide";
 import { messageOf } from "../../shared/error-message";
+import { journalHeading } from "../../ui/editor/pane/journal-extras";
 import { buildElement } from "../../ui/kit/build-element";
 import { createIconButton } from "../../ui/kit/controls";
 import { claimFocus } from "../../ui/kit/focus";
@@ -19,6 +20,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import { changedBy, isFromHere } from "../../ui/vault/index/changed-by";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";
@@ -54,16 +56,17 @@ export class JournalPage {
     private readonly ctx: PageContext,
     private readonly data: VaultDataLayer,
   ) {
-    this.entries = listJournalEntries(data);
+    const entries = listJournalEntries(data);
+    this.entries = this.withPlaces(entries);
     this.navigation = createJournalDateNavigation({
-      entries: this.entries,
+      entries,
       onSelectDate: (date) => {
         const handOverTyping = keepTyping();
         void this.selectDay(date).finally(() => handOverTyping(this.hasCaret));
       },
     });
     this.scrubber = createJournalScrubber({
-      entries: this.entries,
+      entries,
       onRevealDate: (date) => void this.reveal(date),
       onWheel: (delta) => this.panel.scrollBy({ top: delta }),
     });
@@ -104,12 +107,15 @@ export class JournalPage {
       getItems: () => this.entries,
       keyOf: ({ date }) => date,
       async loadItem({ id }) {
-        return (await data.get(id))?.content ?? null;
+        return id === "" ? "" : ((await data.get(id))?.content ?? null);
       },
       mountItem: (entry, content, before) => this.mountDay(entry, content, before),
-      unmountItem: ({ date }) => this.unmountDay(date),
+      unmountItem: ({ date }, element) => {
+        this.unmountDay(date);
+        element.remove();
+      },
       // A day keeps its editor while the caret is in it. What was written in the others is saved as they go.
-      canUnmount: (_, element) => !element.contains(document.activeElement),
+      canUnmount: ({ date }, element) => !element.contains(document.activeElement) && !this.days.get(date)?.isDeleted,
       labels: {
         before: (count) => `Load newer entries (${count} more)`,
         after: (count) => `Load older entries (${count} more)`,
@@ -139,6 +145,9 @@ export class JournalPage {
         const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
           meta?.type === "journal" || known.has(id);
         const changed = fileChangesOf(event).filter(isJournal);
+        for (const { id, kind, origin } of changed) {
+          if (kind === "deleted" && !isFromHere(origin)) this.keepWhileWriting(id, changedBy(origin).kind === "device");
+        }
         if (changed.length > 0 || event.fullReset) this.takeEntries();
         for (const { id } of changed) if (id) void this.refreshDay(id);
       }),
@@ -193,7 +202,28 @@ export class JournalPage {
   // Days
 
   private has(date: string): boolean {
-    return this.entries.some((entry) => entry.date === date);
+    return this.entries.some((entry) => entry.date === date && entry.id !== "");
+  }
+
+  /** The days of the feed: also those that have lost their file while somebody writes in them, and today. */
+  private withPlaces(entries: readonly JournalEntry[]): readonly JournalEntry[] {
+    const known = new Set(entries.map(({ date }) => date));
+    const places = [...this.days.values()].flatMap(({ isDeleted, entry }) => (isDeleted ? entry : []));
+    if (this.data.workspacePolicy.kind !== "shared-workspace") places.push({ id: "", date: today(), title: "" });
+    const missing = places.filter(({ date }) => !known.has(date) && known.add(date));
+    return missing.length === 0 ? entries : [...entries, ...missing].sort((a, b) => (a.date < b.date ? 1 : -1));
+  }
+
+  /** What is being written stays in view, as that of any note, and can be saved anew. */
+  private keepWhileWriting(noteId: string, isElsewhere: boolean): void {
+    const day = [...this.days.values()].find(({ entry }) => entry.id === noteId);
+    if (!day?.isEditing) return;
+    const leave = () => {
+      day.showDeletion(null);
+      this.unmountDay(day.entry.date);
+      this.takeEntries();
+    };
+    day.showDeletion({ isElsewhere, leave });
   }
 
   /** What is shown of a note, unless another one is shown for its day. */
@@ -203,19 +233,36 @@ export class JournalPage {
   }
 
   private takeEntries(): void {
-    this.entries = listJournalEntries(this.data);
-    for (const entry of this.entries) {
+    const entries = listJournalEntries(this.data);
+    this.entries = this.withPlaces(entries);
+    for (const entry of entries) {
       const day = this.days.get(entry.date);
-      if (!day) continue;
+      if (!day) {
+        // Today has begun.
+        this.panel.querySelector(`.entry-place[data-date="${entry.date}"]`)?.remove();
+        continue;
+      }
       this.showOthers(day, entry);
-      if (this.dayOf(entry)) continue;
+      if (this.dayOf(entry)) {
+        if (day.isDeleted) this.settle(day);
+        continue;
+      }
+      if (day.isDeleted) continue;
       // Another note stands for the day now. Who still writes in this one first ends what they are saying.
       if (!day.isEditing || !this.data.getFile(day.entry.id)) this.unmountDay(entry.date);
       else this.changeOnceResting(entry.date);
     }
-    this.navigation.setEntries(this.entries);
-    this.scrubber.setEntries(this.entries);
+    const known = new Set(entries.map(({ date }) => date));
+    for (const [date, { isDeleted }] of [...this.days]) if (!isDeleted && !known.has(date)) this.unmountDay(date);
+    this.navigation.setEntries(entries);
+    this.scrubber.setEntries(entries);
     void this.feed.itemsChanged();
+  }
+
+  /** The day has its file again. */
+  private settle(day: DayView): void {
+    day.showDeletion(null);
+    if (day.entry.date !== this.activeDate) day.deactivate();
   }
 
   /** All devices go on in the entry of a day that was there first, as soon as nobody types in another one. */
@@ -350,6 +397,7 @@ export class JournalPage {
   private mountDay(entry: JournalEntry, content: string, before: Element): HTMLElement {
     const known = this.days.get(entry.date);
     if (known) return known.element;
+    if (entry.id === "") return this.mountPlace(entry.date, before);
     const day = new DayView(entry, content, {
       data: this.data,
       ctx: this.ctx,
@@ -361,6 +409,32 @@ export class JournalPage {
     this.showOthers(day, entry);
     before.before(day.element);
     return day.element;
+  }
+
+  /** Where today begins while it has no entry. */
+  private mountPlace(date: string, before: Element): HTMLElement {
+    const heading = journalHeading(date);
+    const begin = buildElement("button", {
+      type: "button",
+      class: "entry-display entry-display--empty entry-begin",
+      "aria-label": "Write about today",
+      onClick: () => {
+        const handOverTyping = keepTyping();
+        void this.selectDay(date).finally(() => handOverTyping(this.hasCaret));
+      },
+    });
+    const place = buildElement(
+      "article",
+      { class: "feed-entry entry-today-card entry-place", "data-date": date, "aria-label": heading },
+      buildElement(
+        "header",
+        { class: "entry-header entry-today" },
+        buildElement("span", { class: "entry-header-label", text: heading }),
+      ),
+      buildElement("div", { class: "entry-editor" }, begin),
+    );
+    before.before(place);
+    return place;
   }
 
   private showOthers(day: DayView, { id, others = [] }: JournalEntry): void {

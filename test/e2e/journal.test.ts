@@ -121,6 +121,39 @@ it("shows the other note of a day once the first one is deleted, and writes into
   await page.getByText("Tea. Bread.").waitFor();
 });
 
+it("keeps a day in view that another program deletes, saves it anew when asked, and always has a place for today", async () => {
+  const today = keyOf(0);
+  const application = await Application.visit({
+    "today.md": `---\nid: today\ntitle: today\ntype: journal\ndate: ${today}\n---\nUp early`,
+    "before.md": `---\nid: before\ntitle: before\ntype: journal\ndate: ${keyOf(1)}\n---\nRain\n`,
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "today" }).waitFor();
+  await page.keyboard.press("Alt+d");
+  await page.locator(".cm-content:focus").getByText("Up early").waitFor();
+  await page.keyboard.type(", and");
+  const file = path.join(application.vault, "today.md");
+  await rm(file);
+  const reSave = page.getByRole("button", { name: "Re-save" });
+  await reSave.waitFor();
+  // Whoever writes on does so in the same day.
+  await page.keyboard.type(" out");
+  await page.getByText("Rain").click();
+  await page.getByText("Up early, and out").waitFor();
+  await reSave.click();
+  await expect.poll(() => application.read("today.md")).toContain("Up early, and out");
+  await reSave.waitFor({ state: "detached" });
+
+  await page.getByText("Rain").click();
+  await appendFile(file, "\nBack home");
+  await page.getByText("Back home").waitFor();
+  await rm(file);
+  await page.getByRole("button", { name: "Write about today" }).click();
+  await page.keyboard.type("Once more");
+  await page.locator(`.feed-entry[data-date="${today}"]`).getByText("Once more").waitFor();
+  expect(await application.read("before.md")).toMatch(/\nRain\n$/);
+});
+
 it("shows a day whose file may only be read, and says that what is typed there isn't saved", async () => {
   const application = await Application.prepare({
     files: { "2020-02-01.md": "---\ntype: journal\n---\nFrozen lake\n" },

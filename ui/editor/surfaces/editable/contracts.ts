@@ -7,7 +7,7 @@ import type { MarkdownPreviewOptions } from "../preview/markdown-preview-surface
 import type { SavedSource } from "./save-notice";
 
 /** What a surface shows and edits: an open note, or a part of one. */
-export interface EditableSource extends Partial<SavedSource> {
+export interface EditableSource extends Partial<Omit<SavedSource, "getCurrent" | "replaceBody">> {
   /** The text stands in `body`, `text` or `content`. */
   getCurrent(): unknown;
   subscribe(listener: () => void, options?: { readonly emitCurrent?: boolean }): () => void;
@@ -65,6 +65,8 @@ export interface EditableSurfaceOptions<Target> {
   /** Shown until the source is there. */
   readonly content?: string;
   readonly readOnly?: boolean;
+  /** Whoever shows the surface says by itself that another program has deleted the note. */
+  readonly showsDeletion?: boolean;
   /** Keeps an editor in place, which activation only makes writable. */
   readonly continuousEditor?: boolean;
   readonly bindYText?: (source: EditableSource, target: Target) => boolean;

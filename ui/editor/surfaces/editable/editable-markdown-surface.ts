@@ -233,7 +233,7 @@ class Surface<Target> {
         this.applyReadOnly(before);
       });
       if (stop) endings.push(stop);
-      if (savesItself(source)) endings.push(tellUnsaved(source));
+      if (savesItself(source)) endings.push(tellUnsaved(source, this.options.showsDeletion));
       this.text = text;
       this.held = held;
       if (!this.isEditing) this.showPreview();
