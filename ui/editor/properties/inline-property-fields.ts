@@ -4,6 +4,7 @@ import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate
 import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TextSpan } from "../../note/text/inline-code";
+import { type PropertyToken, scanPropertyTokens } from "../../note/text/property-tokens";
 import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import {
@@ -14,7 +15,6 @@ import {
   propertySchemaRevision,
 } from "../kit/state-values";
 import { createInlinePropertyControl, type InlinePropertyControl } from "./inline-property-control";
-import { type PropertyToken, scanPropertyTokens } from "./property-tokens";
 import "./inline-property-fields.css";
 
 const FOCUSABLE = "input, select, textarea, button, [tabindex]";

@@ -1,6 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
 import { openModalFrame } from "../../kit/modal-shell";
+import { propertyTokenText } from "../../note/text/property-tokens";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorPropertyPort } from "../kit/state-values";
 import { trackRange } from "../kit/tracked-range";
@@ -10,7 +11,6 @@ import {
   listPropertyFieldChoices,
   PROPERTY_GROUPS,
 } from "./property-choices";
-import { propertyTokenText } from "./property-tokens";
 import "./property-field-menu.css";
 
 /**

@@ -1,5 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { propertyTokenText } from "../../note/text/property-tokens";
 import { ListMenu } from "../kit/autocomplete/list-menu";
 import { autocompleteMenu } from "../kit/autocomplete/menu-host";
 import { matchPropertyTokenTrigger } from "../kit/autocomplete/property-token-trigger";
@@ -11,7 +12,6 @@ import {
   listPropertyFieldChoices,
   PROPERTY_GROUPS,
 } from "./property-choices";
-import { propertyTokenText } from "./property-tokens";
 import "./property-field-menu.css";
 
 /** Lists the note's properties below "{=" while the name of one is typed. */

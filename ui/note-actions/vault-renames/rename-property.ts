@@ -1,10 +1,11 @@
-import { renamePropertyTokens } from "../../editor/properties/property-tokens";
 import type { ImportRoutine } from "../../import/routines/routine";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { formerKeysOf } from "../../note/properties/former-keys";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
+import { renamePropertyTokens } from "../../note/text/property-tokens";
 import type { SavedViewRecord } from "../../records/search/saved-views";
 import { compileFormula } from "../../search/formulas/compile";
 import { analyzeSearchQuery } from "../../search/language/analyze";
@@ -121,7 +122,7 @@ export async function renameProperty(
 ): Promise<RenamePropertyResult> {
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), from);
   unfinished.set(from, to);
-  if (definition) await store.savePropertyDefinition(to, relabelled(definition, from));
+  if (definition) await store.savePropertyDefinition(to, renamed(definition, { from, to }));
   let conflicts = 0;
   const result = await reviseNotes(
     data,
@@ -151,9 +152,9 @@ function filesWith(data: PropertyFiles, key: string): readonly string[] {
   return data.listFiles().flatMap(({ id, custom }) => (custom && Object.hasOwn(custom, key) ? [id] : []));
 }
 
-/** A label that only repeated the old key would go on naming it. */
-function relabelled(definition: PropertyDefinition, from: string): PropertyDefinition {
-  if (definition.label !== from) return definition;
-  const { label: _, ...others } = definition;
-  return others;
+function renamed(definition: PropertyDefinition, { from, to }: RenamePropertyRequest): PropertyDefinition {
+  const { label, ...others } = definition;
+  const formerKeys = [...new Set([...formerKeysOf(definition), from])].filter((key) => key !== to);
+  // A label that only repeated the old key would go on naming it.
+  return { ...others, ...(label !== undefined && label !== from && { label }), formerKeys };
 }

@@ -105,8 +105,50 @@ it("renames a property with its values, definition and place, and never onto ano
   expect(
     await renameProperty(data, store, { from: "mood", to: "feeling" }, { unfinished: unfinished() }),
   ).toMatchObject({ changed: 1 });
-  expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text" } });
+  expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text", formerKeys: ["mood"] } });
   expect(stored.size).toBe(0);
+});
+
+it("lets a property be followed by texts that nobody could change, unless its old name is in use again", async () => {
+  const mood = (id: string, value: string) => note(id, `mood: ${value}\n`, "So {=mood}\n");
+  const files = {
+    "A.md": mood("a", "good"),
+    "B.md": mood("b", "bad"),
+    "C.md": mood("c", "calm"),
+    "D.md": mood("d", "x"),
+  };
+  const { data, text } = await openTestVault(files, {
+    derivePasswordKey: async ({ password }) => {
+      return new Uint8Array(await crypto.subtle.digest("SHA-256", new TextEncoder().encode(password)));
+    },
+  });
+  const store = new PropertyDefinitionStore(data);
+  await store.savePropertyDefinition("mood", { type: "text", defaultValue: "fine" });
+  await data.setupLocker("pass");
+  await data.lockNote("b");
+  await data.update("a", { mood: "better" });
+  for (const id of ["c", "d"]) await data.delete_(id);
+  const unfinished = keptRenames({ getItem: () => null, setItem() {}, removeItem() {} });
+  for (const [from, to] of [
+    ["mood", "humour"],
+    ["humour", "feeling"],
+  ] as const) {
+    await renameProperty(data, store, { from, to }, { unfinished });
+  }
+  const locked = await data.readLockedNote("b");
+  expect(locked).toMatchObject({ frontmatter: { feeling: "bad" }, content: "So {=feeling}\n" });
+  expect(locked.frontmatter).not.toHaveProperty("mood");
+  const [first] = (await data.getVersions("a")).filter(({ source }) => !source.includes("rename")).slice(-1);
+  await data.restoreVersion("a", first!.filename);
+  expect(await text("A.md")).toMatch(/feeling: good[\s\S]*So {=feeling}/);
+  expect(await text("A.md")).not.toContain("mood");
+  const restore = async (id: string) => {
+    const entry = (await data.listTrash()).find((each) => each.id === id)!;
+    return text(await data.restoreTrashEntry(entry));
+  };
+  expect(await restore("c")).toMatch(/feeling: calm[\s\S]*So {=feeling}/);
+  await store.savePropertyDefinition("mood", { type: "text" });
+  expect(await restore("d")).toMatch(/mood: x[\s\S]*So {=mood}/);
 });
 
 it("gives import routines the new key of a property", async () => {

@@ -65,6 +65,8 @@ export interface PropertyDefinition extends ColumnWidths {
   readonly hidden?: boolean;
   readonly readOnly?: boolean;
   readonly defaultValue?: unknown;
+  /** What it was called before. Texts that nobody could change then follow its name when they are read again. */
+  readonly formerKeys?: readonly string[];
   readonly conditionalFormatting?: ConditionalFormatting;
 
   // number

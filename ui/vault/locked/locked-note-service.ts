@@ -153,6 +153,11 @@ export class LockedNoteService {
       const moved = { ...asShown(noteId, header.title, followed), linkBindings };
       current = await this.writeBack(noteId, current, moved, { clearAssetMoves: true });
     }
+    const text = await port.followPropertyNames(noteId, current.rawText);
+    if (text !== current.rawText) {
+      const named = { ...asShown(noteId, header.title, text), linkBindings };
+      current = await this.writeBack(noteId, current, named, {});
+    }
     const renamed = followLinkTitles(noteId, current, port, this.now());
     if (renamed) {
       const options = { linkBindings: renamed.linkBindings };

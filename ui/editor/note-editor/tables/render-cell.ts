@@ -1,6 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import type { TagRegistry } from "../../../note/tags/records";
+import { scanPropertyTokens } from "../../../note/text/property-tokens";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { createMathElement } from "../../kit/math/math-element";
 import { appendCellText, appendMarkup, type DrawnMarkup, keepFigureWhole } from "../../kit/preview/append-markup";
@@ -17,7 +18,6 @@ import { previewServices } from "../../kit/preview/services";
 import { tellAsLink } from "../../kit/preview/wikilinks";
 import { editorLinkPolicy, editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { linkDefinitionsOf } from "../../kit/structure/link-definitions";
-import { scanPropertyTokens } from "../../properties/property-tokens";
 import { createCellImage } from "./cell-image";
 import { createCellPropertyField, releasePropertyFields } from "./cell-property-field";
 

@@ -12,6 +12,7 @@ import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
+import { renewPropertyNames } from "../audit/followed-names";
 import { writeSceneBeside } from "../files/drawings";
 import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
@@ -39,7 +40,9 @@ export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEn
   if (data.workspace.isPersonal) data.triggerDeferredScan();
   const writtenAt = entry.deletedAt ?? entry.latestVersionAt;
   const path = await bringBack(data, entry, keptAt);
-  if (writtenAt !== undefined && isNotePath(path)) await renewLinks(data, path, writtenAt);
+  if (!isNotePath(path)) return path;
+  if (writtenAt !== undefined) await renewLinks(data, path, writtenAt);
+  await renewPropertyNames(data, path);
   return path;
 }
 

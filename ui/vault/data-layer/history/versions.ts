@@ -20,6 +20,7 @@ import {
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { LockedNoteText } from "../../locked/ports";
+import { followPropertyNames } from "../audit/followed-names";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
@@ -227,11 +228,14 @@ async function titleAfter(
   return how(version, await readNoteFile(data.fs, notePath(meta))).frontmatter["title"];
 }
 
-/** A version that was kept of a locked note is sealed. */
+/** A version that was kept of a locked note is sealed. Its properties get the names that they have by now. */
 async function readOpened(data: DataLayerInternals, noteId: string, filename: string): Promise<Uint8Array> {
   const bytes = await data.fs.read(historyVersionPath(noteId, filename));
-  const { frontmatter, rawText } = parseNoteFile(bytes);
-  return isLockedNoteHeader(frontmatter) ? new TextEncoder().encode(await data.openLockedText(rawText)) : bytes;
+  if (readSidecar(bytes)) return bytes;
+  const { frontmatter, rawText, isUtf8 } = parseNoteFile(bytes);
+  const text = isLockedNoteHeader(frontmatter) ? await data.openLockedText(rawText) : rawText;
+  const followed = isUtf8 ? await followPropertyNames(data, noteId, text) : text;
+  return followed === rawText ? bytes : new TextEncoder().encode(followed);
 }
 
 function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {

@@ -22,6 +22,7 @@ import { derivePasswordKey } from "../../locked/password-key";
 import type { LockedNotesPort } from "../../locked/ports";
 import { pathAfterMoves } from "../../references/repair-plan";
 import { wholePaths } from "../../references/written-path";
+import { followPropertyNames } from "../audit/followed-names";
 import type { DataLayerInternals } from "../internals";
 import { readLink } from "../links/wikilink-resolution";
 import { parseNoteFile } from "../notes/note-files";
@@ -155,6 +156,7 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
       }
       return null;
     },
+    followPropertyNames: (noteId, text) => followPropertyNames(data, noteId, text),
     resolveLink: (link) => data.index.lookupFile(readLink(data, link).target),
     getLinkText: (noteId) => data.getLinkText(noteId),
     collectLinkBindings: async (noteId) =>

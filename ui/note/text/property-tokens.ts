@@ -1,10 +1,11 @@
-import { FencedCodeTracker } from "../../note/text/code-blocks";
-import type { TextSpan } from "../../note/text/inline-code";
-import { scanInlineRegions } from "../../note/text/inline-math";
-import type { PropertyToken as NamedProperty } from "../kit/preview/ports";
+import { FencedCodeTracker } from "./code-blocks";
+import type { TextSpan } from "./inline-code";
+import { scanInlineRegions } from "./inline-math";
 
 /** A property that a text names, as `{=status}` or `{="what for"}`. */
-export interface PropertyToken extends NamedProperty {
+export interface PropertyToken extends TextSpan {
+  readonly key: string;
+  readonly raw: string;
   /** How the token of this key is written. */
   readonly canonical: string;
 }
