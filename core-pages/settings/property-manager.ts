@@ -23,6 +23,7 @@ import {
   calculationsWithProperty,
   propertyRenameProblem,
   renameProperty,
+  routinesFindingBy,
   routinesWithProperty,
   viewsWithProperty,
 } from "../../ui/note-actions/vault-renames/rename-property";
@@ -407,13 +408,18 @@ function namesOf(names: readonly string[]): string {
 
 /** What becomes of the imports that write the property. */
 function inRoutines(routines: readonly ImportRoutine[], key: string): string {
+  const asking = routinesFindingBy(routines, key).map(({ name }) => name);
+  const left =
+    asking.length > 0
+      ? ` ${namesOf(asking)} will look for notes by “${key}”, and find none, until you change that there.`
+      : "";
   const following = routinesWithProperty(routines, key);
-  if (following.length === 0) return "";
+  if (following.length === 0) return left;
   const waiting = following.filter(({ automation }) => automation.autoApply);
   const names = `${following.length === 1 ? "The import" : "The imports"} ${namesOf(following.map(({ name }) => name))}`;
   const rest =
     waiting.length === 0
       ? ""
       : ` ${namesOf(waiting.map(({ name }) => name))} won’t run by ${waiting.length === 1 ? "itself" : "themselves"} again until you allow that anew.`;
-  return ` ${names} will follow.${rest}`;
+  return ` ${names} will follow.${rest}${left}`;
 }

@@ -138,9 +138,21 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   // Not before it has ended.
   await page.getByText("2 notes updated · 1 row left out").waitFor();
 
-  await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("lost", "asleep"));
+  // The routine goes on in a folder that gets another name, once it may.
+  await page.getByRole("treeitem", { name: "Customers" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("Clients\n");
+  await page.getByText("Approval required: the import routine “Customers” has changed").waitFor();
+  await page.getByRole("status").getByRole("button", { name: "Approve automatic writes" }).click();
+  await page.getByTestId("confirm-dialog-confirm").click();
+  await write("Lists/customers.csv", "No,Stage\nA-1,lost\nA-2,lost\n");
+  await expect.poll(() => application.read("Clients/Old.md")).toContain("stage: lost");
+  await page.getByText("1 note updated").waitFor();
+
+  await write("Clients/Ada.md", (await application.read("Clients/Ada.md"))!.replace("lost", "asleep"));
   await application.restart();
   await application.page.getByRole("tab", { name: "Import routines" }).click();
   await application.page.getByText("Preview refreshed ·").waitFor();
-  expect(await application.read("Customers/Ada.md")).toContain("stage: asleep");
+  expect(await application.read("Clients/Ada.md")).toContain("stage: asleep");
 });

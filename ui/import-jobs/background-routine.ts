@@ -30,6 +30,11 @@ export interface RoutineRunPorts {
   readonly now: () => number;
   getReadiness(): SyncReadiness;
   runRoutine(request: ImportRoutineJobRequest): Promise<ImportJobResult>;
+  /**
+   * Tells that a routine which this device ran by itself has changed, and waits for another consent. The answer takes that
+   * back.
+   */
+  tellOfEndedConsent(routine: Pick<ImportRoutine, "id" | "name">): () => void;
 }
 
 interface BackgroundRoutinePorts extends RoutineRunPorts {
@@ -54,6 +59,7 @@ export class BackgroundRoutine {
   private readonly pending = new Set<ImportJobReason>();
   private isAutomatic = false;
   private job: LifecycleJob<ImportJobError> | null = null;
+  private takeBackNotice = () => {};
 
   constructor(
     private state: ImportRoutineJobState,
@@ -99,7 +105,12 @@ export class BackgroundRoutine {
     this.signature = signature;
     if (isOther || path === null) this.interrupt("definition-changed");
     const isConsent = automation.autoApply && path !== null && this.state.approval?.materialSignature === signature;
-    if (this.state.approval && !isConsent) this.setState({ approval: null });
+    if (this.state.approval && !isConsent) {
+      this.setState({ approval: null });
+      // A renamed folder is enough, and nobody looks at the settings then.
+      const isMissed = automation.autoApply && path !== null && this.state.localRunner;
+      if (isMissed) this.takeBackNotice = this.ports.tellOfEndedConsent(routine);
+    }
     this.takeHint(hint);
     if (path !== this.watchedPath) this.watch(path);
     else if (isOther) void this.look("settings-change");
@@ -143,6 +154,7 @@ export class BackgroundRoutine {
 
   setState(change: Partial<ImportRoutineJobState>): void {
     this.state = { ...this.state, ...change };
+    if (change.approval) this.takeBackNotice();
     this.ports.saveState(this.state);
     this.followAutomation();
     this.ports.changed();
@@ -269,6 +281,7 @@ export class BackgroundRoutine {
   /** Ends it here. What this device remembers of it stays. */
   dispose(): void {
     const { job } = this;
+    this.takeBackNotice();
     this.job = null;
     job?.abort("routine-ended");
     this.stopWatching();

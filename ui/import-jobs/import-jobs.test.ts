@@ -28,6 +28,7 @@ async function openRoutine(change: object = {}, failure: Error | null = null) {
   const { id } = await data.createImportRoutine({ ...ROUTINE, ...change });
   const runs: ImportRoutineJobRequest[] = [];
   let finish = () => {};
+  const takeBackNotice = vi.fn();
   const ports = {
     ...{ stateStore: new MemoryStateStore(), device: { id: "laptop", label: "Laptop" }, timers: globalThis },
     now: Date.now,
@@ -42,6 +43,7 @@ async function openRoutine(change: object = {}, failure: Error | null = null) {
     },
     confirmAutoApply: vi.fn(async () => true),
     confirmRunnerTakeover: vi.fn(async () => true),
+    tellOfEndedConsent: vi.fn((_routine: object) => takeBackNotice),
   } as const;
   const jobs = new ImportRoutineJobsController(ports);
   await jobs.transitionWorkspace(data);
@@ -56,7 +58,7 @@ async function openRoutine(change: object = {}, failure: Error | null = null) {
     await data.updateImportRoutine(id, revision, next);
   };
   const pause = () => jobs.status(id)?.automationPausedReason;
-  return { vault, data, id, runs, ports, jobs, ran, write, update, pause, finish: () => finish() };
+  return { vault, data, id, runs, ports, takeBackNotice, jobs, ran, write, update, pause, finish: () => finish() };
 }
 
 async function openAutomatic() {
@@ -69,7 +71,7 @@ async function openAutomatic() {
 }
 
 it("only looks what there is to do until this device may write, and then runs with each change of the file", async () => {
-  const { id, jobs, runs, ran, write, pause, update } = await openRoutine();
+  const { id, jobs, runs, ran, write, pause, update, ports, takeBackNotice } = await openRoutine();
   await ran(1);
   expect([runs[0]!.writes, pause(), jobs.status(id)?.lastRun?.outcome]).toEqual([null, "approval-required", "preview"]);
   await jobs.approveAutoApply(id);
@@ -89,6 +91,9 @@ it("only looks what there is to do until this device may write, and then runs wi
   await ran(4);
   expect([pause(), runs[3]!.writes]).toEqual(["approval-required", null]);
   expect(await authorize(request)).toEqual({ allowed: false, code: "approval-invalid" });
+  expect(ports.tellOfEndedConsent.mock.calls).toEqual([[expect.objectContaining({ id, name: "Clients" })]]);
+  await jobs.approveAutoApply(id);
+  expect(takeBackNotice).toHaveBeenCalledOnce();
 });
 
 it("remembers why a run has failed, also after a restart", async () => {

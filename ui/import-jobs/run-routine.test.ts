@@ -11,7 +11,7 @@ vi.mock("../import/tables/read-table", () => ({
     readImportSource(source, { read: async () => bytes, fingerprint: sourceFingerprint }),
 }));
 
-it("makes no folder anew that was renamed, and says that it is gone", async () => {
+it("makes no folder anew that was deleted, and says that it is gone", async () => {
   const vault = await openTestVault(
     { "Customers/Ada.md": noteText("a", "Ada", "", "customer: A-1\n"), "list.csv": "ID,Name,Amount\nA-1,Ada,1\n" },
     { loadImportScopes: async () => compileImportScopeQuery },
@@ -34,7 +34,8 @@ it("makes no folder anew that was renamed, and says that it is gone", async () =
   const addRow = (row: string) =>
     data.writeFile("list.csv", new TextEncoder().encode(`ID,Name,Amount\nA-1,Ada,2\n${row}`));
   expect(await run()).toMatchObject({ outcome: "applied", counts: { updated: 1, leftOut: 0 } });
-  await data.renameFolder("Customers", "People");
+  await data.moveFile("a", "People");
+  await data.deleteFolder("Customers");
   await addRow("A-2,Bob,3\n");
   expect(await run()).toMatchObject({ outcome: "folder-missing" });
   expect(await data.statFile("Customers")).toBeNull();

@@ -1,7 +1,10 @@
+import type { ImportRoutine } from "../import/routines/routine";
 import { showConfirmDialog } from "../kit/dialogs";
+import { JoinedToast } from "../kit/joined-toast";
 import { followVisibility } from "../kit/page-hide";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { DeviceStateStore } from "../platform/state-store";
+import { shellActions } from "../records/workspace/shell-actions";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { SyncReadinessSource } from "../sync/sync-readiness";
 import { getWorkspaceScope, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
@@ -13,6 +16,22 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
   const stateStore = new DeviceStateStore();
   const device = await getDeviceIdentity(stateStore);
   const readiness = new SyncReadinessSource(getGlobalSyncHandle(), () => controller.notifyReadinessChanged());
+  /** One whose file isn't there yet can't be approved. */
+  const approve = async (routineId: string) => {
+    if (!controller.status(routineId)?.watching) return showRoutines();
+    await controller.approveAutoApply(routineId);
+  };
+  const waiting = new JoinedToast<Pick<ImportRoutine, "id" | "name">>(([first, ...others]) =>
+    others.length > 0
+      ? {
+          message: `Approval required: ${others.length + 1} import routines have changed, and wait until they may write by themselves again.`,
+          action: { label: "Show import routines", onClick: showRoutines },
+        }
+      : {
+          message: `Approval required: the import routine “${first!.name}” has changed, and waits until it may write by itself again.`,
+          action: { label: "Approve automatic writes", onClick: () => void approve(first!.id) },
+        },
+  );
   const controller = new ImportRoutineJobsController({
     ...{ stateStore, device, timers: globalThis, now: Date.now },
     ...{
@@ -20,6 +39,7 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
       runRoutine: runImportRoutineJob,
       confirmAutoApply,
       confirmRunnerTakeover,
+      tellOfEndedConsent: (routine) => waiting.add(routine.id, routine),
     },
   });
   const follow = () => {
@@ -31,6 +51,10 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
   follow();
   followVisibility((isHidden) => controller.setSuspended(isHidden));
   return controller;
+}
+
+function showRoutines(): void {
+  shellActions.shellNavigate?.("import-routines");
 }
 
 const FIRST_RUN =

@@ -44,16 +44,22 @@ export function viewsWithProperty<View extends Pick<SavedViewRecord, "config">>(
   views: readonly View[],
   key: string,
 ): readonly View[] {
-  const asksFor = (query: string) =>
-    [...analyzeSearchQuery(parseSearchQuery(query)).dependencyKeys].some(
-      (name) => name.toLowerCase() === key.toLowerCase(),
-    );
   return views.filter(
     ({ config }) =>
       JSON.stringify(config).includes(JSON.stringify(`custom:${key}`)) ||
       config.views.some(({ columns }) => columns.some((column) => column.key === key)) ||
-      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some(asksFor),
+      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some((query) => asksFor(query, key)),
   );
+}
+
+function asksFor(query: string, key: string): boolean {
+  const { dependencyKeys } = analyzeSearchQuery(parseSearchQuery(query));
+  return [...dependencyKeys].some((name) => name.toLowerCase() === key.toLowerCase());
+}
+
+/** The import routines whose notes are found by a property. What they ask for stays as it is, too. */
+export function routinesFindingBy(routines: readonly ImportRoutine[], key: string): readonly ImportRoutine[] {
+  return routines.filter(({ query }) => asksFor(query.query, key));
 }
 
 /** The properties that are worked out from this one. They don't follow its new key either, and would take it for nothing. */

@@ -1,3 +1,4 @@
+import { isPlainObject } from "../../../../shared/json/values";
 import { MAX_ROUTINE_DOCUMENT_BYTES, MAX_RUNNER_HINT_DOCUMENT_BYTES } from "../../../import/routines/limits";
 import { type ImportRoutine, ImportRoutineError, type PropertyClassifier } from "../../../import/routines/routine";
 import {
@@ -12,8 +13,10 @@ import {
   prepareImportRoutineCreate,
   prepareImportRoutineUpdate,
   readStoredRoutine,
+  routineIds,
   SCHEMA_KEY,
   type StoredRoutine,
+  withMovedRoutineFolder,
 } from "../../../import/routines/routine-document";
 import {
   type ImportRunnerHint,
@@ -37,6 +40,7 @@ type RoutineOperations = Pick<
   | "deleteImportRoutine"
   | "exportImportRoutine"
   | "importImportRoutine"
+  | "_rewriteImportRoutineFolders"
   | "readImportRoutineRunnerHints"
   | "setImportRoutineRunnerHint"
   | "getImportPropertyDefinitionSnapshot"
@@ -115,6 +119,20 @@ export function routineDocumentOperations(data: DataLayerInternals): RoutineOper
           throw new ImportRoutineError("import-routine-exists", "An import routine with this ID already exists.");
         }
         return add(document, prepareImportRoutineCreate(id, raw, classify));
+      });
+    },
+
+    async _rewriteImportRoutineFolders(from, to) {
+      const rewrite = change((document) => {
+        const routines = document as Record<string, unknown>;
+        for (const id of routineIds(document)) {
+          const stored = document[id];
+          if (isPlainObject(stored)) routines[id] = withMovedRoutineFolder(stored, from, to);
+        }
+      });
+      // One that can't be read has nothing that could follow.
+      await rewrite.catch((error: unknown) => {
+        if (!(error instanceof ImportRoutineError)) throw error;
       });
     },
 

@@ -1,7 +1,9 @@
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { testRoutine } from "../../../import/routines/test-routine";
 import { createNoteTypeRegistry } from "../../../note/types/registry";
 import { installNoteTypeRegistry } from "../../../note/types/shared-registry";
+import { queryForFolder } from "../../../search/language/folder-query";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -257,6 +259,24 @@ it("has new notes go to the folder that was renamed, wherever it was chosen", as
   await registry.ensureLoaded();
   const folders = ["book", "journal", "task", "recipe", "note"].map((type) => data.getSubdirForType(type));
   expect(folders).toEqual(["Out/Books", "Diary", "tasks", "Food", "Out/Box"]);
+});
+
+it("lets import routines go on with the notes of a renamed folder", async () => {
+  const { data } = await open({ "Work/Customers/a.md": "---\ncustomer: 1\n---\n", "Work/list.csv": "x" });
+  await data.registerPropertyDefs({ customer: { type: "text" }, amount: { type: "number" } });
+  const { id: _, version: __, revision: ___, ...input } = testRoutine();
+  const { id } = await data.createImportRoutine({
+    ...input,
+    source: { ...input.source, assetPath: "Work/list.csv", filePerRun: false },
+    query: { query: `type:note ${queryForFolder("Work/Customers")}` },
+    create: { ...input.create, folder: "Work/Customers/New" },
+  });
+  await data.renameFolder("Work", "My work");
+  expect(await data.getImportRoutine(id)).toMatchObject({
+    source: { assetPath: "My work/list.csv" },
+    query: { query: `type:note ${queryForFolder("My work/Customers")}` },
+    create: { folder: "My work/Customers/New" },
+  });
 });
 
 it("moves a folder in a storage that can only move files, and its links follow", async () => {

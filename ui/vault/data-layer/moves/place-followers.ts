@@ -47,7 +47,7 @@ function ownFileFollower(
   };
 }
 
-/** Places in the navigation name files and folders, saved searches name folders. */
+/** Places in the navigation name files and folders, saved searches and import routines name folders. */
 export function placeFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "places",
@@ -59,7 +59,11 @@ export function placeFollower(data: DataLayerInternals): FileFollower<object> {
       const named = moves.filter(({ to }) => !data.index.getNoteMetaByPath(to));
       if (named.length === 0) return;
       await data._rewriteFilePlacementPaths(named);
-      for (const { from, to } of named) if (folders.has(to)) await data._rewriteSavedViewFolderPaths(from, to);
+      for (const { from, to } of named) {
+        if (!folders.has(to)) continue;
+        await data._rewriteSavedViewFolderPaths(from, to);
+        await data._rewriteImportRoutineFolders(from, to);
+      }
     },
   };
 }

@@ -73,6 +73,8 @@ export interface ImportOperations {
   exportImportRoutine(routineId: string): Promise<string>;
   /** Takes over a routine that was exported, under its own id. */
   importImportRoutine(text: string): Promise<ImportRoutine>;
+  /** Routines go on with the notes of a folder that has another path now. */
+  _rewriteImportRoutineFolders(from: string, to: string): Promise<void>;
 
   onImportRunnersChange(listener: () => void): () => void;
   /** By the ids of the routines. */

@@ -6,6 +6,7 @@ import type { ReferenceQueryResult, ReferenceTarget } from "../../references/rec
 import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
 import type { FileReferenceQuery, ReferenceOperations } from "../operations/references";
+import { IMPORT_ROUTINES_PATH } from "../vault-files";
 import { BulkStats } from "../writing/bulk-stats";
 import { createReferencePort } from "./reference-port";
 import { ReferenceTargets } from "./reference-resolution";
@@ -88,6 +89,10 @@ class VaultReferences {
       this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views, this.stats));
       data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
       data.index.subscribeVaultFile(PROPERTY_DEFINITIONS_PATH, () => this.index?.invalidatePreparation("properties"));
+      data.index.subscribeVaultFile(IMPORT_ROUTINES_PATH, () => {
+        this.stats.forget(IMPORT_ROUTINES_PATH);
+        this.index?.invalidate(IMPORT_ROUTINES_PATH);
+      });
       data.onLinkBindingsChange((noteId) => {
         const note = noteId === null ? null : data.index.getNoteMeta(noteId);
         if (noteId === null) this.index?.invalidatePreparation("links");
