@@ -85,6 +85,8 @@ export async function openOn(
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          isSecret: () => false,
+          reveal: async () => {},
           letGo() {},
           followMove: () => {},
         },

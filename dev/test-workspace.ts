@@ -25,6 +25,9 @@ export const UNCHECKED_SHARING = {
   prepareSharedWorkspacePublication: async (_: string, bytes: Uint8Array | null) => bytes,
   validateSharedIncomingSidecar: () => true,
   applyOwnerShareLinkProjection: async () => {},
+  filesShownIn: async () => new Map(),
+  isSecretFile: async () => false,
+  setFileMarks() {},
 };
 
 /** The sync of a window that has a folder open which holds what somebody shares. */

@@ -1,5 +1,5 @@
 import type { ModelDevice } from "./device";
-import { type Words, wordsIn } from "./words";
+import { isPrivate, type Words, wordsIn } from "./words";
 
 /** What people have notes show. */
 export const ATTACHMENTS = ["c.png", "F/d.txt", "G/c.png", "F/e.png"] as const;
@@ -8,7 +8,10 @@ interface Placed {
   readonly owner: string;
   readonly path: string;
   readonly word: string;
+  readonly isSettled?: true;
 }
+
+const isNote = (path: string) => path.endsWith(".md");
 
 /** Which files that are no notes are somebody's alone, as the people who made them would say. */
 export class Attachments {
@@ -16,6 +19,8 @@ export class Attachments {
   private readonly shown = new Set<string>();
   /** Words of files that may be somebody's alone. That depends on what had left before a private note showed them. */
   private readonly doubtful = new Set<string>();
+  /** Where such a file has no words any more. */
+  private readonly emptied = new Set<string>();
   /** Files that private notes show and that nobody with their owner's computers has touched since. */
   private placed: Placed[] = [];
 
@@ -48,8 +53,34 @@ export class Attachments {
   }
 
   /** A private note shows these files from now on, or one that shows them becomes private. */
-  hide(text: string, texts: Readonly<Record<string, string>>): void {
-    for (const path of filesShownIn(text)) for (const word of wordsIn(texts[path] ?? "")) this.doubtful.add(word);
+  hide(
+    { owner }: ModelDevice,
+    text: string,
+    devices: readonly ModelDevice[],
+    isKnown: (path: string, text: string) => boolean = () => false,
+  ): void {
+    for (const path of filesShownIn(text)) {
+      for (const device of devices) {
+        const file = device.owner === owner ? (device.disk.texts()[path] ?? "") : "";
+        if (!isKnown(path, file)) for (const word of wordsIn(file)) this.doubtful.add(word);
+      }
+    }
+  }
+
+  /** A private note goes. Of files that nobody has had time to look at, nobody can tell later that they belonged to it. */
+  leave({ owner }: ModelDevice, text: string, devices: readonly ModelDevice[]): void {
+    const shown = new Set(filesShownIn(text));
+    for (const file of this.placed) {
+      if (file.owner !== owner || !shown.has(file.path)) continue;
+      const texts = devices.map(({ disk }) => disk.texts()[file.path] ?? "");
+      if (!file.isSettled) this.release([file.word, ...texts.flatMap(wordsIn)], owner);
+      this.touch(owner, file.path);
+    }
+  }
+
+  /** Everybody has seen all files. */
+  rested(): void {
+    this.placed = this.placed.map((file) => ({ ...file, isSettled: true }));
   }
 
   /** What somebody writes into a file is for the same people. */
@@ -64,16 +95,43 @@ export class Attachments {
     this.placed = this.placed.filter((file) => file.owner !== owner || file.path !== path);
   }
 
-  mayBeSecret(text: string): boolean {
-    return wordsIn(text).some((word) => this.doubtful.has(word));
+  /** Somebody has taken all words out of a file. */
+  empty(path: string, text: string): void {
+    if (this.mayBeSecret(path, text)) this.emptied.add(path);
   }
 
-  /** Where a private note shows something else than its owner has put there. */
+  /** Whether a file is somebody's alone for sure. */
+  isSecret(text: string): boolean {
+    return wordsIn(text).some((word) => this.words.isKept(word));
+  }
+
+  mayBeSecret(path: string, text: string): boolean {
+    const words = wordsIn(text);
+    return words.length === 0 ? this.emptied.has(path) : words.some((word) => this.doubtful.has(word));
+  }
+
+  /** Somebody has a file at a path from now on, which a private note of theirs may show. */
+  take({ owner }: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
+    if (isNote(path)) return;
+    const texts = devices.filter((device) => device.owner === owner).flatMap(({ disk }) => Object.values(disk.texts()));
+    if (texts.some((note) => isPrivate(note) && filesShownIn(note).includes(path))) {
+      for (const word of wordsIn(text)) this.doubtful.add(word);
+    }
+  }
+
+  /** Files that no note shows any more to which their owner has given them. */
   exchanged(devices: readonly ModelDevice[]): string[] {
     return this.placed.flatMap(({ owner, path, word }) =>
       devices
         .filter((device) => device.owner === owner)
-        .filter(({ disk }) => !wordsIn(disk.texts()[path] ?? "").includes(word))
+        .filter(({ disk }) => {
+          const texts = disk.texts();
+          const shown = Object.keys(texts)
+            .filter(isNote)
+            .flatMap((note) => filesShownIn(texts[note]!));
+          // Its name may have been taken on another computer, and the note follows.
+          return shown.includes(path) && !shown.some((name) => wordsIn(texts[name] ?? "").includes(word));
+        })
         .map(({ name }) => `${path} on ${name}`),
     );
   }

@@ -36,6 +36,8 @@ const PRIVATE_WEIGHTS: typeof WEIGHTS = [
   ["hide", 10],
   ["show", 4],
   ["jot", 14],
+  ["attach", 8],
+  ["mention", 8],
 ];
 
 /** Besides, where some members may only read for a while. */
@@ -90,7 +92,8 @@ export function drawCase(seed: number, length: number, habits: Habits = {}): Mod
   const actions = weights.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.
-  return { setup: { ...setup, indexed: some(0.4), forgetful: some(0.1), updating: some(0.6) }, steps };
+  const last = { indexed: some(hasPrivateNotes ? 1 : 0.4), forgetful: some(0.1), updating: some(0.6) };
+  return { setup: { ...setup, ...last, ...(hasPrivateNotes && { hasNewcomers: true }) }, steps };
 }
 
 export async function playSeed(
@@ -103,6 +106,9 @@ export async function playSeed(
   const result = await play(sync, setup, steps);
   return result.problem === null ? null : { seed, setup, steps, result };
 }
+
+/** Only an index tells which notes show a file. */
+const NEED_INDEX: readonly Step[1][] = ["attach", "mention"];
 
 /** Leaves out as many steps as it can, first halves and then ever fewer, as long as the same kind of problem is left. */
 export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure> {
@@ -120,8 +126,11 @@ export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure
       if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
     }
   }
-  for (const name of ["folding", "late", "indexed", "forgetful", "updating"] as const)
-    await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
+  for (const name of ["folding", "late", "indexed", "forgetful", "updating"] as const) {
+    const isNeeded = name === "indexed" && smallest.steps.some(([, action]) => NEED_INDEX.includes(action));
+    if (!isNeeded) await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
+  }
+  await tryWith(smallest.steps, { ...smallest.setup, hasNewcomers: false });
   // What one step made needless may have stood before it.
   for (let at = smallest.steps.length - 1; at >= 0; at -= 1) await tryWith(smallest.steps.toSpliced(at, 1));
   return smallest;

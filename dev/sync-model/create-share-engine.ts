@@ -8,7 +8,6 @@ import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
 import { stopBlockers } from "../../ui/sync/share/stop-blockers";
-import { checkNoteAdmission } from "../../ui/vault/fs/admission";
 import { refusalOfSharedName } from "../../ui/vault/fs/share-admission";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
@@ -79,10 +78,11 @@ export class ModelShareEngine implements ModelEngine {
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share" },
       role: ports.role ?? "editor",
       roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
-      admit: async (path, bytes) => {
-        const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
-        if (!admission.ok) throw new WithheldError(admission.code);
+      admit: async (path, bytes, known) => {
+        const refusal = await ports.refusalOf(path, bytes, [ports.folder ?? ""], known);
+        if (refusal) throw new WithheldError(refusal);
       },
+      isSecretFile: (path, known) => ports.isSecretFile(path, [ports.folder ?? ""], known),
       takesIn: async () => true,
       refusalOfContent: () => null,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
@@ -93,6 +93,7 @@ export class ModelShareEngine implements ModelEngine {
 
 /** Three people, each with one device. */
 export const shareSync: ModelSync = {
+  newcomers: { "device-3": "dora" },
   knowsNotesByIds: true,
   travels: (path) => refusalOfSharedName(path) === null,
   createServer: () => new ShareServer(["anna", "bert", "cleo"]),
@@ -254,6 +255,8 @@ class ModelOwnerEngine implements ModelEngine {
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
+        isSecret: (path) => this.vault.isSecret(path),
+        reveal: (path) => this.vault.reveal(path),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
         followMove: (...move) => this.vault.followMove(...move),
         letGo: (file) => this.vault.letGo(file),
@@ -270,15 +273,20 @@ class ModelOwnerEngine implements ModelEngine {
   }
 }
 
+const DORAS = "device-4";
+const OWNERS_NEWCOMERS = { "device-3": "anna", [DORAS]: "dora" };
+
 /** An owner with two devices, and somebody else. */
 export const ownerSync: ModelSync = {
   ...shareSync,
   sharesVault: true,
+  newcomers: OWNERS_NEWCOMERS,
   createServer: () => {
     documents.clear();
     return new ShareServer(["anna", "anna", "bert"]);
   },
-  createEngine: (ports) => (ports.deviceId === "device-2" ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports)),
+  createEngine: (ports) =>
+    ["device-2", DORAS].includes(ports.deviceId) ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports),
 };
 
 /** An owner with three devices, who shares one folder of their vault. Nobody else is there yet. */
@@ -287,7 +295,9 @@ export const folderSync: ModelSync = {
     documents.clear();
     return new ShareServer(["anna", "anna", "anna"]);
   },
-  createEngine: (ports) => new ModelOwnerEngine(ports, "F"),
+  createEngine: (ports) =>
+    ports.deviceId === DORAS ? new ModelShareEngine({ ...ports, folder: "F" }) : new ModelOwnerEngine(ports, "F"),
+  newcomers: OWNERS_NEWCOMERS,
   movesMeetChanges: true,
   sharesVault: true,
   // A folder that is gone isn't shared any more.
@@ -297,6 +307,7 @@ export const folderSync: ModelSync = {
 /** The same, until its owner shares the folder no longer. */
 export const stoppingSync: ModelSync = {
   ...folderSync,
+  newcomers: {},
   createEngine: (ports) => new ModelOwnerEngine(ports, "F", true),
 };
 

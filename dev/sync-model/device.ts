@@ -1,9 +1,12 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
 import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { isMarkdownPath } from "../../shared/fs/paths";
 import { isTempFile } from "../../shared/fs/temp-names";
 import { isSynced } from "../../ui/records/sync/path-kinds";
+import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
+import { checkNoteAdmission } from "../../ui/vault/fs/admission";
 import type { CreateEngine, ModelEngine, ModelServer, ServerFrame } from "./engine";
 import { IndexedVault } from "./indexed-vault";
 import { ModelLine } from "./line";
@@ -147,6 +150,10 @@ export class ModelDevice {
       clearTimer: (timer) => scheduler.clearTimer(timer),
       randomBytes: (count) => this.draw(count),
       sendsUpdates: () => this.options.sendsUpdates,
+      refusalOf: async (path, bytes, ...more) =>
+        application ? application.refusalOf(path, bytes, ...more) : refusalOfHeader(path, bytes),
+      filesShownIn: async (...note) => (application ? application.filesShownIn(...note) : new Map()),
+      isSecretFile: async (...file) => (application ? application.isSecretFile(...file) : false),
       onError: (error) => {
         if (!(error instanceof StorageFault)) this.options.fail(error);
       },
@@ -262,6 +269,12 @@ export class ModelDevice {
     bytes.set(text.subarray(0, count));
     return bytes;
   }
+}
+
+/** All that an application without an index can tell. */
+function refusalOfHeader(path: string, bytes: Uint8Array): ShareRefusal | null {
+  const admission = isMarkdownPath(path) ? checkNoteAdmission(bytes) : { ok: true as const };
+  return admission.ok ? null : admission.code;
 }
 
 function shorten(name: string, value: unknown): unknown {

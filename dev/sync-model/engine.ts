@@ -1,9 +1,11 @@
 import type { ShareClientFrame, ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/records/sync/conflict-resolution";
+import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import type { SyncConflictSummary } from "../../ui/records/sync/sync-status";
 import type { SyncedVault } from "../../ui/records/sync/synced-vault";
+import type { KnownFile, SharingOperations } from "../../ui/vault/data-layer/operations/sharing";
 
 /** What a device gives its engine. */
 export interface EnginePorts {
@@ -25,6 +27,15 @@ export interface EnginePorts {
   randomBytes(count: number): Uint8Array;
   /** Whether only what changed of a note leaves. */
   sendsUpdates(): boolean;
+  /** Why a file may not go to the others in these folders. */
+  refusalOf(
+    path: string,
+    bytes: Uint8Array,
+    folders: readonly string[],
+    known: KnownFile,
+  ): Promise<ShareRefusal | null>;
+  filesShownIn: SharingOperations["filesShownIn"];
+  isSecretFile: SharingOperations["isSecretFile"];
   /** Told of what must not happen. */
   onError(error: unknown): void;
 }
@@ -56,6 +67,8 @@ export interface ModelServer {
   readonly credential: string;
   readonly vaultId: string;
   ownerOf(device: string): string;
+  /** Somebody has another device, and joins the shared folder if they weren't in it. */
+  welcome?(device: string, person: string): void;
   /** Lets somebody write in a shared folder, or only read. */
   setReader?(device: string, isReader: boolean): void;
   /** Whether there is room for more than moves and deletions. */
@@ -92,6 +105,8 @@ export interface ModelSync {
   readonly takesNewcomers?: true;
   /** Somebody shares their vault some day, or its folder F. */
   readonly sharesVault?: boolean;
+  /** Whose devices join at the end, by their names. */
+  readonly newcomers?: Readonly<Record<string, string>>;
   /** Whether a file of this name goes to the others. */
   travels?(path: string): boolean;
   /** What lies on each device from the start, and never travels. */

@@ -2,14 +2,27 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import type { NoteSessionRegistry } from "../../ui/note-session/registry";
+import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
 import type { PathMove } from "../../ui/records/workspace/navigation-paths";
+import { createDataLayerInternals } from "../../ui/vault/data-layer/data-layer";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
-import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import type { KnownFile, SharingOperations } from "../../ui/vault/data-layer/operations/sharing";
+import { shareAdmissionContext } from "../../ui/vault/data-layer/workspace/share-publication";
+import { classifyVaultPath } from "../../ui/vault/fs/classification";
+import { admitShareContent, ShareAdmissionError } from "../../ui/vault/fs/share-admission";
+import { VersionHistory } from "../../ui/vault/history/version-history";
 import { notePath } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import { createWorkspaceWatcher } from "../../ui/vault/index/workspace-watcher";
 import { createNoteEditors } from "./note-editor";
+
+/** Some notes of the model never get an id, and others are copied with theirs. They travel all the same. */
+const IDENTITY_REFUSALS: readonly ShareRefusal[] = [
+  "missing-note-identity",
+  "duplicate-note-identity",
+  "note-identity-changed",
+];
 
 interface OpenVault {
   readonly data: DataLayerInternals;
@@ -60,6 +73,31 @@ export class IndexedVault implements SyncedVault {
   async planMove(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
     return this.do((data) => data.planMoveIn([move], sources));
   }
+
+  /** Why a file may not go to the others in these folders, as the index knows it. */
+  async refusalOf(
+    path: string,
+    bytes: Uint8Array,
+    folders: readonly string[],
+    known: KnownFile,
+  ): Promise<ShareRefusal | null> {
+    return this.do(async (data) => {
+      // The model's pictures are words.
+      const content = classifyVaultPath(path).category === "ordinary-asset" ? bytes.length : bytes;
+      const refusal = await admitShareContent(shareAdmissionContext(data, folders, known), path, content).then(
+        () => null,
+        (error: unknown) => {
+          if (error instanceof ShareAdmissionError) return error.code;
+          throw error;
+        },
+      );
+      return refusal !== null && IDENTITY_REFUSALS.includes(refusal) ? null : refusal;
+    });
+  }
+
+  filesShownIn: SharingOperations["filesShownIn"] = (...note) => this.do((data) => data.filesShownIn(...note));
+
+  isSecretFile: SharingOperations["isSecretFile"] = (...file) => this.do((data) => data.isSecretFile(...file));
 
   /** The watcher tells of a file. */
   async fileChanged(path: string): Promise<void> {
@@ -112,7 +150,12 @@ export class IndexedVault implements SyncedVault {
           },
         };
         const observer = createWorkspaceWatcher({ fs, index, watcher, now });
-        const { data }: { data: DataLayerInternals } = await openTestVault(fs, { now, index, observer, createId });
+        const data: DataLayerInternals = createDataLayerInternals({
+          ...{ fs, now, index, observer, createId },
+          history: new VersionHistory(fs, { now }),
+          idOfFile: async () => null,
+        });
+        await data.init();
         this.data = data;
         return { data, editors: createNoteEditors(data, now) };
       } catch {

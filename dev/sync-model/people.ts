@@ -2,9 +2,10 @@ import { folderOf } from "../../shared/fs/paths";
 import { sha256Hex } from "../../shared/json/digest";
 import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
 import { syncedFileKind } from "../../ui/records/sync/path-kinds";
+import { ATTACHMENTS, Attachments } from "./attachments";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
-import { versionsIn, type Words, wordsIn, wordsInFile } from "./words";
+import { isPrivate, versionsIn, type Words, wordsIn, wordsInFile } from "./words";
 
 /** There is no room beside it for a name with a longer ending. */
 const LONG_NAME = `${"a".repeat(250)}.md`;
@@ -41,9 +42,13 @@ export class People {
     private readonly travels: (path: string) => boolean,
     /** Whether somebody shares their vault some day, or its folder F. */
     private readonly sharesVault: boolean,
+    private readonly devices: () => readonly ModelDevice[],
   ) {
     this.beginsToShare = sharesVault;
+    this.attachments = new Attachments(words);
   }
+
+  readonly attachments: Attachments;
 
   /** Notes of which there are several. */
   private readonly copiedIds = new Set<string | undefined>();
@@ -116,6 +121,8 @@ export class People {
   private readonly company = new Map<string, { readonly device: ModelDevice; readonly words: readonly string[] }>();
   /** All files, as they were when all came to rest. */
   private readonly restedTexts = new Set<string>();
+  /** Those of them that all devices had. */
+  private commonTexts: ReadonlySet<string> = new Set();
 
   /** Since all came to rest. */
   private readonly changes: Change[] = [];
@@ -124,7 +131,7 @@ export class People {
   /** Whether a part of somebody's vault begins to be shared with the next rest. */
   private beginsToShare: boolean;
 
-  /** By the first words of files without an id: the note that somebody had just deleted there. */
+  /** By the first words of files without an id: the note that somebody had just deleted there, or moved from there. */
   private readonly successors = new Map<string, string>();
 
   /**
@@ -223,6 +230,11 @@ export class People {
     for (const { name, disk } of devices) {
       for (const [path, text] of Object.entries(disk.texts())) this.restedTexts.add(`${name} ${path}\n${text}`);
     }
+    const [first, ...others] = devices.map(
+      ({ disk }) => new Set(Object.entries(disk.texts()).map((file) => file.join("\n"))),
+    );
+    this.commonTexts = new Set([...first!].filter((file) => others.every((files) => files.has(file))));
+    this.attachments.rested();
     this.removedFrom.clear();
     for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
     this.deletions.length = 0;
@@ -263,6 +275,17 @@ export class People {
     return [...this.moves.values()].some((move) => move.id === id && move.device !== device && move.from === from);
   }
 
+  /** Words that stand in private notes and their files alone, on all devices. */
+  secretWords(devices: readonly ModelDevice[]): string[] {
+    const texts = devices.flatMap((device) =>
+      visibleFiles(device).map((path) => [path, device.disk.texts()[path]!] as const),
+    );
+    const isSecret = ([path, text]: readonly [string, string]) =>
+      path.endsWith(".md") ? isPrivate(text) : this.attachments.isSecret(text);
+    const shown = new Set(texts.filter((file) => !isSecret(file)).flatMap(([, text]) => wordsIn(text)));
+    return [...new Set(texts.filter(isSecret).flatMap(([, text]) => wordsIn(text)))].filter((word) => !shown.has(word));
+  }
+
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
   private keep({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const id = idIn(text) ?? path;
@@ -280,6 +303,7 @@ export class People {
       this.tell(device, `creates ${path}: ${word}`);
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
+      this.attachments.take(device, path, word, this.devices());
       const before = this.deletions.findLast((deletion) => deletion.device === device && deletion.from === path);
       if (before && !idIn(device.disk.texts()[path]!)) this.successors.set(word, before.id);
       this.write(device, word);
@@ -300,6 +324,7 @@ export class People {
       this.company.set(word, { device, words: wordsIn(text) });
       this.change(device, path, text);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
+      if (!path.endsWith(".md")) this.attachments.write(device, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.write(device, word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -325,6 +350,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       const after = text.replaceAll(`${word}\n`, "");
+      if (wordsIn(after).length === 0) this.attachments.empty(path, text);
       this.change(device, path, text, word);
       device.disk.put(path, after);
       this.words.changeFile(after);
@@ -339,6 +365,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
+      if (!path.endsWith(".md")) this.attachments.write(device, text, next);
       this.change(device, path, text, word);
       const { modifiedAt } = (await device.disk.stat(path))!;
       device.disk.put(path, text.replaceAll(word, next), modifiedAt);
@@ -406,7 +433,10 @@ export class People {
       this.moveWords(device, from, to);
       await device.disk.rename(from, to);
       device.disk.put(from, firstText(from, word, false));
+      this.attachments.take(device, from, word, this.devices());
       this.part(before);
+      const id = idIn(before);
+      if (id) this.successors.set(word, id);
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
       // Whoever sees one of both places alone can't tell.
@@ -446,6 +476,7 @@ export class People {
       this.tell(device, `copies ${from} to ${to}`);
       const text = device.disk.texts()[from]!;
       device.disk.put(to, text);
+      this.attachments.take(device, to, text, this.devices());
       this.words.copy(wordsIn(text));
       this.copiedIds.add(idIn(text));
     },
@@ -459,6 +490,7 @@ export class People {
       if (!path || isPrivate(text)) return;
       this.tell(device, `makes ${path} private`);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
+      this.attachments.hide(device, text, this.devices());
       this.hasPrivateNotes = true;
       this.hasHiddenNameless ||= !idIn(text);
     },
@@ -479,6 +511,7 @@ export class People {
       this.words.release(this.keptIn.get(id) ?? []);
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
+      this.attachments.show(device, after, this.devices());
       // Somebody else may have deleted it as it became private, and it stayed for that.
       this.words.changeFile(after);
     },
@@ -496,12 +529,43 @@ export class People {
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.write(device, word);
     },
-    choose: async ({ name, engine, disk }: ModelDevice) => {
+    /** Somebody puts a file into the vault that a private note of theirs shows. */
+    attach: async (device: ModelDevice) => {
+      const texts = device.disk.texts();
+      const note = this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
+      const path = this.pick(ATTACHMENTS.filter((name) => texts[name] === undefined && this.isFree(device, name)));
+      if (!note || !path) return;
+      const word = this.words.next();
+      this.tell(device, `has ${note} show a new file ${path}: ${word}`);
+      this.change(device, note, texts[note]!);
+      device.disk.put(note, `${texts[note]!}![[${path}]]\n`);
+      device.disk.put(path, `${word}\n`);
+      const isPublished = this.published.has(idIn(texts[note]!) ?? note);
+      if (isPublished) this.attachments.show(device, `![[${path}]]`, this.devices());
+      this.attachments.add(device, path, word);
+      this.write(device, word);
+    },
+    /** Somebody has a note show a file, which may be there or not. */
+    mention: async (device: ModelDevice) => {
+      const texts = device.disk.texts();
+      const note = this.pick(visibleFiles(device).filter((name) => name.endsWith(".md")));
+      const path = this.pick(ATTACHMENTS);
+      if (!note || !path) return;
+      this.tell(device, `has ${note} show ${path}`);
+      this.change(device, note, texts[note]!);
+      const shown = `![[${path}]]\n`;
+      device.disk.put(note, `${texts[note]!}${shown}`);
+      if (!isPrivate(texts[note]!)) this.attachments.show(device, shown, this.devices());
+      // What everybody has stays everybody's.
+      else this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
+    },
+    choose: async ({ name, owner, engine, disk }: ModelDevice) => {
       const conflict = this.pick(engine?.conflicts() ?? []);
       if (!engine || !conflict) return;
       const { path, conflictId = "" } = conflict;
       const resolution = this.scheduler.random() < 0.5 ? "keep-local" : "keep-incoming";
       this.log(`${name} chooses ${resolution} for ${path}`);
+      this.attachments.touch(owner, path);
       // What the other version had goes, and what somebody removed may come back.
       const texts = disk.texts();
       const versions = [texts[path] ?? "", ...versionsIn(texts[conflict.createdPath!] ?? "")];
@@ -521,6 +585,8 @@ export class People {
     this.tell(device, `deletes ${path}`);
     this.endDiary(device);
     this.emptied.add(path);
+    this.attachments.touch(device.owner, path);
+    if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
     this.words.deleteFile(text);
     const id = idIn(text);
     if (id) this.deletions.push({ id, device, from: path, text });
@@ -553,6 +619,7 @@ export class People {
 
   private removeWord(device: ModelDevice, path: string, word: string): void {
     this.words.remove(word);
+    this.attachments.touch(device.owner, path);
     // Another file may have it as well, such as one that was begun in the place of a deleted one.
     const isElsewhere = ([at, text]: [string, string]) => at !== path && wordsIn(text).includes(word);
     if (Object.entries(device.files()).some(isElsewhere)) this.words.copy([word]);
@@ -578,6 +645,8 @@ export class People {
   /** A file without an id that is changed right after its move is another one for everybody else. */
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
+    for (const place of [path, to]) this.attachments.touch(device.owner, place);
+    this.attachments.take(device, to, text, this.devices());
     // Somebody who may write again puts it there for the others.
     this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
     const id = idIn(text);
@@ -626,15 +695,15 @@ export class People {
   }
 
   /** Names that another file of the device can take. */
-  private freeNames({ disk, options }: ModelDevice): string[] {
-    const taken = Object.keys(disk.texts());
-    const isIn = (path: string, folder: string) => path.startsWith(`${folder}/`);
-    return NAMES.filter(
-      (path) =>
-        !taken.some(
-          (other) =>
-            other === path || isIn(path, other) || isIn(other, path) || (options.foldsCase && areAlike(path, other)),
-        ),
+  private freeNames(device: ModelDevice): string[] {
+    return NAMES.filter((path) => this.isFree(device, path));
+  }
+
+  private isFree({ disk, options }: ModelDevice, path: string): boolean {
+    const isIn = (name: string, folder: string) => name.startsWith(`${folder}/`);
+    return !Object.keys(disk.texts()).some(
+      (other) =>
+        other === path || isIn(path, other) || isIn(other, path) || (options.foldsCase && areAlike(path, other)),
     );
   }
 
@@ -651,10 +720,6 @@ export type Action = keyof People["actions"];
 
 const PRIVATE = "---\nprivate: true\n";
 const STATUS = /^status: .*\n/m;
-
-export function isPrivate(text: string): boolean {
-  return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);
-}
 
 export function visibleFiles(device: ModelDevice): string[] {
   return Object.keys(device.files()).filter((path) => !path.startsWith(".") && !path.includes(".sync-conflict."));

@@ -3,10 +3,10 @@ import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
-import { type Action, areAlike, idIn, isPrivate, People, visibleFiles } from "./people";
+import { type Action, areAlike, idIn, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { doubledWordIn, versionsIn, Words, wordsIn, wordsInFile } from "./words";
+import { doubledWordIn, isPrivate, versionsIn, Words, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",
@@ -41,6 +41,8 @@ export interface RunSetup {
   readonly forgetful?: readonly number[];
   /** Of devices that send only what changed of a note. */
   readonly updating?: readonly number[];
+  /** At the end, the owner has one more computer, and somebody else joins. */
+  readonly hasNewcomers?: boolean;
   /** Tells every frame, too. */
   readonly isTraced?: boolean;
 }
@@ -77,8 +79,10 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       if (sync.movesMeetChanges) run.checkPlaces();
       if (sync.takesNewcomers) await run.checkNewcomer();
       run.checkPrivacy();
+      run.checkAttachments();
       run.checkMarks();
       await run.checkQuiet();
+      if (setup.hasNewcomers) await run.checkNewcomers(sync.newcomers ?? {});
       return { problem: null, log: run.log };
     } catch (error) {
       const problem = error instanceof Problem ? error.message : String((error as Error).stack ?? error);
@@ -107,11 +111,27 @@ class Run {
   constructor(
     private readonly scheduler: Scheduler,
     { createServer, createEngine, files = {}, travels = () => true, sharesVault = false }: ModelSync,
-    { devices, folding = [], late = [], indexed = [], forgetful = [], updating = [], isTraced = false }: RunSetup,
+    {
+      devices,
+      folding = [],
+      late = [],
+      indexed = [],
+      forgetful = [],
+      updating = [],
+      hasNewcomers = false,
+      isTraced = false,
+    }: RunSetup,
   ) {
     const server = createServer();
     this.server = server;
-    this.people = new People(scheduler, this.words, (line) => this.log.push(line), travels, sharesVault);
+    this.people = new People(
+      scheduler,
+      this.words,
+      (line) => this.log.push(line),
+      travels,
+      sharesVault,
+      () => this.devices,
+    );
     this.createDevice = (index) => {
       // A folder that always lies there leaves no room for what differs from it in letter case alone.
       const foldsCase = folding.includes(index) && Object.keys(files).length === 0;
@@ -121,7 +141,7 @@ class Run {
       };
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
       const world = { files, createEngine, scheduler, server, fail, ...trace };
-      const isIndexed = indexed.includes(index);
+      const isIndexed = indexed.includes(index) || (hasNewcomers && index >= devices);
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;
       const sendsUpdates = updating.includes(index);
@@ -277,7 +297,13 @@ class Run {
     if (name && !this.hadTrouble) throw new Problem(`two new files are in conflict for their name: ${name}`);
   }
 
-  /** Nobody has a word of another's private notes, not even in what was replaced. */
+  /** Private notes still show the files that their owners have put there. */
+  checkAttachments(): void {
+    const exchanged = this.people.attachments.exchanged(this.devices);
+    if (exchanged.length > 0) throw new Problem(`a private note has lost its file: ${exchanged.join(", ")}`);
+  }
+
+  /** Nobody has a word of another's private notes and their files, not even in what was replaced. */
   checkPrivacy(): void {
     for (const { name, owner, disk } of this.devices) {
       const leaked = this.words.leaked(Object.values(disk.texts()), owner);
@@ -317,7 +343,9 @@ class Run {
     // A private note keeps others from its name and its folder's, and may have another one where it was seen before.
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
     const traits = new Set(hidden.flatMap(([, text]) => traitsOf(text)));
+    const { attachments } = this.people;
     const isHidden = (path: string) =>
+      folders.some(({ [path]: text = "" }) => !path.endsWith(".md") && attachments.mayBeSecret(path, text)) ||
       hidden.some(([at]) => isInFolder(at, path)) ||
       folders.some(({ [path]: text = "" }) =>
         [...traitsOf(text), ...this.people.mistakenFor(text)].some((trait) => traits.has(trait)),
@@ -379,6 +407,39 @@ class Run {
     const hour = this.scheduler.now() + HOUR;
     while (this.scheduler.skipTo(hour)) await this.settle(hour);
     if (this.server.taken !== taken) throw new Problem("something is sent although nothing changed");
+  }
+
+  /**
+   * Whoever joins a shared folder gets nothing that its owner has taken back or never shown, and the owner's next computer
+   * has all of it without giving anything out.
+   */
+  async checkNewcomers(newcomers: Readonly<Record<string, string>>): Promise<void> {
+    const { words } = this;
+    const devices = [...this.devices];
+    const owners = devices.filter(({ owner }) => owner === devices[0]!.owner);
+    const secrets = this.people.secretWords(devices);
+    for (const [name, person] of Object.entries(newcomers)) {
+      this.log.push(`${person} has ${name}`);
+      this.server.welcome!(name, person);
+      const device = this.createDevice(Number(name.slice(-1)));
+      this.devices.push(device);
+      device.start();
+      device.connect();
+      await this.settle();
+      device.engine?.beginSharing?.();
+      await this.settle();
+      const present = new Set(Object.values(device.disk.texts()).flatMap(wordsInFile));
+      if (person === devices[0]!.owner) {
+        const texts = owners.flatMap(({ disk }) => Object.entries(disk.texts()));
+        const own = texts.flatMap(([path, text]) => (path.startsWith(".") ? [] : wordsIn(text)));
+        const missing = own.filter((word) => !present.has(word) && !words.mayBeGone(word));
+        if (missing.length > 0) throw new Problem(`the owner's new computer lacks ${missing.join(", ")}`);
+      } else {
+        const known = secrets.filter((word) => present.has(word));
+        if (known.length > 0) throw new Problem(`somebody who joins has private words: ${known.join(", ")}`);
+      }
+    }
+    this.checkPrivacy();
   }
 
   /** For whoever wants to see how it ended. */

@@ -150,11 +150,13 @@ export class VaultServer extends CoreServer implements ModelServer {
 
 /** A folder that somebody shares with others. */
 export class ShareServer extends CoreServer implements ModelServer {
-  private readonly people: readonly TestPerson[];
+  private readonly people: TestPerson[];
+  private readonly names: string[];
 
   /** Whose each device is; the first is the owner's. */
-  constructor(private readonly names: readonly string[]) {
+  constructor(names: readonly string[]) {
     super();
+    this.names = [...names];
     this.people = [...new Set(names)].map((name) => new TestPerson(this.core, name));
     const [owner, ...guests] = this.people;
     owner!.share(SHARE);
@@ -203,6 +205,14 @@ export class ShareServer extends CoreServer implements ModelServer {
 
   ownerOf(device: string): string {
     return this.names[Number(device.slice(-1))]!;
+  }
+
+  welcome(device: string, person: string): void {
+    this.names[Number(device.slice(-1))] = person;
+    if (this.people.some(({ name }) => name === person)) return;
+    const guest = new TestPerson(this.core, person);
+    this.people.push(guest);
+    this.people[0]!.letIn(guest, "editor");
   }
 
   setReader(device: string, isReader: boolean): void {

@@ -84,6 +84,10 @@ export class Words {
     this.kept.set(word, owner);
   }
 
+  isKept(word: string): boolean {
+    return this.kept.has(word);
+  }
+
   keptBy(words: readonly string[], owner: string): string[] {
     return words.filter((word) => this.kept.get(word) === owner);
   }
@@ -115,4 +119,9 @@ export class Words {
     );
     return [...[...this.removed].filter(isNews), ...files.map((text) => `the file with ${wordsIn(text)}`)];
   }
+}
+
+/** Whether a note's header says that nobody but its owner may see it. */
+export function isPrivate(text: string): boolean {
+  return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);
 }

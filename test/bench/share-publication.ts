@@ -45,6 +45,8 @@ async function publish(bench: Bench, count: number) {
         reconnect() {},
         takesIn: async () => true,
         refusalOfContent: () => null,
+        filesShownIn: async () => new Map(),
+        isSecretFile: async () => false,
         send: async (message) => {
           const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
           setImmediate(() => send(text));

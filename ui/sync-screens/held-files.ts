@@ -12,6 +12,7 @@ import { SHARE_REFUSALS } from "../records/sync/share-refusals";
 import { DISK_FULL, MANY_GUEST_FILES, type SyncConflictSummary, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { noteBeside } from "../vault/fs/classification";
 import { refusalOfSharedName } from "../vault/fs/share-admission";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
@@ -233,6 +234,15 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       paths: withheld.map(({ path }) => path),
       text: `${count(withheld, "1 file", "files")} in shared folders ${withheld.length === 1 ? "stays" : "stay"} with you. The others don't see ${withheld.length === 1 ? "it" : "them"}.`,
       details: new Map(withheld.map(({ path, reason }) => [path, SHARE_REFUSALS[reason].text])),
+      // What belongs to a note goes where the note goes.
+      actions: (path, failure) =>
+        withheld.some((file) => file.path === path && file.reason === "private-asset") && noteBeside(path) === path
+          ? [
+              actionButton("Share it", `Let the others see ${path}`, failure, async () =>
+                controller.review()?.reveal(path),
+              ),
+            ]
+          : [],
     },
   ];
   return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);

@@ -16,6 +16,8 @@ export interface IncomingRevision {
   readonly agreedBefore?: AgreedBefore;
   /** In a deletion: the owner of a shared folder has taken the file out of it. */
   readonly isTakenOut?: boolean;
+  /** Whoever works here wrote it, on another device of theirs. */
+  readonly isOwn?: boolean;
   /** Its owner keeps the note private: should it come here anew, it is so from the start. */
   readonly isPrivate?: boolean;
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
@@ -130,6 +132,10 @@ export interface SyncedBefore {
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
+  /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
+  isSecret(path: string | null): boolean;
+  /** Its owner lets the others see it. */
+  reveal(path: string): Promise<void>;
   /** Makes a new file private in which a program goes on with a private note that another device has moved or deleted. */
   hideSuccessor(path: string): Promise<void>;
   /** The folder has given a file another name here, of which the vault may still have to let go. Never waits. */

@@ -77,6 +77,7 @@ export const STATE_KEYS = Object.freeze({
   report: "unfinished-report:",
   suppressed: "suppressed:",
   privatePlace: "private-place:",
+  secretContent: "secret-content:",
   /** Until a device has compared what it has with the server for the first time. */
   joining: "joining",
   /** Until all has come that the server had when somebody connected the folder. */

@@ -50,6 +50,8 @@ export interface FilePayloadMeta {
    * it likes, and could give others the same id for something else. Missing where devices of older versions wrote it.
    */
   readonly after?: string;
+  /** Nobody but its owner may see the file, whatever notes show it. Older versions leave this out. */
+  readonly secret?: true;
   /** Sections of the file's conflict report that this content settles. */
   readonly settles?: readonly string[];
   /** In shared folders alone. */

@@ -53,6 +53,12 @@ export interface ValueClashes {
   readonly seenHash: string | null;
 }
 
+/**
+ * Who may see a file that is no note, whatever notes show it: its owner alone, or all who have its folder. A note says so
+ * itself, and what lies beside it is as private as the note.
+ */
+export type FileMark = "secret" | "shared";
+
 /** What a device knows of one file. The file is its number, not its path: it may move here, there, or both. */
 export interface ManifestEntry extends AcceptedVersion {
   /** Given by the device that sent it first, and kept through every move. */
@@ -103,6 +109,10 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly isOwn?: true;
   /** The owner of a shared folder has taken it back. What is here of it stays, and goes to nobody. */
   readonly isWithdrawn?: true;
+  /** Missing as long as nobody has asked, and for what the others have. */
+  readonly mark?: FileMark;
+  /** Others than this person have written in the note: what it shows may be their idea. */
+  readonly isByOthers?: true;
   /** Missing outside shared folders, and for files of older versions. */
   readonly made?: FileOrigin;
 }

@@ -23,6 +23,12 @@ export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   readonly number?: string;
 };
 
+/** A file that its owner keeps to themselves, as the vault knows it. */
+export interface SecretFile {
+  readonly file: string;
+  readonly contentHash: string;
+}
+
 /** What a share tells of the files in its folders, by their paths in the vault. */
 export interface ShareHoldings {
   /** The share has whatever lies there, or knows that nothing does. */
@@ -37,6 +43,13 @@ export interface ShareHoldings {
   placeOf(path: string, noteId: string | null): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
+  /** Whether a file that is no note is marked as its owner's alone. */
+  isSecret(path: string): boolean;
+  /**
+   * Leaves a path to a file that its owner keeps to themselves. Whatever else lies there gets another name here. Never
+   * waits.
+   */
+  makeWay(path: string, file: SecretFile): void;
   /** Whether it wouldn't take a new file with this content, as far as this device can tell. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
@@ -70,6 +83,9 @@ export interface ShareRouteTable {
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** Whether the governing share has a file marked as its owner's alone. */
+  isSecret(path: string): boolean;
+  makeWay(path: string, file: SecretFile): void;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
   /** Whether a share that lets go of its folder may still change the file at a path, or null for any. */

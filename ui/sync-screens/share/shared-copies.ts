@@ -27,7 +27,7 @@ export async function keepSharedCopies(
     }
     if (content.availability === "available") {
       const bytes = syncedFileKind(path) === "note" ? asAnotherNote(content.bytes, "shared copy") : content.bytes;
-      await data.writeFileNew(sharedCopyPath(path, conflictId), bytes).catch((error: unknown) => {
+      await data.writeFileNew(sharedCopyPath(path, conflictId), bytes, path).catch((error: unknown) => {
         // An earlier attempt got this far: no other two versions have that name.
         if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
       });

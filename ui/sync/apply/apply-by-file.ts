@@ -7,7 +7,7 @@ import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { nameAfterMaker } from "./namesakes";
 import { isOtherFile, noteIdIn } from "./note-identity";
-import { hasPrivateNoteAt, keepsItsName } from "./private-note";
+import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /**
  * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
@@ -56,14 +56,15 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     await manifest.write({ heads });
     return { kind: "applied" };
   }
-  if (known?.keptApart && known.path !== null && (await hasPrivateNoteAt(context, known.path))) {
+  if (known?.keptApart && known.path !== null && (await isSecretHere(context, known.path))) {
     return { kind: "ignored" };
   }
   const noteId = noteIdIn(path, bytes);
   const unsent = await asUnsent(context, manifest.at(path), noteId, file);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   // What somebody keeps private is another file, unless its owner has published it on another device.
-  const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
+  const isPublished = noteId === null ? revision.isOwn && unsent?.file === file : unsent?.noteId === noteId;
+  const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   // It is the very file that was synced before, and may have been moved here since.
@@ -100,7 +101,7 @@ async function asUnsent(
 ): Promise<ManifestEntry | undefined> {
   const isBack = there?.isWithdrawn && there.file !== file && noteId !== null && there.noteId === noteId;
   if (!isBack || there.conflict || !context.mayWithdraw?.()) return there;
-  if (await hasPrivateNoteAt(context, there.path!)) return there;
+  if (await isSecretHere(context, there.path!)) return there;
   const { serverPath, serverRevId, baseBytesRef, baseHash } = newManifestEntry(there.file);
   const unsent = { serverPath, serverRevId, baseBytesRef, baseHash, isWithdrawn: undefined, mustSend: undefined };
   return { ...there, ...unsent };
@@ -124,7 +125,13 @@ async function keepWithdrawn(
   }
   for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
   // Other devices of the owner are to find out why, and when it may go again.
-  const withdrawn = { isWithdrawn: true, mustSend: mayWithdraw?.() ? true : undefined } as const;
+  const isOwners = mayWithdraw?.() === true;
+  const isMarked = isOwners && entry.path !== null && canBeMarked(entry.path);
+  const withdrawn: Partial<ManifestEntry> = {
+    isWithdrawn: true,
+    mustSend: isOwners || undefined,
+    ...(isMarked && { mark: "secret" }),
+  };
   await manifest.write({
     files: new Map([[file, { ...entry, serverRevId: revId, conflict: null, ...withdrawn }]]),
     heads: new Map([[file, { path: file, revId, file: null }]]),

@@ -1,5 +1,5 @@
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
-import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import { folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { diffTextToEdits } from "../../note/text/diff-text";
@@ -30,8 +30,17 @@ import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, isFromShare, isNoteAt, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
-import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
+import {
+  areOtherNotes,
+  hasOwnFiles,
+  isFromShare,
+  isNoteAt,
+  isSameButForIdentity,
+  noteIdIn,
+  sinceDeletion,
+} from "./note-identity";
+import { isHiddenNote, isPrivateNote, keepHidden, withMark, withoutMark } from "./private-note";
+import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -107,7 +116,18 @@ export class Arrival {
   private known(): ManifestEntry {
     const { entry, revision } = this;
     const { file, made = entry?.made } = revision.meta;
-    return { ...(entry ?? newManifestEntry(file)), ...(made && { made }) };
+    return { ...(entry ?? newManifestEntry(file)), ...(made && { made }), ...this.secrecy() };
+  }
+
+  /** Who may see the file from now on, and whether what it shows may be somebody else's idea. */
+  private secrecy(): Pick<ManifestEntry, "mark" | "isByOthers"> {
+    const { context, revision, entry } = this;
+    const { isOwn, meta, path, bytes } = revision;
+    if (context.addressing === "by-path") return meta.secret ? { mark: "secret" } : {};
+    const isByOthers = !isOwn && bytes !== null && isMarkdownPath(path);
+    // Its owner lets the others see it on another device.
+    const isShown = isOwn && bytes !== null && entry?.mark === "secret";
+    return { ...(isByOthers && { isByOthers }), ...(isShown && { mark: undefined }) };
   }
 
   private async settle(
@@ -187,7 +207,7 @@ export class Arrival {
     // Nobody else is to hear of it, least of all by a question.
     if (!local && entry?.isOwn) return { kind: "remote", unchanged: false };
     // What the others had of it is no longer the same note.
-    if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
+    if (local && !incoming && (await isSecretHere(context, entry!.path!))) return { kind: "local", bytes: local.bytes };
     // Somebody is still to be asked about a value that they gave it here.
     if (local && !incoming && this.clashes && !entry?.conflict)
       return { kind: "conflict", conflictKind: "delete-conflict", reason: "edit/delete conflict" };
@@ -462,6 +482,13 @@ export class Arrival {
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
     if (isFixed) return { path: from, staysAt: from };
+    const hasName = canBeMarked(to) || (isMarkdownPath(to) && !hasOwnFiles(this.revision.bytes!));
+    const above = from === null && hasName ? context.manifest.at(to) : undefined;
+    if (above && (await isSecretHere(context, to))) {
+      // Everybody else has it under its own name.
+      const spare = freePathBeside(context.manifest, to);
+      return { path: spare, staysAt: spare };
+    }
     // A shared folder has another file there by now. This one was taken out of it here, as the others are to hear.
     if (!(await this.makeRoomAt(to, from))) return { path: from, staysAt: this.isTakenOut(from) ? undefined : from };
     if (from === null) return { path: to };

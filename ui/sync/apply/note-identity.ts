@@ -139,7 +139,8 @@ async function isOtherNote(
   }
 }
 
-function hasOwnFiles(bytes: Uint8Array): boolean {
+/** Whether a note is more than its text. */
+export function hasOwnFiles(bytes: Uint8Array): boolean {
   const text = decodeUtf8(bytes);
   return text !== null && TYPES_WITH_OWN_FILES.has(String(parseFrontmatter(text).data["type"]));
 }

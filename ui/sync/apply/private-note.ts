@@ -1,4 +1,3 @@
-import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
@@ -23,20 +22,6 @@ export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
  */
 export function isPrivateNote({ addressing }: Pick<RemoteApplyContext, "addressing">, path: string, bytes: Uint8Array) {
   return addressing === "by-file" && isMarkdownPath(path) && !checkNoteAdmission(bytes).ok;
-}
-
-/** The same for whatever lies at a path now. */
-export async function hasPrivateNoteAt(
-  context: Pick<RemoteApplyContext, "addressing" | "vault">,
-  path: string,
-): Promise<boolean> {
-  if (context.addressing !== "by-file" || !isMarkdownPath(path)) return false;
-  try {
-    return isPrivateNote(context, path, await context.vault.fs.read(path));
-  } catch (error) {
-    if (isMissingEntryError(error)) return false;
-    throw error;
-  }
 }
 
 /**
@@ -124,16 +109,4 @@ function withHeader(bytes: Uint8Array, change: (data: Header) => Header): Uint8A
   if (text === null) return bytes;
   const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
   return new TextEncoder().encode(patchNoteFile(text, change(data), content));
-}
-
-/**
- * Whether a file keeps its name, whatever the others call theirs: besides private notes all that was never sent from
- * where its owner collects what comes in.
- */
-export async function keepsItsName(
-  context: Pick<RemoteApplyContext, "addressing" | "vault" | "isPersonal">,
-  { path, serverRevId }: Pick<ManifestEntry, "path" | "serverRevId">,
-): Promise<boolean> {
-  if (path === null) return false;
-  return (serverRevId === null && context.isPersonal?.(path) === true) || hasPrivateNoteAt(context, path);
 }

@@ -2,45 +2,64 @@ import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { isHiddenNote } from "./private-note";
 
-/** By then, whoever still wrote there has found the note's new place, or begun another one. */
-const REMEMBERED_MS = 30 * 24 * 60 * 60_000;
-
 /**
- * Where private notes lay that another device has moved or deleted. Programs here know nothing of that: what they go on
- * writing makes a new file there, which doesn't say that it is private.
+ * By then, whoever still wrote to a note's old place has found the new one, or begun another note. Nor does this device's
+ * trash keep files for longer.
  */
-export class PrivatePlaces {
-  private readonly leftAt = new Map<string, number>();
+const REMEMBERED_MS = 31 * 24 * 60 * 60_000;
+
+/** What this device remembers for a while, also once it starts anew. */
+export class RecentKeys {
+  private readonly keptAt = new Map<string, number>();
 
   constructor(
     private readonly state: SyncStateStore,
     private readonly scope: string,
+    private readonly prefix: string,
     private readonly now: () => number,
   ) {}
 
   async load(): Promise<void> {
-    for await (const [key, time] of this.state.entries(this.scope, STATE_KEYS.privatePlace)) {
-      if (typeof time === "number") this.leftAt.set(key.slice(STATE_KEYS.privatePlace.length), time);
+    for await (const [key, time] of this.state.entries(this.scope, this.prefix)) {
+      if (typeof time === "number") this.keptAt.set(key.slice(this.prefix.length), time);
     }
   }
 
-  has(path: string): boolean {
-    return this.now() - (this.leftAt.get(path) ?? Number.NEGATIVE_INFINITY) < REMEMBERED_MS;
+  has(key: string): boolean {
+    return this.now() - (this.keptAt.get(key) ?? Number.NEGATIVE_INFINITY) < REMEMBERED_MS;
+  }
+
+  keep(key: string): Promise<void> {
+    return this.write(key, this.now());
+  }
+
+  async forget(key: string): Promise<void> {
+    if (this.keptAt.has(key)) await this.write(key, undefined);
+  }
+
+  private async write(key: string, time: number | undefined): Promise<void> {
+    await this.state.write(this.scope, new Map([[this.prefix + key, time]]));
+    if (time === undefined) this.keptAt.delete(key);
+    else this.keptAt.set(key, time);
+  }
+}
+
+/**
+ * Where a new file is private that doesn't say so. Another device may have moved or deleted a private note, and programs here
+ * know nothing of that: what they go on writing makes a new file there. And what is made of a secret file is one, too.
+ */
+export class PrivatePlaces extends RecentKeys {
+  constructor(state: SyncStateStore, scope: string, now: () => number) {
+    super(state, scope, STATE_KEYS.privatePlace, now);
   }
 
   /** Before a file with these bytes goes from there. */
   async leave(path: string, bytes: Uint8Array): Promise<void> {
-    if (isHiddenNote(path, bytes)) await this.write(path, this.now());
+    if (isHiddenNote(path, bytes)) await this.keep(path);
   }
 
   /** It is known what lies there now. */
-  async settle(path: string): Promise<void> {
-    if (this.leftAt.has(path)) await this.write(path, undefined);
-  }
-
-  private async write(path: string, time: number | undefined): Promise<void> {
-    await this.state.write(this.scope, new Map([[STATE_KEYS.privatePlace + path, time]]));
-    if (time === undefined) this.leftAt.delete(path);
-    else this.leftAt.set(path, time);
+  settle(path: string): Promise<void> {
+    return this.forget(path);
   }
 }

@@ -1,6 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { messageOf } from "../../../shared/error-message";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
@@ -8,17 +9,17 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { areOtherNotes, isNoteAt, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
-import { PrivatePlaces } from "../apply/private-places";
+import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
@@ -33,6 +34,7 @@ import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
+import { keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isElsewhere } from "./handover";
@@ -49,7 +51,7 @@ import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
 import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
+import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -76,6 +78,8 @@ const LEFT_BEHIND_MS = 60_000;
 const EARLY_MS = 20;
 /** Another program may have a file to itself for a moment. */
 const UNREADABLE_TRIES = 3;
+/** By then, whoever has put a file into the vault has saved the note that shows it, and the index knows that. */
+const NEW_MS = 4000;
 const ROOT = "";
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
@@ -402,6 +406,49 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return worklist.withdrawn.has(file) || (withheld.has(file) && worklist.dirty.has(file));
   }
 
+  /** Who may see the file at a path, as far as somebody has asked; undefined for notes and what belongs to them. */
+  markAt(path: string): FileMark | undefined {
+    const entry = this.engine.manifest.at(path);
+    return entry && markOf(this.engine, entry);
+  }
+
+  isSecret(path: string | null): boolean {
+    const { manifest, worklist } = this.engine;
+    return path === null ? worklist.secret.size > 0 : manifest.at(path)?.mark === "secret";
+  }
+
+  async keepSecret(path: string): Promise<void> {
+    await this.started;
+    await keepSecret(this.engine, path);
+    this.loop.wake();
+  }
+
+  reveal(path: string): Promise<void> {
+    return reveal(this.engine, path);
+  }
+
+  /** Has the others see what a note shows from now on that is about to leave. */
+  revealShown(note: ContentOfFile): Promise<void> {
+    return revealShown(this.engine, note);
+  }
+
+  /** Never waits. */
+  makeWay(path: string, file: SecretFile): void {
+    this.loop.do(() => makeWay(this.engine, path, file)).catch(this.engine.options.onError);
+  }
+
+  /** Whether a file has only just come to a path. */
+  isNew(path: string): boolean {
+    const { made } = this.engine.manifest.at(path) ?? {};
+    const age = this.engine.now() - (made?.at ?? 0);
+    return age >= 0 && age < NEW_MS;
+  }
+
+  /** Whether somebody else has written in the note at a path. */
+  isByOthers(path: string): boolean {
+    return this.engine.manifest.at(path)?.isByOthers === true;
+  }
+
   /** Whether the owner of a shared folder has taken a file back. */
   isWithdrawn(file: string): boolean {
     return this.engine.worklist.withdrawn.has(file);
@@ -691,6 +738,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.setAside.load();
         await engine.unfinishedReports.load();
         await engine.privatePlaces.load();
+        await engine.secretContents.load();
         this.enter("recovering-changes");
         await settleApplying(engine);
         this.enter("restoring-queue");
@@ -743,7 +791,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
     const manifest = new StoredManifest(state, vaultId);
     // It hears of each change before those who then ask how things stand.
-    const worklist = new Worklist(manifest, (from, to) => options.before?.followMove(from, to));
+    const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);
+    const worklist = new Worklist(manifest, {
+      onMove: (from, to) => options.before?.followMove(from, to),
+      onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
+    });
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({
       ...options,
@@ -774,6 +826,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       revisions: new StoredRevisions(state, vaultId, options.baseKey),
       unfinishedReports: new UnfinishedReports(state, vaultId),
       privatePlaces: new PrivatePlaces(state, vaultId, now),
+      secretContents,
       keptBefore: new Map(),
       ignoreRules,
       outbox,
@@ -875,6 +928,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         try {
           const result = await work();
           this.engine.resting.delete(file);
+          // It has changed since it was seen: whether it may leave is yet to be found out.
+          if (result === null) return null;
           if (this.engine.withheld.get(file) === "private-note") releaseWhatNotesShow(this.engine);
           this.engine.withheld.delete(file);
           return result;
@@ -882,7 +937,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           if (error instanceof LineLostError) throw error;
           const { failures } = this.engine.resting.add(file);
           if (error instanceof WithheldError) await this.withhold(file, error.code, failures);
-          else options.onError(error);
+          else if (!isErrorNamed(error, "UndecidedError")) options.onError(error);
           return null;
         }
       },
@@ -893,6 +948,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private async withhold(file: string, reason: ShareRefusal, times: number): Promise<void> {
     const { engine } = this;
     engine.withheld.set(file, reason);
+    if (reason === "private-asset") await markSecret(engine, file).catch(engine.options.onError);
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);

@@ -1,4 +1,4 @@
-import { hasPrivateNoteAt } from "../apply/private-note";
+import { isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
 
@@ -14,7 +14,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   const { path, serverPath } = entry;
   if (path !== null) {
     isDone();
-    const isMoved = !(await hasPrivateNoteAt(engine, path)) && (await moveHere(engine, path, serverPath));
+    const isMoved = !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
     if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
     return;
   }

@@ -3,7 +3,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { freePathBeside } from "../apply/free-path";
 import { isOtherFile, wasSharedAt } from "../apply/note-identity";
-import { keepsItsName } from "../apply/private-note";
+import { keepsItsName } from "../apply/secrecy";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { stepAside } from "./step-aside";

@@ -191,6 +191,12 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
+    const isSecret = opened.revision.meta.secret || isHidden(opened.revision);
+    const isTaken = isSecret && (await engine.vault.fs.stat(path)) !== null;
+    if (isTaken) {
+      engine.remote.makeWayInShare(path, opened.revision.meta);
+      if (resting.add(revId).failures < MAX_TRIES) return;
+    }
     // What has the name of a private note may get another one.
     if (isHidden(opened.revision)) passOver(engine, item, "cannot-be-written");
     else {
@@ -253,6 +259,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(wasMoved && { meta: { ...opened.revision.meta, moved: "share" } }),
+      ...(engine.remote.mayWithdraw && engine.remote.isByOwner(received) && { isOwn: true }),
       ...(known && { agreedBefore: known }),
       ...(isTakenOutThere(engine, received, opened.revision) && { isTakenOut: true }),
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),

@@ -8,7 +8,7 @@ import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
-import type { PrivatePlaces } from "../apply/private-places";
+import type { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
@@ -25,6 +25,17 @@ import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
 import type { ShareWaits } from "./share-waits";
 import type { Worklist } from "./worklist";
+
+/** What notes of a shared folder show. Paths are those of the folder. */
+export interface ShownFiles {
+  /**
+   * The files that a note with this text shows and that are no notes: with true where they stand in it, and with false where
+   * only links lead to them.
+   */
+  shownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
+  /** Whether private notes alone show a file, whoever has it. */
+  isShownInPrivate(path: string): Promise<boolean>;
+}
 
 export interface EngineOptions {
   /** Names what the engine remembers on this device. */
@@ -54,6 +65,7 @@ export interface EngineOptions {
   readonly clearTimer?: (timer: unknown) => void;
   /** Where this device synced the same files before, if that was elsewhere. */
   readonly before?: SyncedBefore;
+  readonly shownFiles?: ShownFiles;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
   /** Whether the rest of the vault has such a file. */
   livesElsewhere?(file: FileTraits): boolean;
@@ -76,6 +88,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly manifest: StoredManifest;
   readonly unfinishedReports: UnfinishedReports;
   readonly privatePlaces: PrivatePlaces;
+  /** What files held that were their owner's alone, and are gone. */
+  readonly secretContents: RecentKeys;
   readonly ignoreRules: IgnoreRules;
   readonly outbox: FileOutbox;
   readonly worklist: Worklist;

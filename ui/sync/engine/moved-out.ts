@@ -5,7 +5,8 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
-import { hasPrivateNoteAt, isHiddenNote } from "../apply/private-note";
+import { isHiddenNote } from "../apply/private-note";
+import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
@@ -52,7 +53,7 @@ export async function followOut(
   // Members, who may have written in between, could give a file the id of any note.
   const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isUnsent || meta.withdrawn === true);
   const base = await acceptedContent(engine, file, serverRevId);
-  const isHidden = entry.path !== null && (await hasPrivateNoteAt(engine, entry.path));
+  const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
   if ((!base && !isUnsent) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });

@@ -13,6 +13,7 @@ import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
+import { isBornSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { followOutOfShare } from "./moved-out";
@@ -80,6 +81,10 @@ class Observation {
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
     await this.store();
+    const { privatePlaces } = this.engine;
+    for (const { path, mark } of [...this.files.values()].filter((entry) => entry !== null)) {
+      if (mark === "secret" && path !== null && privatePlaces.has(path)) await privatePlaces.settle(path);
+    }
   }
 
   /** Thousands of new files go to the disk part by part: after a crash, the next look finds the rest again. */
@@ -382,8 +387,10 @@ class Observation {
       const known = await this.numberElsewhere(path);
       if (known === "of another") continue;
       const entry = newManifestEntry(known ?? createNumber(path, this.sights.get(path)!.noteId));
+      const sight = this.sights.get(path)!;
       const made = addressing === "by-file" && { made: { at: now() } };
-      this.found({ ...entry, ...made }, path, this.sights.get(path)!, known !== null);
+      const mark = isBornSecret(this.engine, path, sight) && ({ mark: "secret" } as const);
+      this.found({ ...entry, ...made, ...mark }, path, sight, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
@@ -410,7 +417,7 @@ class Observation {
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
     const { contentHash, size, mtime, changedAt, inode, noteId, readAt } = sight;
-    const { forNobody, handedOver, isShared, missing, now, resting, worklist } = this.engine;
+    const { forNobody, handedOver, isShared, missing, now, remote, resting, worklist } = this.engine;
     missing.delete(entry.file);
     if (entry.contentHash !== contentHash) {
       // What kept it from leaving may be gone with that.
@@ -421,14 +428,19 @@ class Observation {
     // It was found there as another one was looked for, and lies on the server where it was.
     if (isShared(path)) handedOver.add(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;
+    // Its owner's other devices are to know, too.
+    const isMarked = entry.mark !== "secret" && remote.isSecretInShare(path);
     // Something in it may be older that isn't for others.
     const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || (entry.isOwn === true && isDirty(entry));
     forNobody.seen(path);
-    if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime)) return;
+    if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime) && !isMarked) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
     const seen = { path, staysAt, contentHash, size, mtime, changedAt, inode, noteId, lastSeenAt: readAt ?? now() };
-    this.files.set(entry.file, { ...entry, ...seen, ...(!isSame && { isOwn: isOwn || undefined }) });
+    const marked: Partial<ManifestEntry> = isMarked
+      ? { mark: "secret", mustSend: entry.serverRevId === null ? entry.mustSend : true }
+      : {};
+    this.files.set(entry.file, { ...entry, ...seen, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {

@@ -2,7 +2,7 @@ import type { FileRevision, VaultServerFrame } from "../../../shared/account/vau
 import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,
@@ -16,7 +16,7 @@ import type { SuppressionReason } from "../safety/set-aside";
 
 /** What is to be said of a file, but for its content. */
 export interface RevisionToSeal
-  extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles" | "after"> {
+  extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles" | "secret" | "after"> {
   readonly path: string;
   /** The head that it replaces. */
   readonly baseRevId: string | null;
@@ -114,6 +114,10 @@ export interface SyncRemote extends OutboxWire {
   placeInShare(path: string, noteId: string | null): string | null | undefined;
   /** Whether the shared folder that has this path wouldn't take a new file with this content. */
   isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** Whether a shared folder has the file at a path marked as its owner's alone. */
+  isSecretInShare(path: string): boolean;
+  /** Has a shared folder leave a path to a file that its owner keeps to themselves. Never waits. */
+  makeWayInShare(path: string, file: SecretFile): void;
   /** Has a shared folder look anew at a file of which it may take nothing more. */
   holdBack(path: string): void;
   /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */

@@ -13,7 +13,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { Arrival, type Choice } from "../apply/arrival";
-import { hasPrivateNoteAt } from "../apply/private-note";
+import { isSecretHere } from "../apply/secrecy";
 import { sectionsIn } from "../conflicts/report-file";
 import { keptBytes } from "../safety/kept-bytes";
 import { type ClashingEntry, hasOpenValues, NOWHERE } from "../safety/manifest-entry";
@@ -111,7 +111,7 @@ async function joinWhereItWent(
   reviewToken: string | undefined,
 ): Promise<string | null> {
   const { vault, options, remote } = engine;
-  if (incoming !== null || path === null || noteId === null || (await hasPrivateNoteAt(engine, path))) return null;
+  if (incoming !== null || path === null || noteId === null || (await isSecretHere(engine, path))) return null;
   const changed = await readOrNull(vault.fs, path);
   const seen = changed && reviewTokenOf(await hashOf(changed));
   if (!seen || (reviewToken !== undefined && seen !== reviewToken)) return null;

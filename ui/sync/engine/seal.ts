@@ -30,6 +30,11 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
   return settles ? { settles: settles.sections.slice(0, MAX_SETTLED_SECTIONS) } : {};
 }
 
+/** What the owner's other devices are told: a shared folder of theirs must not give the file out. */
+function secrecyOf({ mark }: ManifestEntry): { readonly secret?: true } {
+  return mark === "secret" ? { secret: true } : {};
+}
+
 /** What the file held in the revision that is replaced, if that is the one on which both agreed. */
 function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string | null): string | null {
   return serverRevId === baseRevId ? baseHash : null;
@@ -90,7 +95,8 @@ export async function putOf(
   const { file } = entry;
   const settles = settlesOf(entry);
   const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
-  const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), after, ...settles }, content);
+  const said = { after, ...settles, ...secrecyOf(entry) };
+  const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
   const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
@@ -151,7 +157,7 @@ export async function sealMove(engine: EngineInternals, { entry, from, to }: Mov
   const toBaseRevId = manifest.head(to)?.revId ?? null;
   const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId!, toBaseRevId };
   const content = { contentHash: baseHash!, size: baseSize, compression: baseCompression };
-  const sealed = await remote.sealMove({ file, ...paths, content, now: now() });
+  const sealed = await remote.sealMove({ file, ...paths, content, ...secrecyOf(entry), now: now() });
   const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, ...sealed };
   await manifest.write({ outbox: new Map([[file, move]]) });
 }

@@ -2,7 +2,7 @@ import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { movedAside } from "../apply/arrival";
 import { LocalFiles } from "../apply/local-files";
-import { keepsItsName } from "../apply/private-note";
+import { keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";

@@ -5,7 +5,8 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { areOtherNotes, cameFromShare, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
-import { hasPrivateNoteAt, hideHere, isHiddenNote } from "../apply/private-note";
+import { hideHere, isHiddenNote } from "../apply/private-note";
+import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
@@ -83,7 +84,9 @@ export async function isLeftToShare(engine: EngineInternals, revision: IncomingR
   const known = engine.manifest.get(meta.file);
   if (known && isTakenOut(engine, known)) return false;
   const isNote = isMarkdownPath(path);
-  const isForAll = isNote ? checkNoteAdmission(bytes).ok : !(await engine.remote.isRefusedInShare(path, bytes));
+  const isForAll = isNote
+    ? checkNoteAdmission(bytes).ok
+    : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   if (isForAll) return true;
   return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
@@ -136,7 +139,7 @@ export async function isBeingPublished(
   agreed: AgreedBefore | null,
 ): Promise<boolean> {
   const wasPrivate = agreed?.theirs === "later" && agreed.bytes !== null && isHiddenNote(path, agreed.bytes);
-  return wasPrivate && hasPrivateNoteAt(engine, path);
+  return wasPrivate && isSecretHere(engine, path);
 }
 
 /** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */

@@ -4,7 +4,7 @@ import type { IncomingRevision, NoteMovedOut, RevisionAncestor } from "../../rec
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
-import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   type ContentSealOptions,
@@ -47,7 +47,9 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "holdBack"
         | "isChanging"
         | "isOpening"
+        | "isSecret"
         | "joinMoved"
+        | "makeWay"
         | "numberOf"
         | "placeOf"
         | "refuses"
@@ -139,6 +141,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean> {
     return (await this.options.routes?.refuses?.(path, bytes)) ?? false;
+  }
+
+  isSecretInShare(path: string): boolean {
+    return this.options.routes?.isSecret?.(path) ?? false;
+  }
+
+  makeWayInShare(path: string, file: SecretFile): void {
+    this.options.routes?.makeWay?.(path, file);
   }
 
   holdBack(path: string): void {

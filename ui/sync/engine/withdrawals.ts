@@ -1,11 +1,12 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
-import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { LONGEST_READ_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { noteBeside } from "../../vault/fs/classification";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { acceptedContent } from "./accepted-content";
+import { markSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import { WithheldError } from "./remote";
 import { sealDeletion } from "./seal";
@@ -37,29 +38,40 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
 }
 
 /**
- * Finds what others have and what is private with a note: its canvas and the like, and the pictures that only private
- * notes show by now. A note names what it shows.
+ * Finds what others have and what its owner takes back with a note: what stands beside it, and the pictures that stood in
+ * it and that only private notes show by now. Whatever else such a note mentions stays with the others.
  */
 export async function holdWhatNoteShows(engine: EngineInternals, note: string): Promise<void> {
-  const { manifest, vault, remote, withheld } = engine;
-  const path = manifest.get(note)?.path ?? null;
-  const bytes = remote.mayWithdraw && path !== null ? await readOrNull(vault.fs, path) : null;
-  const text = bytes && decodeUtf8(bytes);
-  if (!text) return;
-  const beside = path!.replace(/\.md$/i, ".");
-  const isNamed = (name: string) => text.includes(name) || text.includes(encodeURI(name));
-  const shown = [...manifest.entries()].filter(
-    (entry) =>
-      entry.path !== null &&
-      !isMarkdownPath(entry.path) &&
-      entry.size <= LONGEST_READ_BYTES &&
-      (entry.path.startsWith(beside) || isNamed(fileNameOf(entry.path))) &&
-      isWithOthers(engine, entry),
-  );
-  for (const { file, path: place } of shown) {
-    const reason = await refusalOf(engine, file, place!);
-    if (reason !== null && PRIVATE_WITH_NOTE.includes(reason)) withheld.set(file, "private-asset");
+  const { manifest, remote, withheld } = engine;
+  const { path = null, serverRevId = null } = manifest.get(note) ?? {};
+  if (!remote.mayWithdraw || path === null || serverRevId === null) return;
+  for (const entry of [...manifest.entries()]) {
+    const isBeside = entry.path !== null && entry.path !== path && noteBeside(entry.path) === path;
+    if (!isBeside || entry.size > LONGEST_READ_BYTES || !isWithOthers(engine, entry)) continue;
+    const reason = await refusalOf(engine, entry.file, entry.path!);
+    if (reason !== null && PRIVATE_WITH_NOTE.includes(reason)) withheld.set(entry.file, "private-asset");
   }
+  for (const place of await picturesOf(engine, note)) {
+    const entry = manifest.at(place);
+    if (!entry || !isWithOthers(engine, entry)) continue;
+    if (!(await engine.options.shownFiles!.isShownInPrivate(place))) continue;
+    await markSecret(engine, entry.file);
+    withheld.set(entry.file, "private-asset");
+  }
+}
+
+/** What stood in a note when the others saw it last, and does so still. */
+async function picturesOf(engine: EngineInternals, note: string): Promise<readonly string[]> {
+  const { manifest, options, vault } = engine;
+  const entry = manifest.get(note)!;
+  const text = await readOrNull(vault.fs, entry.path!);
+  const shared = await acceptedContent(engine, note, entry.serverRevId);
+  // Once it was taken back, it may mention whatever the others have.
+  if (!text || !options.shownFiles || !(shared || isWithOthers(engine, entry))) return [];
+  const [now, before] = await Promise.all(
+    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(entry.path!, bytes)),
+  );
+  return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
 }
 
 /** Others may see a note again. What is private with such notes needn't wait for its next turn. */

@@ -29,6 +29,8 @@ export class Worklist {
   readonly clashing = new Set<string>();
   /** Those of the dirty that are never to leave. */
   readonly own = new Set<string>();
+  /** Files that are no notes and that only their owner may see, with what they hold. */
+  readonly secret = new Map<string, string | null>();
   /** Files of a shared folder that its owner has taken back. */
   readonly withdrawn = new Set<string>();
   private readonly odd = new Set<string>();
@@ -39,8 +41,12 @@ export class Worklist {
 
   constructor(
     private readonly manifest: ManifestStore,
-    /** Told of each file that lies under another name here than before. */
-    private readonly onMove: (from: string, to: string) => void = () => {},
+    private readonly listeners: {
+      /** Told of each file that lies under another name here than before. */
+      onMove?(from: string, to: string): void;
+      /** Told of what a file held that only its owner might see, and that is gone. */
+      onSecretGone?(contentHash: string): void;
+    } = {},
   ) {
     manifest.onChange((change) => this.take(change));
   }
@@ -60,6 +66,7 @@ export class Worklist {
       this.clashing,
       this.own,
       this.withdrawn,
+      this.secret,
       this.odd,
       this.claims,
       this.places,
@@ -126,6 +133,10 @@ export class Worklist {
     else this.clashing.delete(file);
     if (this.dirty.has(file) && entry?.isOwn) this.own.add(file);
     else this.own.delete(file);
+    const secret = this.secret.get(file) ?? null;
+    if (secret !== null && entry?.path == null) this.listeners.onSecretGone?.(secret);
+    if (entry?.mark === "secret") this.secret.set(file, entry.contentHash);
+    else this.secret.delete(file);
     if (entry?.isWithdrawn) this.withdrawn.add(file);
     else this.withdrawn.delete(file);
     // One that is only about to be written isn't there yet.
@@ -135,7 +146,7 @@ export class Worklist {
     else this.places.delete(file);
     if (before !== undefined && before !== place) {
       this.nameFreed(before);
-      if (place !== null) this.onMove(before, place);
+      if (place !== null) this.listeners.onMove?.(before, place);
     }
     if (entry && entry.serverRevId !== null && entry.serverPath === null) this.homeless.add(file);
     else this.homeless.delete(file);

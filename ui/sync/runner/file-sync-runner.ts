@@ -281,14 +281,16 @@ export class FileSyncRunner implements SyncRunner {
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),
     });
-    const { engine, line, presence } = sync;
+    const { engine, line, presence, marks } = sync;
     if (this.isSuspended) line.suspend();
     if (storage.fileSyncBackgroundReconcile) this.endings.push(this.reconcileOnReturn(engine));
     if (presence) {
       data.setSharePresenceProvider(presence);
       this.endings.push(() => data.setSharePresenceProvider(null));
     }
+    data.setFileMarks(marks);
     this.endings.push(
+      () => data.setFileMarks(null),
       () => line.close(),
       () => engine.stop(),
       storage.watcher.subscribe(storage.vaultRoot, (event) => engine.look(pathsOf(event))),

@@ -1,5 +1,6 @@
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
+import type { FileMark } from "../../records/sync/manifest";
 import type { EngineProgress } from "../engine/progress";
 import { joinProgress } from "../share/join-progress";
 import type { RunningEngine, RunningShares } from "./sync-source";
@@ -66,6 +67,18 @@ export class JoinedEngine implements RunningEngine {
 
   async retryUploads(): Promise<void> {
     await Promise.all(this.all.map((engine) => engine.retryUploads()));
+  }
+
+  markAt(path: string): FileMark | undefined {
+    return this.shares.engines().flatMap((engine) => engine.markAt(path) ?? [])[0] ?? this.vault.markAt(path);
+  }
+
+  async keepSecret(path: string): Promise<void> {
+    for (const engine of this.all) await engine.keepSecret(path);
+  }
+
+  async reveal(path: string): Promise<void> {
+    for (const engine of this.all) await engine.reveal(path);
   }
 
   private get all(): readonly RunningEngine[] {

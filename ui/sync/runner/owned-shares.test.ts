@@ -25,6 +25,9 @@ afterEach(async () => {
   for (const end of endings.splice(0)) await end();
 });
 
+/** What lies on it would come to lie beside a private note of that name, so that it waits for the name. */
+const herBoard = noteText("hers", "Secret", "her words").replace("---\n", "---\ntype: canvas\n");
+
 it("shares a folder of the vault with others, wherever it is moved, and nothing else", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");
@@ -271,7 +274,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
     copies.push(await join(core, person));
     await expect.poll(() => copies.at(-1)!.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
   }
-  copies[0]!.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
+  copies[0]!.put("Projects/Secret.md", herBoard);
   await expect.poll(() => engines()[0]!.progress().takenNames).toHaveLength(1);
   fs.put("Projects/Scan.pdf", "half of it");
   const { encode } = ShareRemote.prototype;
@@ -700,7 +703,7 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   const unseen = vi.spyOn(engine!, "look").mockReturnValue();
   fs.put("Projects/Scan.pdf", "%PDF-ours");
   hers.put("Projects/Scan.pdf", "%PDF-theirs");
-  hers.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
+  hers.put("Projects/Secret.md", herBoard);
   await expect.poll(() => engine!.progress().takenNames).toHaveLength(1);
   await expect.poll(() => engine!.progress().conflicts).toHaveLength(1);
   unseen.mockRestore();

@@ -360,8 +360,7 @@ export class OwnedShares implements RunningShares {
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
-    const prepare = (path: string, bytes: Uint8Array) =>
-      this.options.data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf));
+    const { data } = this.options;
     return ShareConnection.open({
       ...this.options,
       ...this.presence.options,
@@ -397,10 +396,12 @@ export class OwnedShares implements RunningShares {
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
-      admit: async (path, bytes) => {
+      admit: async (path, bytes, known) => {
         if (await this.nested.hasAnother(shareSpaceId, path, bytes)) throw new WithheldError("of-another-share");
-        await orWithhold(prepare(path, bytes));
+        await orWithhold(data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf), known));
       },
+      filesShownIn: (...note) => data.filesShownIn(...note),
+      isSecretFile: (path, known) => data.isSecretFile(path, roots.map(folderOf), known),
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
       onMembersText: (path, bytes) =>

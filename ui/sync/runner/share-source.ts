@@ -41,7 +41,14 @@ export async function openShareSource(
         ...{ shareSpaceId, keyGeneration, keys, role, state: records.apart(), deviceId: localStateId },
         stateScope: workspaceStateScope(localStateId, binding),
         roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
-        admit: (path, bytes) => orWithhold(data.prepareSharedWorkspacePublication(path, bytes)),
+        admit: (...file) => orWithhold(data.prepareSharedWorkspacePublication(...file)),
+        filesShownIn: (...note) => data.filesShownIn(...note),
+        isSecretFile: (path, known) =>
+          data.isSecretFile(
+            path,
+            roots.map(({ localMountPath }) => localMountPath),
+            known,
+          ),
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
         takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,
@@ -54,8 +61,14 @@ export async function openShareSource(
           if (status.role !== role) onOutdated();
         },
       });
+      const { endpoint } = connection;
       return {
-        engine: connection.endpoint,
+        engine: endpoint,
+        marks: {
+          sharedFolders: roots.map(({ localMountPath }) => localMountPath),
+          markOf: async (path) => endpoint.markAt(path),
+          keepSecret: (path) => endpoint.keepSecret(path),
+        },
         line: connection.line,
         remaining: () => 0,
         presence,

@@ -2,6 +2,7 @@ import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../.
 import type { SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { FileMark } from "../../records/sync/manifest";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -50,6 +51,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   hasLike(file: FileTraits): boolean;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
+  markAt(path: string): FileMark | undefined;
+  keepSecret(path: string): Promise<void>;
   /** Seals what earlier versions of the application kept readable of files, outside the vault. Never fails. */
   sealKept(): Promise<void>;
   /** Whether the folder may have been an older copy of the vault when this began, as after a restored backup. */

@@ -84,6 +84,8 @@ export interface SyncReview {
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   /** Puts the others' version back where somebody may only read, and keeps theirs beside the shared folder. */
   backToShared?(path: string): Promise<void>;
+  /** Lets the others of a shared folder see a file that only private notes show. */
+  reveal(path: string): Promise<void>;
 }
 
 export type CreateSyncRunner = (options: SyncRunnerOptions) => SyncRunner;

@@ -1,13 +1,14 @@
 import type { SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { FileMark } from "../../records/sync/manifest";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
 import type { SharedTrash } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import type { SyncedVault } from "../../records/sync/synced-vault";
-import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
+import type { FileMarks, SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
 import type { LineState, ServerLine } from "./server-line";
 import type { SyncReview } from "./sync-runner";
@@ -25,6 +26,10 @@ export interface RunningEngine extends SyncEndpoint, SyncReview {
   dismissQuarantinedRevision(path: string): Promise<void>;
   /** Tries again to send what the server didn't take. */
   retryUploads(): Promise<void>;
+  /** Who may see the file at a path, as far as that is known; undefined for notes and what belongs to them. */
+  markAt(path: string): FileMark | undefined;
+  /** What lies at a path, or is about to be written there, is its owner's alone from now on. */
+  keepSecret(path: string): Promise<void>;
 }
 
 /** Sync at work: there is one only while this window has the folder to itself. */
@@ -37,6 +42,8 @@ export interface RunningSync {
   readonly presence?: FilePresence;
   /** What was deleted from folders that others have, too. */
   readonly trash?: SharedTrash;
+  /** Which files are their owner's alone. */
+  readonly marks: FileMarks;
 }
 
 export interface FilePresence extends SharePresenceProvider {

@@ -105,8 +105,16 @@ export async function openVaultSource(
       },
       now: Date.now,
     });
+    const joined = new JoinedEngine(engine, shares);
     return {
-      engine: new JoinedEngine(engine, shares),
+      engine: joined,
+      marks: {
+        get sharedFolders() {
+          return routes.routes().flatMap(({ sourcePath, state }) => (state === "moving-out" ? [] : sourcePath));
+        },
+        markOf: async (path) => joined.markAt(path),
+        keepSecret: (path) => joined.keepSecret(path),
+      },
       line: {
         get state() {
           return line.state;

@@ -143,6 +143,8 @@ export const isManifestEntry = holding<ManifestEntry>({
   changedWhileShared: optional(isTrue),
   isOwn: optional(isTrue),
   isWithdrawn: optional(isTrue),
+  mark: optional(oneOf("secret", "shared")),
+  isByOthers: optional(isTrue),
   made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),
 });
 

@@ -41,6 +41,7 @@ export interface FilePayloadInput {
   /** Of a deletion: the path at which the file lives on. */
   readonly movedTo?: string;
   readonly settles?: readonly string[];
+  readonly secret?: true;
   /** The hash of what it replaces, as far as that is known. */
   readonly after?: string | null;
 }
@@ -101,7 +102,7 @@ export async function encodeFilePayload(
 /** The same for content that was sealed before; null for a deletion. */
 export async function encodeSealedContent<Bytes extends SealedBytes>(
   vaultKey: Uint8Array,
-  { place, file, now, moved, movedTo, settles, after }: Omit<FilePayloadInput, "bytes">,
+  { place, file, now, moved, movedTo, settles, secret, after }: Omit<FilePayloadInput, "bytes">,
   sealed: SealedContent<Bytes> | null,
   options?: SealOptions,
 ): Promise<EncodedFilePayload<Bytes>> {
@@ -117,6 +118,7 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
     ...(moved && { moved }),
     ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
     ...(after && { after: after.slice(0, AFTER_LENGTH) }),
+    ...(secret && { secret }),
     // The rest of so many is asked about once more.
     ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
   };
@@ -197,13 +199,14 @@ export interface MovePayloadInput {
   readonly toBaseRevId: string | null;
   /** Of that revision, whose content goes along as it is. */
   readonly content: Pick<FilePayloadMeta, "contentHash" | "size" | "compression">;
+  readonly secret?: true;
   readonly now: number;
 }
 
 /** Seals what is said of a move: of the file at its new path, and of the deletion at the old one. */
 export async function encodeMovePayload(
   vaultKey: Uint8Array,
-  { vaultId, file, fromPath, toPath, fromBaseRevId, toBaseRevId: onto, content, now }: MovePayloadInput,
+  { vaultId, file, fromPath, toPath, fromBaseRevId, toBaseRevId: onto, content, secret, now }: MovePayloadInput,
   options?: SealOptions,
 ): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }> {
   const { contentHash, size, compression } = content;
@@ -217,6 +220,7 @@ export async function encodeMovePayload(
     movedFrom: pathDigest(fromPath),
     onto,
     after,
+    ...(secret && { secret }),
   };
   const departure = { ...DELETION, createdAt: now, file, movedTo: pathDigest(toPath) };
   const parent = { vaultId, parentRevId: fromBaseRevId };
@@ -371,7 +375,8 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     throw new FilePayloadError("metadata-validate", `file payload meta${what}`);
   };
   if (!isPlainObject(value)) return problem(" must be an object");
-  const { contentHash, size, compression, createdAt, file, movedFrom, onto, movedTo, moved, settles, after } = value;
+  const { contentHash, size, compression, createdAt, file, movedFrom, onto, movedTo } = value;
+  const { moved, settles, after, secret } = value;
   if (typeof contentHash !== "string") return problem(".contentHash must be a string");
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
@@ -396,6 +401,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     ...(typeof movedTo === "string" && { movedTo }),
     ...(typeof after === "string" && { after }),
     ...(moved && { moved }),
+    ...(secret === true && { secret }),
     ...(settles !== undefined && { settles: settles as readonly string[] }),
   };
 }

@@ -114,6 +114,8 @@ export class MountedVault implements SyncedVault {
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
+      isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
+      reveal: (path) => before.reveal(this.outside(path)),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
       letGo: (file) => before.letGo(file),

@@ -2,7 +2,13 @@ import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NoteMovedOut } from "../../records/sync/apply";
-import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../../records/sync/share-routes";
+import type {
+  FileTraits,
+  SecretFile,
+  ShareHoldings,
+  ShareRoute,
+  ShareRouteTable,
+} from "../../records/sync/share-routes";
 import { pathBesideNote } from "../../vault/data-layer/vault-files";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { parseOwnerShares } from "./owner-shares";
@@ -20,6 +26,8 @@ export const NO_HOLDINGS: ShareHoldings = {
   joinMoved: async () => false,
   placeOf: () => null,
   refused: () => false,
+  isSecret: () => false,
+  makeWay() {},
   refuses: async () => false,
   sharedContent: async () => null,
   holdBack() {},
@@ -89,6 +97,16 @@ class RouteTable implements ShareRouteTable {
     const holdings = this.holdingsFor(path);
     this.isAwaited ||= !holdings;
     return (await holdings?.refuses(path, bytes)) ?? false;
+  }
+
+  isSecret(path: string): boolean {
+    return this.holdingsFor(path)?.isSecret(path) ?? false;
+  }
+
+  makeWay(path: string, file: SecretFile): void {
+    const holdings = this.holdingsFor(path);
+    this.isAwaited ||= !holdings;
+    holdings?.makeWay(path, file);
   }
 
   placeOf(path: string, noteId: string | null): string | null | undefined {

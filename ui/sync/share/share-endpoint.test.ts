@@ -8,6 +8,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { sha256Hex } from "../../../shared/json/digest";
 import { STATE_KEYS } from "../../records/sync/constants";
+import type { KnownFile } from "../../vault/data-layer/operations/sharing";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { WithheldError } from "../engine/remote";
@@ -65,6 +66,11 @@ class Device {
   async start(): Promise<this> {
     const { person, codec, folder, fs, state, keyGeneration } = this;
     const line: { send?: (frame: unknown) => void } = {};
+    const isSecretFile = async (file: string, { mark }: KnownFile) => {
+      if (mark) return mark === "secret";
+      const notes = Object.values(fs.texts()).filter((text) => decodeURI(text).includes(fileNameOf(file)));
+      return notes.length > 0 && notes.every((text) => text.includes("private: true"));
+    };
     const endpoint = new ShareEndpoint({
       ...{ shareSpaceId: SHARE, keyGeneration, stateScope: "s", codec, deviceId: person.name, state },
       role: person.name === "anna" ? "owner" : "editor",
@@ -85,7 +91,13 @@ class Device {
         },
       },
       isPersonal: (path) => path.startsWith(INBOX),
-      admit: async (path, bytes) => {
+      filesShownIn: async (_, text) => {
+        const files = Object.keys(this.fs.texts()).filter((file) => !file.endsWith(".md") && file.startsWith(folder));
+        const body = decodeURI(new TextDecoder().decode(text));
+        return new Map(files.filter((file) => body.includes(fileNameOf(file))).map((file) => [file, true]));
+      },
+      isSecretFile,
+      admit: async (path, bytes, known) => {
         if (path.startsWith(INBOX)) throw new WithheldError("personal-inbox");
         if (path.endsWith(".canvas.json")) {
           const note = this.fs.texts()[path.replace(".canvas.json", ".md")];
@@ -93,9 +105,7 @@ class Device {
           return;
         }
         if (path.endsWith(".png")) {
-          const notes = Object.values(this.fs.texts()).filter((text) => decodeURI(text).includes(fileNameOf(path)));
-          const isSecret = notes.length > 0 && notes.every((text) => text.includes("private: true"));
-          if (isSecret) throw new WithheldError("private-asset");
+          if (await isSecretFile(path, known)) throw new WithheldError("private-asset");
           return;
         }
         const admission = checkNoteAdmission(bytes);
@@ -110,6 +120,8 @@ class Device {
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          isSecret: () => false,
+          reveal: async () => {},
           letGo() {},
           followMove: () => {},
           agreedOn: async (_, __, theirs) =>
@@ -772,21 +784,20 @@ it("keeps the name of a private note, whoever else uses it, so that nothing writ
   const { mine, his } = await openFolder({ "Projects/Secret.md": SECRET, "Projects/a.md": "one" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one" });
   his.put("Secret.md", "---\nid: his\n---\nhis words\n");
-  await his.endpoint.settled();
-  await expect.poll(() => mine.progress.takenNames).toEqual(["Projects/Secret.md"]);
+  await expect.poll(() => mine.files["Secret-2.md"]).toContain("his words");
   // A program that knows nothing of all this goes on where it was.
   mine.put("Secret.md", `${SECRET}more\n`);
   await mine.endpoint.settled();
   await mine.stop();
   await mine.start();
   await mine.endpoint.settled();
-  expect(mine.files).toEqual({ "Secret.md": `${SECRET}more\n`, "a.md": "one" });
+  expect(mine.files).toMatchObject({ "Secret.md": `${SECRET}more\n`, "a.md": "one" });
   expect(his.files["Secret.md"]).toBe("---\nid: his\n---\nhis words\n");
 
   await mine.fs.rename("Projects/Secret.md", "Projects/Diary.md");
   mine.endpoint.look(["Projects/Secret.md", "Projects/Diary.md"]);
   await expect.poll(() => mine.files["Secret.md"]).toContain("his words");
-  expect(mine.progress.takenNames).toEqual([]);
+  expect(Object.keys(mine.files).sort()).toEqual(["Diary.md", "Secret.md", "a.md"]);
   expect(Object.keys(his.files).sort()).toEqual(["Secret.md", "a.md"]);
 });
 

@@ -20,8 +20,9 @@ import type { NoteMovedOut } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { FileMark } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
-import type { FileTraits, ShareHoldings } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
 import {
   type DeletedFile,
   type SharedTrash,
@@ -29,13 +30,14 @@ import {
   type TrashedFile,
 } from "../../records/sync/shared-trash";
 import { MANY_GUEST_FILES } from "../../records/sync/sync-status";
+import type { KnownFile, SharingOperations } from "../../vault/data-layer/operations/sharing";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { noteBeside } from "../../vault/fs/classification";
 import { isAccountError } from "../account/account-error";
 import { noteIdIn } from "../apply/note-identity";
 import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
-import type { EngineOptions } from "../engine/internals";
+import type { EngineOptions, ShownFiles } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
 import { LineLostError } from "../engine/questions";
 import { type ContentOfFile, WithheldError } from "../engine/remote";
@@ -81,7 +83,10 @@ export interface ShareEndpointOptions
   /** Begins the line anew, if there is one. */
   reconnect(): void;
   /** Fails with a `WithheldError` for a file of the vault that may not go to the members. */
-  admit(path: string, bytes: Uint8Array): Promise<void>;
+  admit(path: string, bytes: Uint8Array, known: KnownFile): Promise<void>;
+  /** As the data layer tells them, by the paths of the vault. */
+  filesShownIn: SharingOperations["filesShownIn"];
+  isSecretFile(path: string, known: KnownFile): Promise<boolean>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /** Told of what other people have made of a file, before it is taken in. */
@@ -295,7 +300,44 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   refuses(path: string, bytes: Uint8Array): Promise<boolean> {
     const isWithheld = (error: unknown) => error instanceof WithheldError;
-    return this.options.admit(path, bytes).then(() => false, isWithheld);
+    return this.options.admit(path, bytes, this.known(path)).then(() => false, isWithheld);
+  }
+
+  markAt(path: string): FileMark | undefined {
+    const at = this.find(path);
+    return at?.engine.markAt(at.path);
+  }
+
+  async keepSecret(path: string): Promise<void> {
+    const at = this.find(path);
+    await at?.engine.keepSecret(at.path);
+  }
+
+  async reveal(path: string): Promise<void> {
+    const at = this.find(path);
+    await this.options.before?.reveal(path);
+    await at?.engine.reveal(at.path);
+  }
+
+  isSecret(path: string): boolean {
+    const at = this.find(path);
+    return at?.engine.isSecret(at.path) ?? false;
+  }
+
+  makeWay(path: string, file: SecretFile): void {
+    const at = this.find(path);
+    at?.engine.makeWay(at.path, file);
+  }
+
+  /** What the question who may see a file has to know besides. Paths are those of the vault. */
+  private known(path: string): KnownFile {
+    const at = this.find(path);
+    const mark = at?.engine.markAt(at.path) ?? (this.options.before?.isSecret(path) ? "secret" : undefined);
+    const isByOthers = (note: string) => {
+      const there = this.find(note);
+      return there?.engine.isByOthers(there.path) ?? false;
+    };
+    return { mark, isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
   }
 
   async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
@@ -600,7 +642,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       for (const files of [engine, ofVault.before]) {
         if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
       }
-      await options.admit(vault.outside(path), bytes);
+      await options.admit(vault.outside(path), bytes, this.known(vault.outside(path)));
     };
     const ports = {
       ...options,
@@ -620,6 +662,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         // The owner's other devices may hear only later that it is private.
         if (isWithdrawn) throw new WithheldError("withdrawn");
       },
+      onLeaving: (content: ContentOfFile) => engine.revealShown(content),
       takesIn: (path: string, ...revision: [Uint8Array, boolean]) => options.takesIn(vault.outside(path), ...revision),
       onMembersText: async (path: string, bytes: Uint8Array) => options.onMembersText?.(vault.outside(path), bytes),
       guestFiles: this.guestFiles,
@@ -640,6 +683,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         vaultId: `${options.stateScope}:${rootScopeId}`,
         vault,
         takeOut: takeOutOfFolder,
+        shownFiles: this.shownFiles(vault),
         hasPlaceOutside: () => vault.outside("") !== "",
       },
       (manifest) => {
@@ -648,6 +692,24 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       },
     );
     return { rootScopeId, vault, remote: remotes[0]!, engine };
+  }
+
+  private shownFiles(vault: MountedVault): ShownFiles {
+    return {
+      shownIn: async (path, text) => {
+        const files = await this.options.filesShownIn(vault.outside(path), text);
+        return new Map(
+          [...files].flatMap(([place, isPicture]) => {
+            const inside = vault.inside(place);
+            return inside === null ? [] : [[inside, isPicture] as const];
+          }),
+        );
+      },
+      isShownInPrivate: (path) => {
+        const { isByOthers } = this.known(vault.outside(path));
+        return this.options.isSecretFile(vault.outside(path), { isByOthers: isByOthers! });
+      },
+    };
   }
 
   private async bringBack({ rootScopeId, path, isEarlierVersion }: TrashedFile, bytes: Uint8Array): Promise<void> {

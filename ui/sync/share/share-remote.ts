@@ -11,6 +11,7 @@ import type {
 } from "../../../shared/account/share-frames";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import type { IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
@@ -79,6 +80,8 @@ export interface ShareRemoteOptions {
   mayWithdraw(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
+  /** Told of a note that is about to leave. */
+  onLeaving(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /** Told of what other people have made of a file, before it is taken in. */
@@ -199,6 +202,12 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  isSecretInShare(): boolean {
+    return false;
+  }
+
+  makeWayInShare(): void {}
+
   isGivenBack(): boolean {
     return false;
   }
@@ -285,6 +294,8 @@ export class ShareRemote implements SyncRemote {
 
   async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
     const { file, path, baseRevId, now, withdrawn } = revision;
+    const note = content && isMarkdownPath(path) ? await bytesOf(content.content) : null;
+    if (note) await this.options.onLeaving({ file, path, bytes: note });
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
     const gone = content || withdrawn ? undefined : this.manifest.get(file);
     const last = gone && !this.options.livesElsewhere?.(gone) ? await this.lastContent(gone, baseRevId) : null;

@@ -2,6 +2,7 @@ import { STATE_KEYS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { canBeMarked } from "../apply/secrecy";
 import { isManifestEntry } from "../safety/manifest-entry";
 
 /**
@@ -26,10 +27,13 @@ function staged(
   { conflict, settles: _, mustSend: __, applying: ___, ...entry }: ManifestEntry,
   isWithheld: boolean,
 ): ManifestEntry {
+  // What the others have stays theirs, whatever their notes show by then.
+  const isTheirs = entry.mark === undefined && entry.baseHash !== null && !entry.isWithdrawn;
+  const mark = isTheirs && entry.path !== null && canBeMarked(entry.path) && { mark: "shared" as const };
   // What the others have of it goes along, and is no news here.
   const isKnown = isWithheld && !conflict && entry.serverPath !== null && entry.serverRevId !== null;
   if (isKnown) return { ...entry, baseBytesRef: null, conflict, serverRevId: CARRIED_REVISION };
-  const withoutBase = { ...entry, baseBytesRef: null, baseHash: null };
+  const withoutBase = { ...entry, ...mark, baseBytesRef: null, baseHash: null };
   if (!conflict?.remote) return { ...withoutBase, conflict: null, serverPath: null, serverRevId: null };
   // Nobody has chosen yet. The others' version goes along as it is, and meets this one again under the new key.
   const { evidenceRefs: _refs, evidenceStatus: _status, ...open } = conflict;

@@ -6,7 +6,7 @@ export type SavingVault = Pick<RawFileOperations, "statFile" | "writeFileNew">;
 
 const MAX_NAMES = 999;
 
-/** Saves a file beside another one, under a name that no other file has. Gives its path. */
+/** Saves what was made of a file beside it, under a name that no other file has. Gives its path. */
 export async function saveBeside(
   vault: SavingVault,
   neighbour: string,
@@ -21,7 +21,7 @@ export async function saveBeside(
     // A failure to look says nothing about the name, and ends this. So does any other failure to write.
     if (await vault.statFile(path)) continue;
     try {
-      await vault.writeFileNew(path, content);
+      await vault.writeFileNew(path, content, neighbour);
       return path;
     } catch (error) {
       // Somebody else took the name in the meantime.

@@ -60,6 +60,11 @@ export class ShareAdmissionError extends Error {
   }
 }
 
+/** Nobody can tell yet whether a file may leave. Whoever asks tries again. */
+export class UndecidedError extends Error {
+  override readonly name = "UndecidedError";
+}
+
 /** Nobody writes a longer one, and windows that open it would stand still. */
 const MAX_SHARED_NOTE_BYTES = 16 * 1024 * 1024;
 const MAX_SIDECAR_BYTES = 100 * 1024 * 1024 - 28;

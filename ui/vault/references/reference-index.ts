@@ -365,6 +365,11 @@ export class ReferenceIndex {
     await (this.prepared ? this.flush(options) : this.prepare(options));
   }
 
+  /** Tries again after a failure, for whoever can't do without an answer: the disk may have room by now. */
+  async recover(): Promise<void> {
+    if (this.preparationFailure !== null) await this.prepare();
+  }
+
   persist(): Promise<void> {
     return this.saver.persist();
   }

@@ -24,6 +24,7 @@ function testVault(files: Readonly<Record<string, Uint8Array>> = {}, trash: read
     statFile: vi.fn(async (path: string) => (stored.has(path) ? { kind: "file", size: 1 } : null)),
     saveNewAsset: write,
     writeFileNew: write,
+    isSecretFile: async (path: string) => path.startsWith("Secret/"),
     getFile: (id: string) => (notes.has(id) ? { id } : null),
     create: vi.fn(async () => {
       await Promise.resolve();
@@ -52,6 +53,12 @@ it("makes one note of a message that is converted twice at once", async () => {
   expect(results.map(({ status }) => status)).toEqual(["created", "existing"]);
   expect(vault.create).toHaveBeenCalledExactlyOnceWith("email", plan.fields, "x", "Mail", "email-import");
   expect(vault.deleteVaultFile).not.toHaveBeenCalled();
+});
+
+it("makes a private note of a message that nobody else may see", async () => {
+  const { vault, convert } = testVault();
+  await convert("Secret/a.eml");
+  expect(vault.create).toHaveBeenCalledWith("email", { ...plan.fields, private: true }, "x", "Secret", "email-import");
 });
 
 it("says that attachments aren't saved before their message may go to the trash", async () => {

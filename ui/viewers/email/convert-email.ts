@@ -14,6 +14,7 @@ export type EmailConversionVault = Pick<
   | "getFile"
   | "statFile"
   | "saveNewAsset"
+  | "isSecretFile"
   | "create"
   | "deleteVaultFile"
   | "listTrash"
@@ -81,14 +82,20 @@ async function createNote(vault: EmailConversionVault, path: string, plan: Email
     await vault.restoreTrashEntry(trashed);
     return "restored";
   }
-  for (const attachment of plan.attachments) await saveAttachment(vault, attachment);
-  await vault.create("email", plan.fields, plan.body, folderOf(path), "email-import");
+  // What only private notes show stays as private.
+  const fields = (await vault.isSecretFile(path)) ? { ...plan.fields, private: true } : plan.fields;
+  for (const attachment of plan.attachments) await saveAttachment(vault, path, attachment);
+  await vault.create("email", fields, plan.body, folderOf(path), "email-import");
   return "created";
 }
 
 /** A conversion that failed halfway has left files behind, which the next one finds equal. */
-async function saveAttachment(vault: EmailConversionVault, { path, bytes }: PlannedAttachment): Promise<void> {
-  if (!(await vault.statFile(path))) return vault.saveNewAsset(path, bytes);
+async function saveAttachment(
+  vault: EmailConversionVault,
+  emailPath: string,
+  { path, bytes }: PlannedAttachment,
+): Promise<void> {
+  if (!(await vault.statFile(path))) return vault.saveNewAsset(path, bytes, emailPath);
   if (!sameBytes(await vault.readFile(path), bytes)) throw new Error(`An attachment already exists at ${path}.`);
 }
 

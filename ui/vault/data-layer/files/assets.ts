@@ -62,7 +62,8 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
     },
     saveAsset: (path, file) => saveAsset(data, path, file),
-    async saveNewAsset(path, bytes) {
+    async saveNewAsset(path, bytes, madeOf) {
+      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       await takeIn(data, path);
     },

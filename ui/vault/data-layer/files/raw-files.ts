@@ -47,9 +47,10 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       if (words) data.workspace.policy.assertCanMutate(path, "update");
       await data.fs.keepLastWords?.(path, words);
     },
-    async writeFileNew(path, bytes) {
+    async writeFileNew(path, bytes, madeOf) {
       data.workspace.policy.assertCanMutate(path, "create");
       data._assertRawInkFileMutation(path, bytes);
+      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       data.index.notifyVaultFileChanged(path, "created");
     },

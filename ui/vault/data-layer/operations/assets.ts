@@ -54,8 +54,8 @@ export interface AssetOperations {
   listHtmlFiles(): Promise<readonly AssetMeta[]>;
   /** Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. */
   saveAsset(path: string, file: Blob): Promise<void>;
-  /** Stores a file where none is. Fails with an `AlreadyExistsError` where there is one. */
-  saveNewAsset(path: string, bytes: Uint8Array): Promise<void>;
+  /** Stores a file where none is. Fails with an `AlreadyExistsError` where there is one. `madeOf` as in `writeFileNew`. */
+  saveNewAsset(path: string, bytes: Uint8Array, madeOf?: string): Promise<void>;
 
   /** Stores a picture that stands for a value of a yes-or-no property, and gives its path. */
   saveBooleanPropertyImage(file: Blob): Promise<string>;

@@ -19,8 +19,8 @@ export interface RawFileOperations {
   saveAsUtf8(path: string): Promise<void>;
   /** Has a note's newest text written should this window end before it saves that itself. Null takes it back. */
   keepLastWords(path: string, words: LastWords | null): Promise<void>;
-  /** Fails where something is already. */
-  writeFileNew(path: string, bytes: Uint8Array): Promise<void>;
+  /** Fails where something is already. What is made of another file, such as a copy, is as secret as `madeOf`. */
+  writeFileNew(path: string, bytes: Uint8Array, madeOf?: string): Promise<void>;
   /** Calls whenever the file at the path changes, also by sync. */
   onVaultFileChange(path: string, listener: () => void): () => void;
   /** Refuses changes that would tear an ink note's files apart. */

@@ -1,4 +1,5 @@
 import type { ShareLinkDocument } from "../../../note/links/share-link-bindings";
+import type { FileMark } from "../../../records/sync/manifest";
 import type { ShareRefusal } from "../../../records/sync/share-refusals";
 import type { FileKey } from "../../index/records";
 
@@ -55,6 +56,24 @@ export interface SharePresenceProvider {
   onChange(listener: () => void): () => void;
 }
 
+/** What sync remembers of a file that somebody asks about. */
+export interface KnownFile {
+  readonly mark?: FileMark | undefined;
+  /** It has only just come: the note that shows it may be yet to be saved. */
+  readonly isNew?: boolean;
+  /** Whether others than this person have written in a note here. What it shows may be their idea. */
+  isByOthers?(notePath: string): boolean;
+}
+
+/** Remembers which files are their owner's alone, wherever they go. Sync does, with all else that it knows of them. */
+export interface FileMarks {
+  /** The folders that others have, too. */
+  readonly sharedFolders: readonly string[];
+  markOf(path: string): Promise<FileMark | undefined>;
+  /** What lies at a path, or is about to be written there, is its owner's alone from now on. */
+  keepSecret(path: string): Promise<void>;
+}
+
 /** What leaves the vault for people with whom folders are shared, and what comes from them. */
 export interface SharingOperations {
   /**
@@ -65,6 +84,7 @@ export interface SharingOperations {
     path: string,
     bytes: Uint8Array | null,
     roots: readonly string[],
+    known?: KnownFile,
   ): Promise<Uint8Array | null>;
   /**
    * Whether a file of the folders `roots` may be taken in from one of their members. They may bring what the owner could have
@@ -73,10 +93,20 @@ export interface SharingOperations {
    */
   acceptsFromMember(path: string, bytes: Uint8Array, roots: readonly string[], isByOwner?: boolean): Promise<boolean>;
   /**
-   * Whether a file that is no note, such as a picture, is its owner's alone where the folders `roots` are shared: private or
-   * locked notes show it, and no note there does. It stays so once these notes are gone. Fails while nobody can tell.
+   * Whether a file that is no note, such as a picture, is its owner's alone where the folders `roots` are shared: it is
+   * marked so, or private or locked notes show it and no note there does. What others have already never is. Fails with an
+   * `UndecidedError` while nobody can tell. Without `roots`, all folders here that are shared.
    */
-  isSecretFile(path: string, roots: readonly string[]): Promise<boolean>;
+  isSecretFile(path: string, roots?: readonly string[], known?: KnownFile): Promise<boolean>;
+  /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */
+  keepAsSecret(path: string, source: string): Promise<void>;
+  /**
+   * The files that the text of a note shows and that are no notes, by their paths: with true where they stand in it, and
+   * with false where only links lead to them.
+   */
+  filesShownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
+  /** Null as long as nothing here syncs. */
+  setFileMarks(marks: FileMarks | null): void;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
   isPersonalInbox(path: string): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */
@@ -108,7 +138,11 @@ export interface SharingOperations {
   buildOwnerShareScopeLinkProjection(roots: readonly string[]): Promise<{ readonly document: ShareLinkDocument }>;
 
   /** `prepareOwnerSharePublication` for a member, who publishes to the folders of the open workspace. */
-  prepareSharedWorkspacePublication(path: string, bytes: Uint8Array | null): Promise<Uint8Array | null>;
+  prepareSharedWorkspacePublication(
+    path: string,
+    bytes: Uint8Array | null,
+    known?: KnownFile,
+  ): Promise<Uint8Array | null>;
   /** Whether a file beside a shared note may be taken in from another member. */
   validateSharedIncomingSidecar(path: string, bytes: Uint8Array): boolean;
   /** Takes in where the owner says that links lead. */

@@ -1,24 +1,51 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { noteText, openTestVault } from "../test-vault";
 
-it.each(["read", "write"] as const)("remembers private pictures, also once the disk has failed to %s", async (step) => {
-  const secret = (name: string) => noteText(name, name, `![](${name}.png)`, "private: true\n");
-  const files = { "a.md": secret("a"), "b.md": secret("b"), "a.png": "", "b.png": "" };
-  const first = await openTestVault(files);
-  await first.data.isSecretFile("a.png", [""]);
-  const { data, fs } = await openTestVault(first.fs.texts());
-  const real = fs[step].bind(fs) as (path: string, ...rest: unknown[]) => Promise<never>;
-  const failing = vi.spyOn(fs, step).mockImplementation((path: string, ...rest: unknown[]) => {
-    return path.endsWith("secret-files.json") ? Promise.reject(new Error("The disk is busy.")) : real(path, ...rest);
+const secret = (name: string, text: string) => noteText(name, name, text, "private: true\n");
+
+/** What sync remembers of files. */
+function followMarks(data: Awaited<ReturnType<typeof openTestVault>>["data"], marks = new Map<string, "secret">()) {
+  data.setFileMarks({
+    sharedFolders: ["Team"],
+    markOf: async (path) => marks.get(path),
+    keepSecret: async (path) => void marks.set(path, "secret"),
   });
-  await expect(data.isSecretFile("b.png", [""])).rejects.toThrow("busy");
-  failing.mockRestore();
-  await data.isSecretFile("b.png", [""]);
-  await data.delete_("a");
-  await data.delete_("b");
-  const later = await openTestVault(fs.texts());
-  expect(await Promise.all(["a.png", "b.png"].map((path) => later.data.isSecretFile(path, [""])))).toEqual([
-    true,
-    true,
-  ]);
+  return marks;
+}
+
+it("takes over which files were their owner's alone before files were marked", async () => {
+  const list = ".quimbel/state/secret-files.json";
+  const { data, fs } = await openTestVault({ "Team/scan.png": "", [list]: '["Team/scan.png", "Team/gone.png", 1]' });
+  const marks = followMarks(data);
+  expect(await data.isSecretFile("Team/scan.png")).toBe(true);
+  expect([...marks.keys()]).toEqual(["Team/scan.png"]);
+  expect(await fs.stat(list)).toBeNull();
+});
+
+it("keeps what is made of a secret file as secret", async () => {
+  const { data } = await openTestVault({
+    "Team/Diary.md": secret("diary", "![[Letter.eml]]"),
+    "Team/Diary.canvas.json": "{}",
+    "Team/Letter.eml": "Dear",
+    "Team/plan.csv": "a,b",
+  });
+  const marks = followMarks(data);
+  await data.writeFileNew("Team/letter.pdf", new Uint8Array(), "Team/Letter.eml");
+  await data.writeFileNew("Team/board.json", new Uint8Array(), "Team/Diary.canvas.json");
+  await data.writeFileNew("Team/plan (2).csv", new Uint8Array(), "Team/plan.csv");
+  expect([...marks.keys()]).toEqual(["Team/letter.pdf", "Team/board.json"]);
+});
+
+it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
+  const { data } = await openTestVault({ "Team/scan.png": "" });
+  const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });
+  await expect(ask(true)).rejects.toThrow("No note shows");
+  expect(await ask(false)).toBe(false);
+  await data.create("note", { title: "Diary", private: true }, "![](scan.png)", "Team");
+  expect(await ask(true)).toBe(true);
+  // Others may have named it without knowing what it is.
+  await data.create("note", { title: "Plan" }, "![](scan.png)", "Team");
+  expect(await ask(true)).toBe(false);
+  const isByOthers = (note: string) => note === "Team/Plan.md";
+  expect(await data.isSecretFile("Team/scan.png", ["Team"], { isByOthers })).toBe(true);
 });

@@ -1,72 +1,106 @@
-import { isInFolder } from "../../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { noteBeside } from "../../fs/classification";
+import { UndecidedError } from "../../fs/share-admission";
+import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
+import { buildReferenceRecordInSlices, extractReferences } from "../../references/extract";
+import type { ReferenceKind } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
+import type { FileMarks, KnownFile } from "../operations/sharing";
 import { STATE_FOLDER } from "../vault-files";
 
-/** The files that only their owner was to see when somebody asked. Such a note may be deleted, and leave its pictures. */
-const SECRET_FILES_PATH = `${STATE_FOLDER}/secret-files.json`;
+const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
 
 /** Tells which files besides notes are their owner's alone. */
 export class SecretFiles {
   private sealed: { readonly files: readonly NoteMeta[]; readonly shown: ReadonlySet<string> } | null = null;
+  private marks: FileMarks | null = null;
+  private taken: Promise<void> = Promise.resolve();
 
-  /** As the disk has them. Read once: nobody else writes them. */
-  private secrets: ReadonlySet<string> | null = null;
+  constructor(private readonly data: DataLayerInternals) {}
 
-  constructor(private readonly data: DataLayerInternals) {
-    data.workspace.onReset(() => {
-      this.secrets = null;
-    });
+  follow(marks: FileMarks | null): void {
+    this.marks = marks;
+    if (marks) this.taken = this.takeFormer(marks).catch((error: unknown) => console.warn("[secret files]", error));
   }
 
   /** Whether nobody else may see a file where these folders are shared. */
-  async has(path: string, folders: readonly string[]): Promise<boolean> {
-    const isSecret = await this.isShownInPrivate(path, folders);
-    const isNoted = (await this.readSecrets()).has(path);
-    if (isSecret === null) return isNoted;
-    if (isNoted !== isSecret) await this.note(path, isSecret);
-    return isSecret;
+  async has(
+    path: string,
+    folders: readonly string[] = this.marks?.sharedFolders ?? [],
+    known?: KnownFile,
+  ): Promise<boolean> {
+    await this.taken;
+    const mark = known ? known.mark : await this.marks?.markOf(path);
+    if (mark !== undefined) return mark === "secret";
+    const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
+    const audience = await this.audienceOf(path, (note) => isShared(note) && known?.isByOthers?.(note) !== true);
+    if (audience === null && known?.isNew) throw new UndecidedError("No note shows the file yet.");
+    return audience === "owner";
   }
 
-  private async readSecrets(): Promise<ReadonlySet<string>> {
-    if (this.secrets) return this.secrets;
-    const paths = await this.data._readJson<unknown>(SECRET_FILES_PATH, []).catch((error: unknown) => {
+  async takeOver(path: string, source: string): Promise<void> {
+    const { marks } = this;
+    if (!marks || marks.sharedFolders.length === 0) return;
+    if ((await this.isPrivateNote(source)) || (await this.has(source))) await marks.keepSecret(path);
+  }
+
+  /** Whether a path is that of a private or locked note, or of what stands beside it. */
+  private async isPrivateNote(path: string): Promise<boolean> {
+    const { index } = this.data;
+    return isWithheld(index.getNoteMetaByPath(noteBeside(path)) ?? index.getBareFile(noteBeside(path)) ?? {});
+  }
+
+  /** Earlier versions kept a list of such files. Marks go along with them instead. */
+  private async takeFormer(marks: FileMarks): Promise<void> {
+    const { fs } = this.data;
+    if (!(await fs.stat(FORMER_LIST_PATH))) return;
+    const paths = await this.data._readJson<unknown>(FORMER_LIST_PATH, []).catch((error: unknown) => {
       // A damaged list keeps nothing else from its readers.
       if (error instanceof SyntaxError) return [];
       throw error;
     });
-    this.secrets ??= new Set(Array.isArray(paths) ? paths : []);
-    return this.secrets;
+    for (const path of Array.isArray(paths) ? paths : []) {
+      if (typeof path === "string" && (await fs.stat(path))) await marks.keepSecret(path);
+    }
+    await fs.delete(FORMER_LIST_PATH);
   }
 
-  private note(path: string, isSecret: boolean): Promise<void> {
-    const { data } = this;
-    return data._lockedVaultConfigWrite(SECRET_FILES_PATH, async () => {
-      const secrets = new Set(await this.readSecrets());
-      if (isSecret) secrets.add(path);
-      else secrets.delete(path);
-      await data.fs.write(SECRET_FILES_PATH, new TextEncoder().encode(JSON.stringify([...secrets])));
-      this.secrets = secrets;
-    });
-  }
-
-  /** Whether private notes show it, and none of these folders does. Null where no such note shows it. */
-  private async isShownInPrivate(path: string, folders: readonly string[]): Promise<boolean | null> {
+  /** For whom the notes are that show a file. Null if none of either does. */
+  private async audienceOf(
+    path: string,
+    isForOthers: (notePath: string) => boolean,
+  ): Promise<"owner" | "others" | null> {
     const { index } = this.data;
     let isShown = this.shownBySealedNotes().has(path);
+    // Its disk may have room by now.
+    await this.data._referenceSources().recover();
     for (let offset = 0, hasMore = true; hasMore; ) {
       const found = await this.data.getFileReferences([{ kind: "path", path }], { offset });
       for (const { source } of found.rows) {
         const note = source.noteId === undefined ? index.getBareFile(source.path) : index.getNoteMeta(source.noteId);
         if (!note) continue;
         if (isWithheld(note)) isShown = true;
-        else if (folders.some((folder) => isInFolder(source.path, folder))) return false;
+        else if (isForOthers(notePath(note))) return "others";
       }
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
-    return isShown ? true : null;
+    if (!isShown) this.requireReadableNotes();
+    return isShown ? "owner" : null;
+  }
+
+  /** A note that can't be read may well be private, and show the file. */
+  private requireReadableNotes(): void {
+    const { index } = this.data;
+    const isPrivate = (noteId: string | undefined) => isWithheld(index.getNoteMeta(noteId ?? "") ?? {});
+    const references = this.data._referenceSources().diagnostics(Number.POSITIVE_INFINITY);
+    const unread =
+      references.find(({ reason, source }) => reason === "unreadable" && isPrivate(source.noteId))?.source ??
+      index.listUnreadable().find(({ kind, path }) => kind === "file" && isMarkdownPath(path));
+    if (unread) throw new UndecidedError(`${unread.path} can’t be read.`);
   }
 
   /** The text of a locked note can't be searched, but its header lists the files that it shows. */
@@ -77,4 +111,25 @@ export class SecretFiles {
     }
     return this.sealed.shown;
   }
+}
+
+const LINKS: readonly ReferenceKind[] = ["wikilink", "markdown-link"];
+
+export async function filesShownIn(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+): Promise<ReadonlyMap<string, boolean>> {
+  const text = decodeUtf8(bytes);
+  const files = new Map<string, boolean>();
+  if (text === null) return files;
+  const note = data.index.getNoteMetaByPath(path);
+  const source = { path, ownerPath: path, title: "", format: "markdown", ...(note && { noteId: note.id }) } as const;
+  const context = await data._referenceResolution();
+  const record = await buildReferenceRecordInSlices(source, extractReferences("markdown", text), "", context);
+  for (const { target, kind } of record.references) {
+    if (target.kind !== "path" || data.index.getAssetMeta(target.path) === null) continue;
+    files.set(target.path, files.get(target.path) === true || !LINKS.includes(kind));
+  }
+  return files;
 }

@@ -18,7 +18,7 @@ import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
 import { inboxFolder } from "../notes/note-creation";
-import type { ShareContentPreview, SharingOperations, ShownFile } from "../operations/sharing";
+import type { KnownFile, ShareContentPreview, SharingOperations, ShownFile } from "../operations/sharing";
 
 /** Whether a path lies where the owner of the vault collects what comes in: that is nobody else's, whatever is shared. */
 export function isPersonalInbox(data: DataLayerInternals, path: string): boolean {
@@ -27,7 +27,11 @@ export function isPersonalInbox(data: DataLayerInternals, path: string): boolean
 }
 
 /** What the admission of a file asks of the vault. */
-export function shareAdmissionContext(data: DataLayerInternals, roots: readonly string[]): ShareAdmissionContext {
+export function shareAdmissionContext(
+  data: DataLayerInternals,
+  roots: readonly string[],
+  known?: KnownFile,
+): ShareAdmissionContext {
   const { index, workspace } = data;
   const find = (meta: NoteMeta | null): ShareNote | null =>
     meta && { id: meta.id, path: notePath(meta), private: meta.private === true };
@@ -42,7 +46,7 @@ export function shareAdmissionContext(data: DataLayerInternals, roots: readonly 
       const [owner, ...others] = index.listInkSidecarOwners(path);
       return owner === undefined || others.length > 0 ? null : find(index.getNoteMeta(owner));
     },
-    isSecret: (path) => data.isSecretFile(path, roots),
+    isSecret: (path) => data.isSecretFile(path, roots, known),
     isDuplicate: (noteId) => index.isDuplicateNoteId(noteId),
     resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
     read: (path) => data.fs.read(path),
@@ -54,9 +58,10 @@ export async function prepareOwnerSharePublication(
   path: string,
   bytes: Uint8Array | null,
   roots: readonly string[],
+  known?: KnownFile,
 ): Promise<Uint8Array | null> {
   assertOwnersVault(data);
-  return publish(data, path, bytes, roots);
+  return publish(data, path, bytes, roots, known);
 }
 
 /** Whether the owner takes in what a member has made of a file, or another device of their own. */
@@ -92,13 +97,14 @@ export async function prepareSharedWorkspacePublication(
   data: DataLayerInternals,
   path: string,
   bytes: Uint8Array | null,
+  known?: KnownFile,
 ): Promise<Uint8Array | null> {
   const { context, policy } = data.workspace;
   if (context.kind !== "shared-workspace") throw new Error("Shared workspace required");
   policy.assertCanMutate(path, bytes === null ? "delete" : "update");
   const roots = policy.roots.filter(({ state = "active" }) => state === "active");
   const places = roots.map(({ localMountPath }) => localMountPath);
-  return publish(data, path, bytes, places);
+  return publish(data, path, bytes, places, known);
 }
 
 async function publish(
@@ -106,9 +112,10 @@ async function publish(
   path: string,
   bytes: Uint8Array | null,
   roots: readonly string[],
+  known: KnownFile | undefined,
 ): Promise<Uint8Array | null> {
   try {
-    await admitShareContent(shareAdmissionContext(data, roots), path, bytes);
+    await admitShareContent(shareAdmissionContext(data, roots, known), path, bytes);
     return bytes;
   } catch (error) {
     if (error instanceof ShareAdmissionError && error.code === "missing-note-identity") {

@@ -78,9 +78,6 @@ it("leaves pictures with their owner that only private and locked notes show", a
   const { heldBack, assetCount } = await data.previewOwnerShare(ROOTS);
   expect([heldBack.filter(({ code }) => code === "private-asset").length, assetCount]).toEqual([3, 2]);
 
-  // Its picture stays when such a note goes.
-  await data.delete_("secret");
-  expect(await isSent("scan.png")).toBe("private-asset");
   await data.update("plan", {}, "![](scan.png)");
   expect(await isSent("scan.png")).toBe(true);
 });

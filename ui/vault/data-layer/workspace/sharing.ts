@@ -3,7 +3,7 @@ import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NoteEditors } from "./note-editors";
-import { SecretFiles } from "./secret-files";
+import { filesShownIn, SecretFiles } from "./secret-files";
 import {
   acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
@@ -24,7 +24,10 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
-    isSecretFile: (path, roots) => secrets.has(path, roots),
+    isSecretFile: (...args) => secrets.has(...args),
+    keepAsSecret: (path, source) => secrets.takeOver(path, source),
+    filesShownIn: (...args) => filesShownIn(data, ...args),
+    setFileMarks: (marks) => secrets.follow(marks),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {
       const shown = await Promise.all(roots.map((root) => files.preview(root)));

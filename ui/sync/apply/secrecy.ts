@@ -1,0 +1,43 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
+import type { RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { noteBeside } from "../../vault/fs/classification";
+import { isPrivateNote } from "./private-note";
+
+/**
+ * Whether what lies at a path is this person's alone, although others have its folder, too: a private or locked note, what
+ * stands beside one, or any other file that is marked so. Nothing that others do to theirs may change it.
+ */
+export async function isSecretHere(
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "vault">,
+  path: string,
+): Promise<boolean> {
+  if (context.addressing !== "by-file") return false;
+  if (context.manifest.at(path)?.mark === "secret") return true;
+  const note = noteBeside(path);
+  if (!isMarkdownPath(note)) return false;
+  try {
+    return isPrivateNote(context, note, await context.vault.fs.read(note));
+  } catch (error) {
+    if (isMissingEntryError(error)) return false;
+    throw error;
+  }
+}
+
+/**
+ * Whether a file keeps its name, whatever the others call theirs: besides what is secret, all that was never sent from
+ * where its owner collects what comes in.
+ */
+export async function keepsItsName(
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "vault" | "isPersonal">,
+  { path, serverRevId }: Pick<ManifestEntry, "path" | "serverRevId">,
+): Promise<boolean> {
+  if (path === null) return false;
+  return (serverRevId === null && context.isPersonal?.(path) === true) || isSecretHere(context, path);
+}
+
+/** Notes tell themselves who may see them, and so do they for what stands beside them. Any other file can have a mark. */
+export function canBeMarked(path: string): boolean {
+  return !isMarkdownPath(noteBeside(path));
+}

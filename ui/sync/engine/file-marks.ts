@@ -1,0 +1,114 @@
+import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
+import type { SecretFile } from "../../records/sync/share-routes";
+import { movedAside } from "../apply/arrival";
+import { freePathBeside } from "../apply/free-path";
+import { canBeMarked, isSecretHere } from "../apply/secrecy";
+import { acceptedContent } from "./accepted-content";
+import type { EngineInternals } from "./internals";
+import type { ContentOfFile } from "./remote";
+import type { Sight } from "./sight";
+import { moveHere, stepAside } from "./step-aside";
+
+/** What is known of who may see a file. What the others of a folder have is theirs, too, until its owner takes it back. */
+export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): FileMark | undefined {
+  if (entry.mark) return entry.mark;
+  return addressing === "by-file" && entry.baseHash !== null && !entry.isWithdrawn ? "shared" : undefined;
+}
+
+/**
+ * Whether a new file is its owner's alone from the start: it was to be so, or holds what such a file does, or did. It may be
+ * a copy, or back from the trash.
+ */
+export function isBornSecret(engine: EngineInternals, path: string, { contentHash, size }: Sight): boolean {
+  const { manifest, privatePlaces, secretContents } = engine;
+  if (!canBeMarked(path) || contentHash === null || size === 0) return false;
+  if (privatePlaces.has(path) || secretContents.has(contentHash)) return true;
+  return [...manifest.withContent(contentHash)].some(({ mark }) => mark === "secret");
+}
+
+/** From now on the file stays its owner's alone, whatever becomes of the notes that show it. */
+export async function markSecret({ manifest }: EngineInternals, file: string): Promise<void> {
+  await manifest.write(() => {
+    const entry = manifest.get(file);
+    const isNews = entry?.path != null && entry.mark !== "secret" && canBeMarked(entry.path);
+    return isNews ? { files: new Map([[file, { ...entry, mark: "secret" }]]) } : {};
+  });
+}
+
+/** The same for whatever lies at a path, or is about to be written there. */
+export async function keepSecret(engine: EngineInternals, path: string): Promise<void> {
+  const { addressing, manifest, privatePlaces } = engine;
+  const { file } = manifest.at(path) ?? {};
+  if (file === undefined) return privatePlaces.keep(path);
+  await markSecret(engine, file);
+  // The owner's other devices are to know.
+  await manifest.write(() => {
+    const entry = manifest.get(file);
+    const isKnown = addressing === "by-path" && entry?.mark === "secret" && entry.serverRevId !== null;
+    return isKnown ? { files: new Map([[file, { ...entry, mustSend: true }]]) } : {};
+  });
+}
+
+/** Its owner lets others see the file. */
+export async function reveal({ manifest, resting, lookNow }: EngineInternals, path: string): Promise<void> {
+  await manifest.write(() => {
+    const entry = manifest.at(path);
+    const shown = { mark: "shared", isWithdrawn: undefined } as const;
+    return entry?.mark === "secret" ? { files: new Map([[entry.file, { ...entry, ...shown }]]) } : {};
+  });
+  resting.delete(manifest.at(path)?.file ?? "");
+  lookNow([path]);
+}
+
+/**
+ * Lets the others see what a note shows that is about to leave: whoever works here has typed the link, or published the
+ * note. What stood in it before ends nothing, since others may have written that.
+ */
+export async function revealShown(engine: EngineInternals, { file, path, bytes }: ContentOfFile): Promise<void> {
+  const { manifest, options, worklist } = engine;
+  if (worklist.secret.size === 0 && !options.before?.isSecret(null)) return;
+  const entry = manifest.get(file);
+  const shown = await options.shownFiles?.shownIn(path, bytes);
+  const secret = [...(shown?.keys() ?? [])].filter((place) => isMarked(engine, place));
+  if (!entry || secret.length === 0) return;
+  const isPublished = entry.serverRevId === null || isTakenBack(engine, entry);
+  const before = await acceptedContent(engine, file, entry.serverRevId);
+  const known = before ? await options.shownFiles!.shownIn(path, before) : null;
+  for (const place of secret) {
+    const isTheirs = manifest.at(place)?.baseHash != null;
+    const isNews = known ? !known.has(place) : entry.serverRevId === null;
+    if (!isNews && !(isPublished && isTheirs)) continue;
+    await options.before?.reveal(place);
+    await reveal(engine, place);
+  }
+}
+
+function isMarked({ manifest, options }: EngineInternals, path: string): boolean {
+  return manifest.at(path)?.mark === "secret" || options.before?.isSecret(path) === true;
+}
+
+/** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
+export function isTakenBack({ manifest }: EngineInternals, { file, serverRevId, isWithdrawn }: ManifestEntry): boolean {
+  const head = manifest.head(file);
+  return isWithdrawn === true || (serverRevId !== null && head?.file === null && head.revId === serverRevId);
+}
+
+/** Leaves a path to a file that its owner keeps to themselves, unless that very file lies there. */
+export async function makeWay(engine: EngineInternals, path: string, { file, contentHash }: SecretFile): Promise<void> {
+  const { manifest, missing, outbox } = engine;
+  const entry = manifest.at(path);
+  if (!entry || entry.conflict || entry.applying || missing.has(entry.file)) return;
+  if (!(await outbox.withdraw([entry.file]))) return;
+  if (entry.file === file || entry.contentHash === contentHash) {
+    await markSecret(engine, entry.file);
+    return engine.lookNow([path]);
+  }
+  if (await isSecretHere(engine, path)) return;
+  const to = freePathBeside(manifest, path);
+  if (entry.serverRevId === null) return stepAside(engine, { entry, to });
+  if (!(await moveHere(engine, path, to))) return engine.lookNow([path]);
+  // Everybody else has it under its own name. What was taken back there is the secret file, and not this one.
+  const moved = isTakenBack(engine, entry) ? null : { ...movedAside(entry, to), staysAt: to };
+  await manifest.write({ files: new Map([[entry.file, moved]]) });
+  if (!moved) engine.lookNow([to]);
+}
