@@ -15,6 +15,7 @@ import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { VaultIndexChangeEvent } from "../../ui/vault/index/changes";
 import { keyedChangesOf } from "../../ui/vault/index/file-changes";
+import { isTemplate } from "../../ui/vault/index/templates";
 import { CardLoader, type StudyCard } from "./card-loader";
 import { deckLabel, inCustomOrder, type ListedCard, listedCard } from "./decks";
 import { showNewFlashcardDialog } from "./new-card-dialog";
@@ -112,7 +113,7 @@ class FlashcardsPage {
     this.stopFollowing();
     // While one studies, each answer changes a card, and nobody looks at the decks.
     this.stopFollowing = this.data.subscribeWithHints({ types: ["flashcard"] }, (rows) => {
-      this.cards = rows.filter(({ id }) => this.data.getFile(id)?.locked !== true).map(listedCard);
+      this.cards = rows.filter((row) => !isTemplate(row) && this.data.getFile(row.id)?.locked !== true).map(listedCard);
       this.drawOverview();
     });
   }

@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { Application } from "./application";
 
@@ -82,4 +84,27 @@ it("writes, dates, moves and finishes tasks without the mouse", async () => {
   await keyboard.type("Buy bread");
   await keyboard.press("Enter");
   await expect.poll(() => application.read("tasks/Buy bread.md")).toContain("type: task");
+});
+
+it("passes over templates, of which only the search knows", async () => {
+  const late = "status: todo\ndue: 2020-01-02\nremindAt: 2020-01-02T09:00";
+  const application = await openTasks({
+    "Call.md": task("call", "Call", late),
+    "Report.md": task("report", "Report", `template: true\n${late}`),
+    "Card.md": "---\nid: card\ntype: flashcard\ntemplate: true\nfront: apple\n---\n",
+  });
+  const { page } = application;
+  const row = (id: string) => page.locator(`tr[data-id="${id}"]`);
+  await row("call").waitFor();
+  await page.getByRole("button", { name: /^Tasks.*1 overdue/ }).waitFor();
+  expect(await row("report").count()).toBe(0);
+  await page.getByText("2 Jan, 9:00").waitFor();
+  expect(await page.getByRole("button", { name: /^Flashcards.*due/ }).count()).toBe(0);
+
+  await writeFile(path.join(application.vault, "Call.md"), task("call", "Call", `template: true\n${late}`));
+  await row("call").waitFor({ state: "detached" });
+  await page.getByText("2 Jan, 9:00").waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Shift+F");
+  await page.getByRole("combobox", { name: "Search query" }).fill("type:task");
+  await expect.poll(() => page.getByRole("listbox", { name: "Search results" }).getByRole("option").count()).toBe(2);
 });

@@ -3,6 +3,7 @@ import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/
 import type { FrontmatterValue } from "../note/text/records";
 import { expandTemplatePlaceholders } from "../records/note-actions/placeholders";
 import type { LinkOperations } from "../vault/data-layer/operations/links";
+import { isTemplate } from "../vault/index/templates";
 import { liveBodyText } from "../vault/live/file-bytes";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
@@ -148,7 +149,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
     loadTemplateForCreation: (noteId, moment) => applyTemplate(noteId, { ...moment, preservePresence: true }),
 
     async listTemplates({ targetType, targetTypes } = {}) {
-      const marked = [...data.listFiles()].filter(({ custom, locked }) => custom?.["template"] === true && !locked);
+      const marked = [...data.listFiles()].filter((file) => isTemplate(file) && !file.locked);
       const found = await Promise.all(
         marked.map(async ({ id }): Promise<TemplateItem | null> => {
           const note = await data.get(id);

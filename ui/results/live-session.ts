@@ -12,6 +12,7 @@ import type { SearchResult } from "../search/result";
 import { SLOW_SEARCH_MS, VIEW_DATE_INTERVAL_MS, VIEW_DEBOUNCE_MS } from "./constants";
 import type { ViewRow } from "./contract/columns";
 import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
+import { combineQueryWithExpression } from "./query-text";
 
 /** What the session asks of the vault for rows whose text has changed. */
 interface TextSource {
@@ -45,7 +46,7 @@ class LiveSession implements ViewRowSource {
     private readonly texts: TextSource | null,
   ) {
     const { originToken, workspaceScope, debounceMs = VIEW_DEBOUNCE_MS, parsedQuery } = options;
-    this.query = queryOr(parsedQuery._raw ?? parsedQuery.raw);
+    this.query = this.narrowed(parsedQuery._raw ?? parsedQuery.raw);
     this.live = createLiveQuery<ViewRow>({
       query: this.query,
       visible: false,
@@ -96,7 +97,7 @@ class LiveSession implements ViewRowSource {
   updateQuery(text: string): void {
     this.asked += 1;
     if (this.isStopped) return;
-    this.query = queryOr(text);
+    this.query = this.narrowed(text);
     this.live.update({ query: this.query });
   }
 
@@ -122,6 +123,10 @@ class LiveSession implements ViewRowSource {
   async placeOf(ids: readonly string[]): Promise<number> {
     const { rows } = await this.searchAll();
     return rows.findIndex(({ id }) => ids.includes(id));
+  }
+
+  private narrowed(text: unknown): string {
+    return combineQueryWithExpression(normalizeQueryText(text) || DEFAULT_SEARCH_QUERY, this.options.narrowedBy ?? "");
   }
 
   private searchAll() {
@@ -198,8 +203,4 @@ class LiveSession implements ViewRowSource {
 function today(): string {
   const { now, timeZone } = getSearchDateContext();
   return `${dayKeyInZone(now, timeZone)} ${timeZone}`;
-}
-
-function queryOr(text: unknown): string {
-  return normalizeQueryText(text) || DEFAULT_SEARCH_QUERY;
 }

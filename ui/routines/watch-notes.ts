@@ -2,6 +2,7 @@ import { restAfter } from "../../shared/slices";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileChangesOf } from "../vault/index/file-changes";
 import type { NoteMeta } from "../vault/index/records";
+import { isTemplate } from "../vault/index/templates";
 
 const PAUSE_MS = 50;
 
@@ -12,14 +13,17 @@ export function watchTasks(data: Watched, listener: Listener): () => void {
   return watchNotes(data, "task", listener);
 }
 
-/** Hands over all notes of a type, also those without an id, at once and after each change of one. The answer ends that. */
+/**
+ * Hands over all notes of a type but templates, also those without an id, at once and after each change of one. The answer
+ * ends that.
+ */
 export function watchNotes(data: Watched, wanted: string, listener: Listener): () => void {
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let restsUntil = 0;
   const read = () => {
     const start = performance.now();
-    const notes = data.listFilesOfType(wanted);
+    const notes = data.listFilesOfType(wanted).filter((note) => !isTemplate(note));
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
     const end = performance.now();

@@ -7,6 +7,7 @@ import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { refusalOfChange } from "../../../ui/vault/data-layer/workspace/workspace-policies";
 import { notePath } from "../../../ui/vault/index/path-rules";
+import { isTemplate } from "../../../ui/vault/index/templates";
 import { carryChange } from "./carry-change";
 
 /** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
@@ -145,7 +146,9 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
       getRecipes() {
-        const recipes = vault.listFilesOfType("recipe").filter((meta) => vault.mayRead(meta, "assistant"));
+        const recipes = vault
+          .listFilesOfType("recipe")
+          .filter((meta) => !isTemplate(meta) && vault.mayRead(meta, "assistant"));
         return new Map(recipes.map((recipe) => [recipe.id, recipe]));
       },
       listMeals: (range) => vault.listMeals(range).filter(({ id }) => readable(id)),

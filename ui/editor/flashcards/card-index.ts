@@ -1,4 +1,5 @@
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { isTemplate } from "../../vault/index/templates";
 import { isWithheld } from "../../vault/index/withheld";
 import { buildFlashcardMatcher, type FlashcardMatcher, type MatchCard, toMatchCard } from "./matcher";
 
@@ -53,6 +54,7 @@ class CardIndex {
     const { vault } = this;
     this.stopFollowing = vault.subscribeWithHints({ types: ["flashcard"] }, (notes) => {
       const cards = notes.flatMap((note) => {
+        if (isTemplate(note)) return [];
         const meta = vault.getFile(note.id);
         return toMatchCard(note, meta !== null && isWithheld(meta)) ?? [];
       });

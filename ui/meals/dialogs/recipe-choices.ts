@@ -2,6 +2,7 @@ import { compareNames } from "../../../shared/name-order";
 import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import { foldText } from "../../search/fold-text";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { isTemplate } from "../../vault/index/templates";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";
 
@@ -17,7 +18,7 @@ const MOST_SHOWN = 30;
 
 /** All recipes by title. */
 export function listRecipes(data: Pick<VaultDataLayer, "listFilesOfType">): readonly RecipeChoice[] {
-  const recipes = data.listFilesOfType("recipe");
+  const recipes = data.listFilesOfType("recipe").filter((recipe) => !isTemplate(recipe));
   const names = new Set<string>();
   const shared = new Set(recipes.flatMap(({ title }) => (names.size === names.add(title).size ? [title] : [])));
   return recipes

@@ -30,6 +30,8 @@ export interface ViewPageOptions extends ViewPresentationOptions {
 export interface ViewSessionOptions {
   readonly hints?: SubscriptionHints | null;
   readonly parsedQuery: ParsedSearchQuery & { readonly _raw?: string };
+  /** An expression that rows have to fulfil besides each query. */
+  readonly narrowedBy?: string;
   /** The keys of all that the view displays. */
   getVisibleProps(): ReadonlySet<string>;
   /** The vault whose notes are found. */

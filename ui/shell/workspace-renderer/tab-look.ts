@@ -5,6 +5,7 @@ import { itemTypePresentation } from "../../note/types/presentation";
 import { corePageOf, isPluginPage, type PageEntry, type PageId } from "../../records/workspace/core-pages";
 import { shownPath, tabItemOf } from "../../records/workspace/item-identity";
 import type { LayoutLeaf } from "../../records/workspace/layout";
+import { isTemplate } from "../../vault/index/templates";
 import type { ItemRecord, WorkspaceVault } from "./ports";
 
 /** How a tab looks. Two looks with the same `iconKey` have the same icon. */
@@ -30,7 +31,7 @@ export function tabLook(
   const file = shownPath(pageId, params);
   const path = file ?? pathOf(meta);
   if (file) return { text, path, ...typeIcon({ path: file }) };
-  if (meta?.custom?.["template"] === true) {
+  if (meta && isTemplate(meta)) {
     return { text, path, iconKey: "template", createIcon: () => createIcon(LayoutTemplate, ICON_SIZE) };
   }
   if (meta) return { text, path, ...typeIcon(meta) };

@@ -22,6 +22,7 @@ import { NoteLockedError } from "../data-layer/notes/note-files";
 import { untilReplaced } from "../data-layer/writing/replacing";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
+import { isTemplate } from "../index/templates";
 import { namesFile } from "../references/resolve-target";
 import { writtenPath } from "../references/written-path";
 import { ASSET_MOVES_KEY, followAssetMoves, readAssetMoves } from "./asset-moves";
@@ -76,7 +77,7 @@ export class LockedNoteService {
     if (meta.locked) return refuse("already-locked");
     if (!port.isPersonalWorkspace()) return refuse("not-personal-workspace");
     if (type !== "note" && isBuiltinNoteType(type)) return refuse("built-in-type");
-    if (meta.custom?.["template"] === true) return refuse("template");
+    if (isTemplate(meta)) return refuse("template");
     const path = notePath(meta);
     const templates = await port.typeTemplateRefs();
     if ([meta.title, meta.id, path, withoutMarkdownEnding(path)].some((name) => templates.has(name))) {

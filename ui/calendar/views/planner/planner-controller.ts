@@ -6,6 +6,7 @@ import type { PageContext } from "../../../records/workspace/page-context";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../../vault/index/records";
+import { isTemplate } from "../../../vault/index/templates";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import { IMPORT_HEALTH_MS, LOOK_AGAIN_MS } from "../constants";
 import { loadItemDetails } from "../item-details";
@@ -148,6 +149,7 @@ class Controller implements CalendarPlannerController {
     const events: NoteMeta[] = [];
     const tasks: NoteMeta[] = [];
     for (const note of this.data.listFiles()) {
+      if (isTemplate(note)) continue;
       if (note.type === "task") tasks.push(note);
       else if (isDatedNote(note)) events.push(note);
     }

@@ -1,5 +1,6 @@
 import { WriteQueues } from "../../../../shared/write-queues";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { isTemplate } from "../../index/templates";
 import { listMeals, listRecipeMeals } from "../../meals/operations/meal-entries";
 import {
   type CountedMeal,
@@ -93,7 +94,7 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     delete_: (...args) => data.delete_(...args),
     textForNew: (...args) => data.textForNew(...args),
     inOrder: (noteId, work) => queues.run(noteId, work),
-    listFilesOfType: (type) => data.listFilesOfType(type),
+    listFilesOfType: (type) => data.listFilesOfType(type).filter((file) => !isTemplate(file)),
     getMeta: (noteId) => data.getFile(noteId),
     isSecret(noteId) {
       const file = data.getFile(noteId);

@@ -30,6 +30,7 @@ export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<
   reviseNote(noteId: string, change: MealChange, revise: Parameters<NoteOperations["reviseNote"]>[2]): Promise<void>;
   /** Runs work that reads a note, computes and writes it, one after the other for each note. */
   inOrder<T>(noteId: string, work: () => Promise<T>): Promise<T>;
+  /** Without templates. */
   listFilesOfType(type: string): readonly NoteMeta[];
   getMeta(noteId: string): NoteMeta | null;
   /** Whether only the owner may know what a recipe or a meal is called. */
