@@ -12,7 +12,7 @@ import {
   onApiKeysChange,
   onModelSelectionChange,
   type ResolvedModel,
-  readModelSelection,
+  readChosenModel,
   rememberAiWebOnly,
   resolveSelectedModel,
   saveModelSelection,
@@ -41,7 +41,7 @@ import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
 import { openContextPicker } from "./context/context-picker";
 import { resolveAssistantContext } from "./context/resolve-context";
-import { createHiddenNoteLookup, createVaultAssistantData } from "./context/vault-data";
+import { createHiddenNoteLookup, createVaultAssistantData, distinctTitle } from "./context/vault-data";
 import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
 import { describeCopy, exportAssistantConversationMarkdown } from "./conversation/markdown";
 import { createPluginDevelopment } from "./live/plugin-development";
@@ -103,8 +103,11 @@ export class AssistantPage {
   isDestroyed = false;
   readonly elements: PageElements;
   private readonly turns: TurnRunner;
-  /** The provider's model that answers wherever the conversation isn't held with one on this device. */
-  private cloudSelection = readModelSelection();
+  /**
+   * The provider's model that answers wherever the conversation isn't held with one on this device. Null until one was
+   * chosen or has answered.
+   */
+  private cloudSelection = readChosenModel();
   private savedSelection = this.cloudSelection;
   private approvalMode: ApprovalMode = "every-time";
   private picker: PopoverHandle | null = null;
@@ -142,7 +145,7 @@ export class AssistantPage {
     this.transcript = new Transcript(
       scroller,
       (name) => ASSISTANT_TOOLS.find((tool) => tool.name === name)?.isWrite === true,
-      (noteId) => vault.getFile(noteId)?.title,
+      (noteId) => distinctTitle(vault, noteId),
     );
     this.actions = new ActionPanel(vault, () => this.focus());
     column.append(this.transcript.element);
@@ -158,7 +161,10 @@ export class AssistantPage {
       this.followPrivacy(),
       () => this.typing.dispose(),
       followOpenDocument(
-        async () => this.keepDraft(),
+        async () => {
+          this.keepDraft();
+          if (this.isRunning) this.store();
+        },
         () => true,
       ),
     ];
@@ -199,12 +205,15 @@ export class AssistantPage {
   /** The model that was chosen. One on this device may have been deleted since. */
   get selection(): ModelSelection {
     const { onDeviceModel } = this.conversation;
-    return onDeviceModel === null ? this.cloudSelection : { provider: LOCAL_PROVIDER_ID, model: onDeviceModel };
+    if (onDeviceModel !== null) return { provider: LOCAL_PROVIDER_ID, model: onDeviceModel };
+    if (this.cloudSelection) return this.cloudSelection;
+    const { provider, model } = resolveSelectedModel();
+    return { provider, model };
   }
 
   /** The on-device model answers, without tools. */
   get isChatOnly(): boolean {
-    return this.conversation.onDeviceModel !== null;
+    return this.selection.provider === LOCAL_PROVIDER_ID;
   }
 
   getApprovalMode(): ApprovalMode {
@@ -239,8 +248,10 @@ export class AssistantPage {
   store(): boolean {
     this.withholdHidden();
     const { conversation } = this;
-    const history = [...conversation.history, ...this.turns.unfinished];
-    return this.conversations.save(conversation.id, { ...conversation, history });
+    const { unfinished } = this.turns;
+    const history = [...conversation.history, ...unfinished];
+    const isPartial = conversation.isPartial || unfinished.length > 0;
+    return this.conversations.save(conversation.id, { ...conversation, history, isPartial });
   }
 
   /** What was read of a note before it became private or locked is neither sent once more nor kept. */
@@ -313,7 +324,7 @@ export class AssistantPage {
     });
   }
 
-  /** The model that answers next. A provider's that can't be used gives way to another. */
+  /** The model that answers next. Who has never chosen stays with the one that has answered. */
   resolveModel(): ResolvedModel {
     const resolved = resolveSelectedModel({ selection: this.selection });
     const { provider, model, apiKey } = resolved;
@@ -393,6 +404,7 @@ export class AssistantPage {
     saveModelSelection(selection);
     this.keep();
     this.transcript.addNote(`Model changed to ${modelLabel(selection)}.`);
+    if (!isOnDevice && !resolveSelectedModel({ selection }).apiKey) this.turns.tellOfMissingKey(provider);
     this.refresh();
   }
 

@@ -8,6 +8,7 @@ import { Application } from "./application";
 
 /** Lines such as `read_note {"id":"a"}` in a question become calls of tools. */
 const obey: AnswerModel = ({ text, toolResults }) => {
+  if (text === "Begin") return { steps: [{ text: "The beginning" }, { stall: true }] };
   if (toolResults.length > 0) return { steps: inPieces(`Heard: ${toolResults.join("; ")}`) };
   const calls = Array.from(text.matchAll(/^(\w+) (\{.*\})$/gm), ([, tool, input]): Step => {
     return { tool: tool!, input: JSON.parse(input!) };
@@ -150,6 +151,23 @@ it("goes on without asking in the approved note alone, and reads nothing else be
   await ask('read_note {"id":"plan"}\nread_note {"id":"seeds"}');
   await heard("Dig");
   await heard("Note not found: seeds");
+});
+
+it("asks the chosen company or nobody, and says after a restart that an answer was cut short", async () => {
+  const { app, web, page, ask } = await start(files);
+  const model = page.getByRole("combobox", { name: "Model" });
+  await model.selectOption("GPT-5 mini");
+  await page.getByText("No API key configured for OpenAI.").waitFor();
+  await ask("Begin");
+  await page.getByText("No API key configured for OpenAI.").waitFor();
+  expect([await model.inputValue(), web.requests]).toEqual(["openai:gpt-5-mini", []]);
+  await model.selectOption("Claude Haiku 4.5");
+  await page.getByRole("textbox", { name: "Message" }).press("Enter");
+  await page.getByRole("log").getByText("The beginning").waitFor();
+  await app.restart();
+  await app.page.getByText("This answer was cut short.").waitFor();
+  await app.page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => web.requests.length).toBe(2);
 });
 
 it("asks before it sends words of a private note, also where it only knows the web", async () => {

@@ -1,6 +1,7 @@
 import { copyTemplateBlocks, type NoteBlocksData } from "../editor/kit/copy-blocks";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
+import { habitFieldsForNote } from "../records/routines/new-habit";
 import type { CreateNoteOptions } from "../vault/data-layer/operations/notes";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { createInkNote } from "./create-ink-note";
@@ -53,8 +54,9 @@ export async function createRequestedNote(
     protect: ["type"],
     ...(creationDraft && { creationDraft }),
   });
-  const defaults = type === "task" ? { status: "todo", priority: DEFAULT_PRIORITY } : {};
   const privacy = options.isPrivate ? { private: true } : {};
+  // Who asks for a habit has said when it is due.
+  const defaults = type === "habit" ? {} : newNoteFields(type);
   const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title, ...privacy });
   if (type === "drawing") {
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
@@ -80,6 +82,12 @@ export async function createRequestedNote(
   if (options.body === undefined) await copyTemplateBlocks(data, templateId, id, content.body);
   const { cursorOffset } = content;
   return { id, cursorOffset: options.body === undefined && cursorOffset !== null ? start.length + cursorOffset : null };
+}
+
+/** What a new task or habit has unless somebody says otherwise. */
+export function newNoteFields(type: string, now = Date.now()): NoteFrontmatter {
+  if (type === "task") return { status: "todo", priority: DEFAULT_PRIORITY };
+  return type === "habit" ? (habitFieldsForNote({}, now) as unknown as NoteFrontmatter) : {};
 }
 
 /** Has a new note begin with its template's header: comments and maps in it are meant for the notes made from it. */

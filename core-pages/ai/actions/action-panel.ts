@@ -6,6 +6,7 @@ import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { createIcon } from "../../../ui/kit/icons";
 import type { AiActionNote, StoredAiAction } from "../../../ui/records/ai/actions";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { distinctTitle } from "../context/vault-data";
 import { changedSinceCreated, revertAiAction } from "./revert";
 
 const SHOWN_ACTIONS = 50;
@@ -15,6 +16,7 @@ type ActionData = Pick<
   VaultDataLayer,
   | "listAiActions"
   | "getFile"
+  | "resolveAllForTitle"
   | "delete_"
   | "getVersions"
   | "readVersionText"
@@ -186,7 +188,10 @@ export class ActionPanel {
                     "label",
                     { class: "kit-check" },
                     box,
-                    buildElement("span", { class: "ai-actions-title", text: note.title || note.id }),
+                    buildElement("span", {
+                      class: "ai-actions-title",
+                      text: distinctTitle(this.data, note.id) ?? (note.title || note.id),
+                    }),
                     buildElement("span", { class: "kit-chip", text: note.op === "create" ? "created" : "changed" }),
                   ),
                 ),

@@ -3,7 +3,7 @@ import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistan
 import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { type CanvasUpdatePlan, planCanvasUpdate } from "../tools/canvas-tool";
-import { previewBody, previewCode, previewRow, previewSection, type ToolPreview } from "./preview-parts";
+import { previewBody, previewCode, previewRow, previewSection, ROOT, type ToolPreview } from "./preview-parts";
 
 export async function canvasUpdatePreview(request: ToolApprovalRequest, data: AssistantData): Promise<ToolPreview> {
   const { input, plan: given } = request;
@@ -16,6 +16,7 @@ export async function canvasUpdatePreview(request: ToolApprovalRequest, data: As
     message: "History keeps the canvas as it is now.",
     bodyNode: previewBody(
       previewRow("Target", `${title} (${type})`),
+      previewRow("Folder", plan.subdir || ROOT),
       previewRow("Cards", `${before.nodes.length} → ${after.nodes.length}`),
       previewRow("Edges", `${before.edges.length} → ${after.edges.length}`),
       previewSection("Preview"),

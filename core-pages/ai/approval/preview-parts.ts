@@ -10,6 +10,9 @@ export interface ToolPreview {
   readonly bodyNode: HTMLElement;
 }
 
+/** In place of a folder, for what lies in none. */
+export const ROOT = "(vault root)";
+
 export function previewBody(...children: ElementChild[]): HTMLElement {
   return buildElement("div", { class: "ai-preview" }, children);
 }

@@ -3,11 +3,11 @@ import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createChangedLines } from "../../../ui/kit/changed-lines";
-import { trimFolderPath } from "../tools/input";
+import { spokenType } from "../context/type-names";
 import type { RecipeImportReview } from "../tools/meals/import-recipe";
 import type { MealPlanReview } from "../tools/meals/plan-meals";
-import { readIds } from "../tools/move-tool";
-import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
+import type { NoteMovePlan } from "../tools/move-tool";
+import { type NewNotePlan, type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
 import { vaultActionPreview } from "./bulk-preview";
 import { canvasUpdatePreview } from "./canvas-preview";
 import { liveChangePreview } from "./live-preview";
@@ -19,6 +19,7 @@ import {
   previewRow,
   previewSection,
   previewSource,
+  ROOT,
   type ToolPreview,
 } from "./preview-parts";
 
@@ -26,7 +27,7 @@ type BuildPreview = (request: ToolApprovalRequest, data: AssistantData) => ToolP
 
 /** One for each tool. A tool without one, or one that fails, shows its input as it is. */
 const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
-  create_note: ({ input }, data) => newNotePreview(input, data),
+  create_note: newNotePreview,
   update_note: noteUpdatePreview,
   update_canvas: canvasUpdatePreview,
   vault_action: vaultActionPreview,
@@ -74,20 +75,18 @@ function textOf(input: ToolInput, name: string): string {
   return typeof value === "string" ? value : "";
 }
 
-function newNotePreview(input: ToolInput, data: AssistantData): ToolPreview {
-  const title = textOf(input, "title") || "(untitled)";
-  const type = textOf(input, "type") || "note";
-  const folder = typeof input["subdir"] === "string" ? trimFolderPath(input["subdir"]) : data.defaultFolder(type);
+function newNotePreview({ plan }: ToolApprovalRequest, data: AssistantData): ToolPreview {
+  const { title, type, body, folder } = plan as NewNotePlan;
   return {
     heading: `Create note: ${title}`,
     message: "The assistant wants to create this note in your vault.",
     bodyNode: previewBody(
-      previewRow("Type", type),
+      previewRow("Type", spokenType({ type })),
       previewRow("Title", title),
-      previewRow("Folder", folder || "(vault root)"),
+      previewRow("Folder", folder || ROOT),
       previewSection("Body"),
-      previewMarkdown(textOf(input, "body"), data),
-      textOf(input, "body") !== "" && previewSource(textOf(input, "body")),
+      previewMarkdown(body, data),
+      body !== "" && previewSource(body),
     ),
   };
 }
@@ -105,12 +104,13 @@ async function noteUpdatePreview(
     const missing = previewNote("There is no such note, so nothing will be changed.");
     return { heading: `Update note: ${id}`, message, bodyNode: previewBody(previewNote(`Note: ${id}`), missing) };
   }
-  const { title, type, newTitle, body, newBody } = plan;
+  const { title, type, subdir, newTitle, body, newBody } = plan;
   return {
     heading: `Update note: ${title || id}`,
     message,
     bodyNode: previewBody(
       previewRow("Target", `${title} (${type})`),
+      previewRow("Folder", subdir || ROOT),
       newTitle !== undefined && previewRow("New title", newTitle),
       newBody !== undefined && [
         previewSection("Changes"),
@@ -124,18 +124,13 @@ async function noteUpdatePreview(
 
 const SHOWN_MOVES = 30;
 
-async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantData): Promise<ToolPreview> {
-  const ids = readIds(input["ids"]);
-  const folder = trimFolderPath(input["target_folder"]);
-  const destination = folder || "(vault root)";
-  const lines: string[] = [];
-  for (const id of ids.slice(0, SHOWN_MOVES)) {
-    const note = await data.get(id).catch(() => null);
-    const title = note?.title ?? "";
-    lines.push(
-      note ? `${joinPath(note.subdir, title)}  →  ${joinPath(folder, title)}` : `${id} (there is no such note)`,
-    );
-  }
+async function noteMovePreview({ plan }: ToolApprovalRequest, data: AssistantData): Promise<ToolPreview> {
+  const { ids, folder, titles } = plan as NoteMovePlan;
+  const destination = folder || ROOT;
+  const lines = ids.slice(0, SHOWN_MOVES).map((id) => {
+    const title = titles.get(id) ?? id;
+    return `${joinPath(data.getMetaById(id)?.subdir ?? "", title)}  →  ${joinPath(folder, title)}`;
+  });
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
   const readers = data.isShared(folder) ? " Other people have this folder, too, and get what goes there." : "";
   return {

@@ -1,13 +1,18 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantToolContext } from "../../../ui/ai/assistant/contracts";
+import type { NoteTypeRegistry } from "../../../ui/note/types/registry-contract";
+import { installNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import { parseSearchQuery } from "../../../ui/search/language/parse";
 import { createNote } from "../tools/note-tools";
 import { READ_TOOLS } from "../tools/read-tools";
+import { ASSISTANT_TOOLS } from "../tools/tool-sets";
+import { toolLabel } from "../transcript/tool-chip";
 import { buildAssistantSystemPrompt } from "../turn/system-prompt";
 import { detectWebResearchIntent, planTurnWebResearch } from "../turn/web-research";
 import { carryChange } from "./carry-change";
 import { buildToolSearchQuery } from "./narrow-query";
 import { createSharedFolderDataProxy } from "./shared-folder";
+import { spokenType, typeNamed, withTypeNames } from "./type-names";
 
 it.each([
   ["nothing else happened", "a b c", "a B c", "a b c", "a B c"],
@@ -49,6 +54,22 @@ it.each([
   }
 });
 
+it("knows the person's own types by the names that people see", () => {
+  const types = { "client-meeting": { label: "Client meeting", properties: [] } };
+  const registry = { getNoteTypes: () => types, subscribe: () => () => {} };
+  const stop = installNoteTypeRegistry(registry as unknown as NoteTypeRegistry);
+  const names = ["client Meeting", "client-meeting", "Shopping list", "Book"];
+  expect(names.map(typeNamed)).toEqual(["client-meeting", "client-meeting", "shopping-list", "Book"]);
+  expect(spokenType({ type: "note", custom: { type: "client-meeting" } })).toBe("Client meeting");
+  const query = '-type:"client meeting" OR (type:Task due:today) sort:modified';
+  expect(withTypeNames(query)).toBe("-type:client-meeting OR (type:task due:today) sort:modified");
+  stop();
+});
+
+it("has a name for every tool", () => {
+  expect(ASSISTANT_TOOLS.filter(({ name }) => toolLabel(name) === name)).toEqual([]);
+});
+
 it("tells the model a search language that there is", () => {
   const [search] = READ_TOOLS;
   const examples = search!.description.match(/\b(?:[a-z]+:(?:"[^"]+"|[^\s,]+))/g) ?? [];
@@ -62,6 +83,7 @@ it("keeps the tools within a shared folder", async () => {
   const data = {
     ownerShareRootForNote: (id: string) => (id.startsWith("team") ? "Team/Plans" : null),
     get: async (id: string) => ({ id }),
+    findFolderForNew: (folder: string) => folder,
     create: async (...args: unknown[]) => created.push(args[3]),
     search: async (query: string) => {
       queries.push(query);
@@ -115,6 +137,12 @@ it.each([
   ["Search my notes on the internet's history", "none"],
   ["Summarise our web search project", "none"],
   ["How did Google begin?", "none"],
+  ["What did I write about web search?", "none"],
+  ["Find the invoice from the web designer", "none"],
+  ["Search the web pages that I saved", "none"],
+  ["What did we agree on with Google?", "none"],
+  ["Search the web leek soup", "explicit-web"],
+  ["Look that up online, please", "explicit-web"],
   ["Google the recipe for leek soup", "explicit-web"],
   ["Compare my notes with what you find on the web", "explicit-web"],
   ["Can you look online for it?", "explicit-web"],

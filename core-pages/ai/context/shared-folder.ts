@@ -69,9 +69,9 @@ export function createSharedFolderDataProxy(data: AssistantData, scope: ContextS
     },
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
-    assertMayCreate(folder) {
-      if (!isFolderInside(folder, root)) refuse();
-      data.assertMayCreate(folder);
+    findFolderForNew(folder) {
+      const known = hasSteps(folder) ? refuse() : data.findFolderForNew(folder);
+      return isFolderInside(known, root) ? known : refuse();
     },
     assertMayChange(ids, operation) {
       if (operation === "move" || !ids.every(isInside)) refuse();
@@ -102,6 +102,11 @@ function findFolder(folders: readonly FolderTreeNode[], path: string): FolderTre
 }
 
 function isFolderInside(folder: unknown, root: string): boolean {
-  if (typeof folder !== "string" || folder.split(/[/\\]/).some((part) => part === "." || part === "..")) return false;
+  if (typeof folder !== "string" || hasSteps(folder)) return false;
   return folder === root || folder.startsWith(`${root}/`);
+}
+
+/** Whether a path may lead elsewhere than it seems. */
+function hasSteps(folder: string): boolean {
+  return folder.split(/[/\\]/).some((part) => part === "." || part === "..");
 }

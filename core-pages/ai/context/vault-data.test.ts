@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { AssistantTool, AssistantToolContext } from "../../../ui/ai/assistant/contracts";
+import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../ui/ai/assistant/withhold-notes";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { moveNotes } from "../tools/move-tool";
@@ -62,6 +62,24 @@ it("changes one line of a file with other line ends, and shows no other", async 
   expect(preparation.plan).toMatchObject({ body: "one\ntwo\n", newBody: "one\nTWO\n" });
   await updateNote.execute(input, context, preparation);
   expect(new TextDecoder().decode(await fs.read("Plan.md"))).toMatch(/---\r\none\r\nTWO\r\n$/);
+  await data.shutdown();
+});
+
+it("finds a folder in any letter case, and makes tasks as all others are", async () => {
+  const { data, fs } = await openTestVault({
+    "Work/Archive/Old.md": "Text",
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n",
+  });
+  const context = { data: createVaultAssistantData(data, () => []) } as AssistantToolContext;
+  const run = async (tool: AssistantTool, input: ToolInput) => {
+    return tool.execute(input, context, await tool.prepare!(input, context));
+  };
+  await run(createNote, { type: "Task", title: "Call", subdir: "work/archive" });
+  await run(moveNotes, { ids: ["plan"], target_folder: "/work/ARCHIVE/" });
+  const paths = data.listFiles().map(({ subdir, filename }) => `${subdir}/${filename}`);
+  expect(paths.sort()).toEqual(["Work/Archive/Call.md", "Work/Archive/Old.md", "Work/Archive/Plan.md"]);
+  expect(await fs.stat("work")).toBeNull();
+  expect(data.listFilesOfType("task")).toMatchObject([{ status: "todo", priority: "medium" }]);
   await data.shutdown();
 });
 

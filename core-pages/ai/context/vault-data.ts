@@ -1,7 +1,6 @@
-import { folderOf, isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
+import { folderOf, isInFolder, joinPath, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { localizeRecipeImage } from "../../../ui/meals/import/recipe-images";
-import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
@@ -9,6 +8,7 @@ import { refusalOfChange } from "../../../ui/vault/data-layer/workspace/workspac
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { isTemplate } from "../../../ui/vault/index/templates";
 import { carryChange } from "./carry-change";
+import { spokenType, withTypeNames } from "./type-names";
 
 /** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
 function withLineFeeds(text: string): string {
@@ -65,7 +65,8 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       const note = await vault.get(noteId);
       if (!note || note.private) return null;
       // What is being typed may not be in the file yet.
-      return { ...note, content: withLineFeeds(vault.getOpenBody(noteId) ?? note.content) };
+      const content = withLineFeeds(vault.getOpenBody(noteId) ?? note.content);
+      return { ...note, type: spokenType({ ...note, custom: note.customProperties }), content };
     },
     getMetaById: readable,
     listFiles: () => vault.listFiles().filter((meta) => vault.mayRead(meta, "assistant")),
@@ -75,7 +76,7 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     },
     listFolderTree: () => vault.listFolderTree(),
     async search(query, options) {
-      const reply = await searchVault(query, {
+      const reply = await searchVault(withTypeNames(query), {
         ...options,
         includePrivate: false,
         workspaceScope: { dataLayer: vault },
@@ -88,8 +89,7 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       return readable(noteId) ? vault.getCanvas(noteId) : null;
     },
 
-    // Models write "Recipe", too.
-    defaultFolder: (type) => vault.getSubdirForType(canonicalNoteType(type) ?? type),
+    defaultFolder: (type) => vault.getSubdirForType(type),
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
     async update(given, { title, fields, body: reviseBody }, source) {
       let [base, next] = ["", ""];
@@ -135,7 +135,7 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       noteIds.forEach(assertReadable);
       return vault.moveFiles(noteIds, folder);
     },
-    assertMayCreate: (folder) => vault.assertFolderForNew(folder),
+    findFolderForNew: (folder) => vault.findFolderForNew(folder),
     assertMayChange(noteIds, operation) {
       for (const noteId of noteIds) {
         const file = vault.getFile(noteId);
@@ -191,6 +191,16 @@ export function createHiddenNoteLookup(
   };
 }
 
+/** What a note is called among all: with its folder, where others have its title. */
+export function distinctTitle(
+  vault: Pick<VaultDataLayer, "getFile" | "resolveAllForTitle">,
+  noteId: string,
+): string | undefined {
+  const file = vault.getFile(noteId);
+  const isAlone = file && vault.resolveAllForTitle(file.title).length <= 1;
+  return isAlone ? file.title : file ? joinPath(file.subdir, file.title) : undefined;
+}
+
 /** The vault for a conversation that sees nothing of it, and only adds to it. */
 export function webOnlyData(data: AssistantData): AssistantData {
   const refuse = (): never => {
@@ -215,7 +225,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     completeTaskOccurrence: async () => refuse(),
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
-    assertMayCreate: (folder) => data.assertMayCreate(folder),
+    findFolderForNew: (folder) => data.findFolderForNew(folder),
     assertMayChange: refuse,
     ownerShareRootForNote: () => null,
     foldersLinkingTo: async () => refuse(),

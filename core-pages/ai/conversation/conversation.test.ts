@@ -20,7 +20,7 @@ const none = { type: "none" } as const;
 it("keeps the last state of a conversation that fits the device, and says when one doesn't", () => {
   const store = openStore();
   const history = [userMessage("Hello")];
-  const short = { ...newConversation(none, false), history, onDeviceModel: "small" };
+  const short = { ...newConversation(none, false), history, onDeviceModel: "small", isPartial: true };
   expect(store.save("c", short)).toBe(true);
   expect(store.save("c", { ...short, history: [...history, userMessage("x".repeat(1_000_000))] })).toBe(false);
   expect(store.read("c")).toEqual({
@@ -31,6 +31,7 @@ it("keeps the last state of a conversation that fits the device, and says when o
     onDeviceModel: "small",
     inactiveOnDeviceModel: null,
     onlyFolder: null,
+    isPartial: true,
   });
 });
 

@@ -8,8 +8,6 @@ import type { ChatMessage } from "../../../ui/records/ai/chat";
 export interface Conversation extends Writable<StoredConversation> {
   id: string;
   context: AssistantContext;
-  /** The last message is an answer that broke off. */
-  isPartial: boolean;
   /** What the model last read of each note. */
   lastRead: LastRead;
 }

@@ -25,12 +25,11 @@ export const moveNotes: AssistantTool = {
     required: ["ids", "target_folder"],
   },
   async prepare(input, context) {
-    await readMove(input, context);
-    return {};
+    return { plan: await planMove(input, context) };
   },
-  async execute(input, context) {
+  async execute(input, context, preparation) {
     const { data } = context;
-    const { ids, folder, titles } = await readMove(input, context);
+    const { ids, folder, titles } = (preparation?.plan as NoteMovePlan | undefined) ?? (await planMove(input, context));
     if (folder !== "") await data.createFolder(folder);
     const failures = await data.moveFiles(ids, folder);
     const moved = ids.filter((id) => !failures.some(({ item }) => item === id)).length;
@@ -44,19 +43,27 @@ export const moveNotes: AssistantTool = {
   },
 };
 
+/** What "move_notes" will do. */
+export interface NoteMovePlan {
+  readonly kind: "move_notes";
+  readonly ids: readonly string[];
+  /** As the vault spells it; empty for its root. */
+  readonly folder: string;
+  readonly titles: ReadonlyMap<string, string>;
+}
+
 /** Fails for a move that the vault refuses, before anybody is asked about it. */
-async function readMove(input: ToolInput, context: AssistantToolContext) {
+async function planMove(input: ToolInput, context: AssistantToolContext): Promise<NoteMovePlan> {
   const ids = readIds(input["ids"]);
   if (ids.length === 0) throw new Error("ids must be a non-empty array of note ids.");
-  const folder = trimFolderPath(input["target_folder"]);
+  const folder = context.data.findFolderForNew(trimFolderPath(input["target_folder"]));
   const titles = new Map<string, string>();
   for (const id of ids) titles.set(id, (await requireNote(context, id)).title || id);
   context.data.assertMayChange(ids, "move");
-  context.data.assertMayCreate(folder);
-  return { ids, folder, titles };
+  return { kind: "move_notes", ids, folder, titles };
 }
 
-export function readIds(value: unknown): readonly string[] {
+function readIds(value: unknown): readonly string[] {
   return Array.isArray(value) ? value.filter((id): id is string => typeof id === "string" && id.trim() !== "") : [];
 }
 

@@ -1,6 +1,8 @@
-import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { newNoteFields } from "../../../ui/note-actions/create-note";
 import { reachOfChanges, reachOfNewNote } from "../approval/reach";
 import { carryChange } from "../context/carry-change";
+import { typeNamed } from "../context/type-names";
 import { assertRead, bringsPictures, optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
 
 /** What "update_note" will do, worked out from what the note holds. */
@@ -18,6 +20,16 @@ export interface NoteUpdatePlan {
   readonly newBody?: string;
 }
 
+/** What "create_note" will make. */
+export interface NewNotePlan {
+  readonly kind: "create_note";
+  readonly title: string;
+  readonly type: string;
+  readonly body: string;
+  /** As the vault spells it; empty for its root. */
+  readonly folder: string;
+}
+
 export const createNote: AssistantTool = {
   name: "create_note",
   description: "Creates a note. The user sees it before it is saved, and may decline.",
@@ -25,7 +37,10 @@ export const createNote: AssistantTool = {
   input_schema: {
     type: "object",
     properties: {
-      type: { type: "string", description: 'The note\'s type, such as "task". "note" unless given.' },
+      type: {
+        type: "string",
+        description: 'The note\'s type, such as "task", or one of the user\'s own. "note" unless given.',
+      },
       title: { type: "string" },
       subdir: {
         type: "string",
@@ -36,27 +51,30 @@ export const createNote: AssistantTool = {
     required: ["title"],
   },
   async prepare(input, { data }) {
-    const { title, type, body, folder = data.defaultFolder(type) } = readNewNote(input);
-    data.assertMayCreate(folder);
-    return { bringsPictures: bringsPictures({ body }), ...reachOfNewNote(title, folder, data) };
+    const plan = planNewNote(input, data);
+    const { title, body, folder } = plan;
+    return { plan, bringsPictures: bringsPictures({ body }), ...reachOfNewNote(title, folder, data) };
   },
-  async execute(input, context) {
-    // The folder that was shown: in a shared one, the vault's own default lies outside.
-    const { title, type, body, folder = context.data.defaultFolder(type) } = readNewNote(input);
-    const id = await context.data.create(type, { title }, body, folder, writeSource(context));
+  async execute(input, context, preparation) {
+    const plan = (preparation?.plan as NewNotePlan | undefined) ?? planNewNote(input, context.data);
+    const { title, type, body, folder } = plan;
+    const id = await context.data.create(type, { ...newNoteFields(type), title }, body, folder, writeSource(context));
     context.actionTracker?.recordNote(id, title, "create");
     context.lastRead?.bodies.set(id, body);
     return [{ ids: [id], text: `Created "${title}" (id: ${id}).` }];
   },
 };
 
-function readNewNote(input: ToolInput) {
+function planNewNote(input: ToolInput, data: AssistantData): NewNotePlan {
+  const type = typeNamed(optionalText(input, "type")?.trim() || "note");
   const folder = optionalText(input, "subdir");
   return {
+    kind: "create_note",
     title: textInput(input, "title").trim(),
-    type: optionalText(input, "type")?.trim() || "note",
+    type,
     body: optionalText(input, "body") ?? "",
-    folder: folder === undefined ? undefined : trimFolderPath(folder),
+    // The folder that is shown: in a shared one, the vault's own default lies outside.
+    folder: data.findFolderForNew(folder === undefined ? data.defaultFolder(type) : trimFolderPath(folder)),
   };
 }
 

@@ -2,7 +2,9 @@ import type { AssistantData, AssistantTool, NoteLines } from "../../../ui/ai/ass
 import { getSearchDateContext } from "../../../ui/search/dates/context";
 import type { SearchReply } from "../../../ui/search/engine/options";
 import type { SearchResultRow } from "../../../ui/search/result";
+import { isTemplate } from "../../../ui/vault/index/templates";
 import { buildToolSearchQuery } from "../context/narrow-query";
+import { spokenType } from "../context/type-names";
 import { notesQuotedBy, readableCanvas } from "./canvas-reading";
 import { optionalText, requireNote, textInput } from "./input";
 
@@ -54,7 +56,8 @@ const searchNotes: AssistantTool = {
 
 function describeRow(row: SearchResultRow): NoteLines {
   const facts = [
-    row.type,
+    spokenType(row),
+    isTemplate(row) && "a template",
     row.subdir && `in ${row.subdir}`,
     row.status && `status ${row.status}`,
     row.due && `due ${row.due}`,

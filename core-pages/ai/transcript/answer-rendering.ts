@@ -3,6 +3,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { parseSearchConfig } from "../../../ui/records/search/search-config";
 import type { SearchViewHandle, SearchViewOptions } from "../../../ui/results/contract/options";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { withTypeNames } from "../context/type-names";
 
 /** How answers are drawn. No picture of the web is loaded: its address could carry off what the model has read. */
 export class AnswerRendering {
@@ -43,7 +44,9 @@ export class AnswerRendering {
         this.searches.delete(gone);
       }
       if (!element.isConnected) return;
-      this.searches.set(element, mountSearchView(element, config, null, null, { ...this.viewOptions, readOnly: true }));
+      const query = withTypeNames(config.query);
+      const options = { ...this.viewOptions, readOnly: true };
+      this.searches.set(element, mountSearchView(element, { ...config, query }, null, null, options));
     });
   }
 }

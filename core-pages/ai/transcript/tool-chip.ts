@@ -15,6 +15,7 @@ const STATES = {
   declined: "Declined",
 } as const;
 
+/** For each tool. */
 const DISPLAY_NAMES: Readonly<Record<string, string>> = {
   search_notes: "Search notes",
   read_note: "Read a note",
@@ -25,6 +26,11 @@ const DISPLAY_NAMES: Readonly<Record<string, string>> = {
   move_notes: "Move notes",
   get_canvas: "Read a canvas",
   update_canvas: "Change a canvas",
+  vault_action: "Change many notes",
+  list_meals: "Look at planned meals",
+  list_recipes: "Look through recipes",
+  plan_meals: "Plan meals",
+  import_recipe: "Save a recipe",
   plan_plugin: "Customize now · plan",
   create_live_plugin: "Customize now · create",
   get_live_plugin: "Customize now · inspect",
@@ -33,6 +39,11 @@ const DISPLAY_NAMES: Readonly<Record<string, string>> = {
   restore_plugin_revision: "Customize now · recover",
   read_plugin_diagnostics: "Customize now · diagnostics",
 };
+
+/** What a tool is called in the conversation. */
+export function toolLabel(name: string): string {
+  return DISPLAY_NAMES[name] ?? name;
+}
 
 const MAX_PERMISSIONS = 32;
 
@@ -68,7 +79,7 @@ export function createToolCallChip(options: ToolCallChipOptions): HTMLElement {
       onClick: toggle,
     },
     createIcon("chevron-right", 14),
-    buildElement("span", { class: "ai-chip-name", text: DISPLAY_NAMES[name] ?? name }),
+    buildElement("span", { class: "ai-chip-name", text: toolLabel(name) }),
     buildElement("span", { class: "ai-chip-summary", text: shownText(summarizeInput(name, input, titleOf)) }),
     buildElement("span", { class: "ai-chip-state", text: STATES.pending }),
   );

@@ -51,13 +51,36 @@ const NO_CONTEXT =
 /** What a remote model is told before the conversation. */
 export function buildAssistantSystemPrompt(
   context: AssistantContext | null,
-  { webResearch, webOnly = false }: { readonly webResearch: WebResearchOptions; readonly webOnly?: boolean },
+  {
+    webResearch,
+    webOnly = false,
+    ownTypes = [],
+  }: {
+    readonly webResearch: WebResearchOptions;
+    readonly webOnly?: boolean;
+    /** What the types are called that people have made themselves. */
+    readonly ownTypes?: readonly string[];
+  },
   now = new Date(),
 ): string {
   // A model takes the days of its training for the present, and "tomorrow" would be years ago.
   const base = `${BASE}\n\nToday is ${formatDatePattern(now, "dddd")}, ${formatDatePattern(now, "YYYY-MM-DD")}.`;
   if (webOnly) return base + WEB_ONLY + WEB;
-  return base + VAULT + (webResearch.enabled ? WEB : "") + contextPart(context);
+  return base + VAULT + typesPart(ownTypes) + (webResearch.enabled ? WEB : "") + contextPart(context);
+}
+
+const MAX_TYPES = 50;
+const MAX_TYPE_LENGTH = 60;
+
+function typesPart(labels: readonly string[]): string {
+  if (labels.length === 0) return "";
+  const lines = labels
+    .slice(0, MAX_TYPES)
+    .map((label) => `<type>${escapeMarkup(label.replace(/\s+/g, " ").slice(0, MAX_TYPE_LENGTH))}</type>`);
+  return (
+    "\n\nThe user has made types of notes of their own, beside the built-in ones. Tools know them by these names, as in " +
+    `type:"Client meeting":\n<types>\n${lines.join("\n")}\n</types>`
+  );
 }
 
 function contextPart(context: AssistantContext | null): string {

@@ -8,6 +8,7 @@ import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-developm
 import { buildNoteContextPrompt } from "../../../ui/ai/selected-model";
 import { LOCAL_PROVIDER_ID } from "../../../ui/records/ai/providers";
 import { createSharedFolderDataProxy } from "../context/shared-folder";
+import { ownTypeLabels } from "../context/type-names";
 import { webOnlyData } from "../context/vault-data";
 import type { Conversation } from "../conversation/conversation";
 import { ASSISTANT_TOOLS, SHARED_FOLDER_ASSISTANT_TOOLS, WEB_ONLY_ASSISTANT_TOOLS } from "../tools/tool-sets";
@@ -32,7 +33,10 @@ export function buildRemoteTurnRequest(
   confirmWith: (data: AssistantData) => NonNullable<AssistantToolContext["confirm"]>,
   pluginDevelopment: PluginDevelopment | null = null,
 ): AssistantTurnRequest {
-  const system = buildAssistantSystemPrompt(context, { webResearch, webOnly });
+  const confined = createSharedFolderDataProxy(data, scope);
+  // Who sees one shared folder alone learns nothing else of the vault.
+  const ownTypes = confined === data ? ownTypeLabels() : [];
+  const system = buildAssistantSystemPrompt(context, { webResearch, webOnly, ownTypes });
   const request = { kind: "cloud", provider, model, apiKey, system, webResearch, webOnly } as const;
   const { workspaceContext } = data;
   if (webOnly) {
@@ -40,7 +44,6 @@ export function buildRemoteTurnRequest(
     const toolContext = { data: only, workspaceContext, confirm: confirmWith(only), sessionId: SESSION_ID };
     return { ...request, tools: WEB_ONLY_ASSISTANT_TOOLS, toolContext };
   }
-  const confined = createSharedFolderDataProxy(data, scope);
   const tools: readonly AssistantTool[] = confined === data ? ASSISTANT_TOOLS : SHARED_FOLDER_ASSISTANT_TOOLS;
   const confirm = confirmWith(confined);
   return {

@@ -148,7 +148,7 @@ export class TurnRunner {
     );
   }
 
-  private tellOfMissingKey(provider: string): void {
+  tellOfMissingKey(provider: string): void {
     const label = getAiProvider(provider)?.label ?? provider;
     this.forgetMissingKey();
     this.missingKey = this.page.transcript.addError(
@@ -316,11 +316,13 @@ export class TurnRunner {
     this.offerOnDeviceModel(request);
   }
 
-  /** Tells of a question that had no answer when the window closed. */
+  /** Tells of a question that had no answer when the window closed, or only the beginning of one. */
   offerUnanswered(): void {
     const { conversation, transcript } = this.page;
-    if (conversation.history.at(-1)?.role !== "user") return;
-    transcript.addNote("This has no answer yet.", this.retryButton());
+    if (conversation.isPartial) transcript.addNote("This answer was cut short.", this.retryButton());
+    else if (conversation.history.at(-1)?.role === "user") {
+      transcript.addNote("This has no answer yet.", this.retryButton());
+    }
   }
 
   /** Asks the last question once more, so that nobody has to type it again. The model of that moment answers. */

@@ -25,15 +25,25 @@ const DECLINES_WEB = [
 ];
 /** What belongs to the vault, also where it is about the web. */
 const OWN = "(?:my|our|notes?|vault|journal)";
+/** The web itself, and not a web designer, an internet bill or an online course: there another noun follows. */
+const ITSELF =
+  "(?=\\s*(?:$|[^\\w\\s]|(?:for|about|to|and|or|but|if|whether|what|which|who|when|where|why|how|that|in|on|at|by|of|as|with|from|first|too|instead|again|now|today|please|then|is|are|was|were|says?|said|it|this|them|me|any|some|the|an?)\\b))";
+/** Behind a plain order to search it there may be the words to look for: fewer nouns are part of its name. */
+const NOT_A_THING =
+  "(?!['’]s\\b|\\s+(?:apps?|bank\\w*|conferences?|courses?|design\\w*|develop\\w*|host\\w*|pages?|projects?|providers?|shop\\w*|sites?|stores?|teams?)\\b)";
 const ASKS_FOR_WEB = [
+  new RegExp(`\\b(?:search|browse|research)\\s+(?:the\\s+)?(?:web|internet|online)\\b${NOT_A_THING}`, "i"),
   new RegExp(
-    `\\b(?:search|browse|check|look\\s+(?:it\\s+)?up\\s+(?:on|in)|research)\\s+(?:(?!${OWN}\\b)\\w+\\s+){0,3}(?:the\\s+)?(?:web|internet|online)\\b`,
+    `\\b(?:search|browse|check|look\\s+(?:\\w+\\s+)?up|research)\\s+(?:(?!${OWN}\\b)\\w+\\s+){0,3}(?:web|internet|online)\\b${ITSELF}`,
     "i",
   ),
-  new RegExp(`(?<!\\b${OWN}\\s+(?:\\w+\\s+)?)\\b(?:on|from|using)\\s+the\\s+(?:web|internet)\\b`, "i"),
+  new RegExp(`(?<!\\b${OWN}\\s+(?:\\w+\\s+)?)\\b(?:on|from|using)\\s+the\\s+(?:web|internet)\\b${ITSELF}`, "i"),
   /\b(?:do|run|make|try|use|with|by|via)\s+(?:an?\s+)?(?:quick\s+)?web\s+search\b/i,
-  /\b(?:search|look|find\s+\w+)\s+online\b/i,
-  /\b(?:search|ask|check|use|using|via|with)\s+google\b|\bgoogle\s+(?:it|that|this|them|for)\b/i,
+  new RegExp(`\\b(?:look|find\\s+\\w+)\\s+online\\b${ITSELF}`, "i"),
+  new RegExp(
+    `\\b(?:search|ask|check|use|using|via)\\s+google\\b${ITSELF}|\\bgoogle\\s+(?:it|that|this|them|for)\\b`,
+    "i",
+  ),
 ];
 /** Only where nothing of the vault is spoken of: "Google interview notes" and "Web search project" are titles, too. */
 const MAY_ASK_FOR_WEB = [/(?:^|[.!?,]\s*|\b(?:please|and|then|just|to|you)\s+)google\s+\w/i, /\bweb\s+search\b/i];
@@ -42,8 +52,13 @@ const ASKS_FOR_NEWS = [
   /\b(?:latest|newest|breaking|current|today['’]?s)\s+(?:\w+\s+)?(?:news|headlines|weather|forecast|versions?|releases?|prices?)\b/i,
   /\b(?:cite|citations?|with\s+(?:web\s+)?sources|source\s+links)\b/i,
 ];
-/** Whoever speaks of what is theirs means the vault, whatever it is about. */
-const SPEAKS_OF_VAULT = /\b(?:my|our|notes?|vault|journal)\b|\[\[/i;
+/** Whoever speaks of what is theirs, or of what they did, means the vault, whatever it is about. */
+const SPEAKS_OF_VAULT = new RegExp(
+  "\\b(?:my|our|notes?|vault|journal)\\b|\\[\\[|" +
+    "\\b(?:did|have|had)\\s+(?:I|we)\\b|\\b(?:I|we)(?:['’]ve|['’]d)?\\s+(?:\\w+\\s+)?" +
+    "(?:wrote|written|write|noted?|saved?|kept|collected|planned|decided|said|read|found|bought|paid)\\b",
+  "i",
+);
 
 /** Whether a message wants the web. Declining it wins over everything else. */
 export function detectWebResearchIntent(text: unknown): WebResearchIntent {

@@ -88,9 +88,12 @@ export interface AssistantData {
   completeTaskOccurrence(noteId: string, source: string): Promise<TaskCompletion>;
   createFolder(folder: string): Promise<void>;
   moveFiles(noteIds: readonly string[], folder: string): Promise<readonly MoveFailure[]>;
-  /** Fails with the reason where nothing new can be put: nobody is asked for what is refused anyway. */
-  assertMayCreate(folder: string): void;
-  /** The same for notes that can't be changed or moved. */
+  /**
+   * A folder for something new, as the vault spells it. Fails with the reason where nothing can be put: nobody is asked for
+   * what is refused anyway.
+   */
+  findFolderForNew(folder: string): string;
+  /** Fails for notes that can't be changed or moved. */
   assertMayChange(noteIds: readonly string[], operation: "update" | "move"): void;
   saveAiAction(action: StoredAiAction): Promise<void>;
   readonly meals: AssistantMeals;

@@ -32,6 +32,8 @@ export interface StoredConversation {
   readonly inactiveOnDeviceModel: string | null;
   /** The shared folder from which all comes that the model has seen of the vault. Null: it may know more. */
   readonly onlyFolder: string | null;
+  /** The last message is an answer that broke off. */
+  readonly isPartial: boolean;
 }
 
 /** All that this device keeps of conversations. */
@@ -49,11 +51,12 @@ export class ConversationStore {
   /** False when the conversation has grown too long for the device, which then keeps the last one that fitted. */
   save(id: string, conversation: StoredConversation): boolean {
     if (id === "") return true;
-    const { scope, history, webOnly, inactiveHistory, onDeviceModel, inactiveOnDeviceModel, onlyFolder } = conversation;
+    const { scope, history, webOnly, inactiveHistory, onlyFolder, isPartial } = conversation;
+    const { onDeviceModel, inactiveOnDeviceModel } = conversation;
     try {
       const updatedAt = new Date().toISOString();
       const models = { onDeviceModel, inactiveOnDeviceModel };
-      const stored = { scope, history, webOnly, inactiveHistory, ...models, onlyFolder };
+      const stored = { scope, history, webOnly, inactiveHistory, ...models, onlyFolder, isPartial };
       const text = JSON.stringify({ version: VERSION, updatedAt, ...stored });
       if (text.length > MAX_LENGTH) return false;
       this.store.setItem(PREFIX + id, text);
@@ -76,6 +79,7 @@ export class ConversationStore {
         onDeviceModel: readFilled(value["onDeviceModel"]),
         inactiveOnDeviceModel: readFilled(value["inactiveOnDeviceModel"]),
         onlyFolder: readFilled(value["onlyFolder"]),
+        isPartial: value["isPartial"] === true,
       };
     } catch {
       return null;

@@ -9,7 +9,7 @@ export {
   chooseProviderModel,
   type ModelCapability,
   type ResolvedModel,
-  readModelSelection,
+  readChosenModel,
   resolveSelectedModel,
   saveModelSelection,
 } from "./model-choice";

@@ -7,7 +7,7 @@ vi.stubGlobal("localStorage", {
   setItem: (key: string, value: string) => stored.set(key, value),
   removeItem: (key: string) => stored.delete(key),
 });
-let settings: Record<string, string>;
+let settings: Record<string, string | boolean>;
 vi.mock("../../vault/settings/settings", () => ({
   getSettings: () => ({ general: settings }),
   updateSettings: ({ general }: { general: object }) => Object.assign(settings, general),
@@ -76,12 +76,20 @@ describe("choosing a provider", () => {
 describe("the selected model", () => {
   it.each([
     ["stays without any key", "claude-haiku-4-5", [], ["anthropic", "claude-haiku-4-5", null]],
-    ["gives way to one with a key", "claude-haiku-4-5", ["openai"], ["openai", "gpt-5.1", "key-openai"]],
+    ["gives way to no other company", "claude-haiku-4-5", ["openai"], ["anthropic", "claude-haiku-4-5", null]],
+    ["gives way where nobody has chosen it", "claude-sonnet-4-5", ["openai"], ["openai", "gpt-5.1", "key-openai"]],
     ["is the default where it is gone", "claude-1", ["anthropic"], ["anthropic", "claude-sonnet-4-5", "key-anthropic"]],
   ])("%s", (_, model, withKeys, expected) => {
     settings["aiModel"] = model;
     const { provider, model: resolved, apiKey } = choice.resolveSelectedModel(keys(...withKeys));
     expect([provider, resolved, apiKey]).toEqual(expected);
+  });
+
+  it("is the default for good once somebody has chosen that", () => {
+    settings["aiModel"] = "claude-sonnet-4-5";
+    expect(choice.readChosenModel()).toBeNull();
+    choice.saveModelSelection({ provider: "anthropic", model: "claude-sonnet-4-5" });
+    expect(choice.resolveSelectedModel(keys("openai"))).toMatchObject({ provider: "anthropic", apiKey: null });
   });
 
   it("never gives way to a provider's where it is one of this device", () => {

@@ -6,6 +6,7 @@ import {
   type ModelSelection,
   type ReadApiKey,
 } from "../../records/ai/providers";
+import { DEFAULT_MODEL_SELECTION } from "../../vault/settings/limits";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { readApiKey as readStoredKey } from "./keys/api-keys";
@@ -107,10 +108,19 @@ function nothingHas(missingCapability: ModelCapability): ChosenModel {
 /** Where the selection stood before it became a setting. */
 const OLD_SELECTION_KEY = "quimbel-ai-selection";
 
-/** The model that the user chose last, among those of outside providers. */
+/** The model that the person chose last among those of outside providers. Null for who has never chosen one. */
+export function readChosenModel(): ModelSelection | null {
+  const { aiProvider: provider, aiModel: model, aiModelChosen } = getSettings().general;
+  const isDefault = provider === DEFAULT_MODEL_SELECTION.provider && model === DEFAULT_MODEL_SELECTION.model;
+  return readOldSelection() ?? (aiModelChosen || !isDefault ? { provider, model } : null);
+}
+
+/** The same, or the one of an outside provider that answers who has never chosen. */
 export function readModelSelection(): ModelSelection {
-  const { aiProvider: provider, aiModel: model } = getSettings().general;
-  return readOldSelection() ?? { provider, model };
+  const chosen = readChosenModel();
+  if (chosen) return chosen;
+  const { provider, model } = resolveSelectedModel({ providers: listAiProviders().filter(({ isLocal }) => !isLocal) });
+  return { provider, model };
 }
 
 function readOldSelection(): ModelSelection | null {
@@ -129,26 +139,32 @@ export interface ResolvedModel extends ModelSelection {
 }
 
 /**
- * Provider, model and key of the next request. A choice that can't be used gives way to the next best, but for a model
- * on this device: what was meant to stay here is sent nowhere else, and the model is "" when it is gone.
+ * Provider, model and key of the next request. What was meant for one company, or for this device, is sent to no other:
+ * the key is null where it is missing, and the model "" where one of this device is gone. Who has never chosen gets a
+ * model that can answer.
  */
 export function resolveSelectedModel(
   options: {
-    readonly selection?: ModelSelection;
+    readonly selection?: ModelSelection | null;
     readonly providers?: readonly AiProvider[];
     readonly readApiKey?: ReadApiKey;
   } = {},
 ): ResolvedModel {
-  const { selection = readModelSelection(), ...sources } = options;
-  if (selection.provider === LOCAL_PROVIDER_ID) {
-    const { providers = listAiProviders() } = sources;
-    const isThere = providers.some(({ isLocal, models }) => isLocal && models.some(({ id }) => id === selection.model));
-    return { provider: LOCAL_PROVIDER_ID, model: isThere ? selection.model : "", apiKey: null };
+  const { selection = readChosenModel(), providers = listAiProviders(), readApiKey = readStoredKey } = options;
+  const isOnDevice = selection?.provider === LOCAL_PROVIDER_ID;
+  const chosen = providers.find(({ id }) => id === selection?.provider);
+  const isThere = chosen?.models.some(({ id }) => id === selection?.model) === true;
+  if (isOnDevice) return { provider: LOCAL_PROVIDER_ID, model: isThere ? selection.model : "", apiKey: null };
+  if (chosen) {
+    return {
+      provider: chosen.id,
+      model: isThere ? selection!.model : chosen.defaultModel,
+      apiKey: readApiKey(chosen.id),
+    };
   }
-  const { provider, apiKey } = chooseProviderModel({ ...sources, preferredProviderId: selection.provider });
-  if (!provider) return { provider: "", model: "", apiKey: null };
-  const isValid = provider.id === selection.provider && provider.models.some(({ id }) => id === selection.model);
-  return { provider: provider.id, model: isValid ? selection.model : provider.defaultModel, apiKey };
+  const { provider: preferredProviderId } = DEFAULT_MODEL_SELECTION;
+  const { provider, apiKey } = chooseProviderModel({ preferredProviderId, providers, readApiKey });
+  return { provider: provider?.id ?? "", model: provider?.defaultModel ?? "", apiKey };
 }
 
 /** Remembers a choice; one that names nothing known changes nothing. */
@@ -159,6 +175,6 @@ export function saveModelSelection({ provider, model }: ModelSelection): void {
     return;
   }
   writeDeviceKey(localStorage, OLD_SELECTION_KEY, null);
-  updateSettings({ general: { aiProvider: provider, aiModel: model } });
+  updateSettings({ general: { aiProvider: provider, aiModel: model, aiModelChosen: true } });
   refreshModelSelection();
 }

@@ -25,10 +25,10 @@ import {
   setAiApiKey,
   startApiKeys,
 } from "../selected-model/keys/api-keys";
-import { readModelSelection, saveModelSelection } from "../selected-model/model-choice";
+import { readChosenModel, readModelSelection, saveModelSelection } from "../selected-model/model-choice";
 import { onDevicePreferences } from "../selected-model/on-device/preferences";
 import { onDeviceState } from "../selected-model/on-device/state";
-import { listAiProviders } from "../selected-model/provider-registry";
+import { getAiProvider, listAiProviders } from "../selected-model/provider-registry";
 import { onModelSelectionChange } from "../selected-model/selection-changes";
 import { ON_DEVICE_SERVICE } from "../translation/translation-service";
 import { LocalModelSection } from "./local-models/local-model-section";
@@ -57,6 +57,8 @@ class AiSettings {
   private readonly keyInputs = new Map<string, HTMLInputElement>();
   private readonly keyStatus = createSettingsStatus();
   private readonly assistantSelect = buildElement("select", { class: "settings-select kit-input" });
+  private areKeysRead = false;
+  private readonly missingKey = createSettingsStatus();
   private readonly explainSelect = buildElement("select", { class: "settings-select kit-input" });
   private readonly localModels = createLocalModelSection();
   private readonly stopListening: readonly (() => void)[];
@@ -90,6 +92,7 @@ class AiSettings {
           id: "assistant-model",
           keywords: "model provider chat claude gpt gemini",
         }),
+        this.missingKey,
         createSettingsRow(
           "New conversations",
           "What the assistant looks at to begin with.",
@@ -106,9 +109,15 @@ class AiSettings {
     );
     this.stopListening = [onApiKeysChange(() => this.refresh()), onModelSelectionChange(() => this.showModels())];
     this.refresh();
-    startApiKeys().catch((error: unknown) => {
-      this.keyStatus.textContent = `The stored keys could not be read: ${messageOf(error)}`;
-    });
+    startApiKeys().then(
+      () => {
+        this.areKeysRead = true;
+        this.showModels();
+      },
+      (error: unknown) => {
+        this.keyStatus.textContent = `The stored keys could not be read: ${messageOf(error)}`;
+      },
+    );
   }
 
   destroy(): void {
@@ -128,7 +137,11 @@ class AiSettings {
 
   /** Models of this device come and go while this is open. */
   private showModels(): void {
-    fillSelect(this.assistantSelect, providerGroups(remoteProviders()), encodeModelChoice(readModelSelection()));
+    const selection = readModelSelection();
+    fillSelect(this.assistantSelect, providerGroups(remoteProviders()), encodeModelChoice(selection));
+    const company = getAiProvider(selection.provider)?.label;
+    const isMissing = this.areKeysRead && readChosenModel() !== null && !readApiKey(selection.provider);
+    this.missingKey.textContent = isMissing ? `This model needs a key for ${company}. Add it above.` : "";
     const choice = readExplainModelChoice();
     fillSelect(this.explainSelect, buildModelOptionGroups({ choice }), encodeModelChoice(choice));
   }

@@ -1,11 +1,11 @@
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
 import {
   blocksText,
-  chooseProviderModel,
   getAiProvider,
+  listAiProviders,
   pickCheapModel,
   pickVisionModel,
-  readModelSelection,
+  resolveSelectedModel,
   sendModelRequest,
 } from "../../ai/selected-model";
 import type { ChatMessage, SendModelRequest } from "../../records/ai/chat";
@@ -94,8 +94,9 @@ export function chooseRecipeExtractModel(options: {
   readonly providers?: readonly AiProvider[];
   readonly readApiKey?: ReadApiKey;
 }): RecipeExtractModel {
-  const { needsVision, selection = readModelSelection(), ...sources } = options;
-  const { provider, apiKey } = chooseProviderModel({ ...sources, preferredProviderId: selection.provider });
+  const { needsVision, providers = listAiProviders(), ...choice } = options;
+  const { provider: id, apiKey } = resolveSelectedModel({ ...choice, providers });
+  const provider = providers.find((one) => one.id === id);
   if (!provider) return { provider: "", model: "", apiKey: null };
   const model = needsVision ? (pickVisionModel(provider.id)?.id ?? "") : pickCheapModel(provider);
   return { provider: provider.id, model, apiKey };

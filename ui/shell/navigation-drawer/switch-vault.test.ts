@@ -24,7 +24,7 @@ Object.defineProperty(navigator, "storage", { value: { getDirectory: async () =>
 
 it("leaves no conversation about a vault on the device that is removed from the list", async () => {
   const conversation = { scope: { type: "none" }, webOnly: false, history: [], inactiveHistory: [] } as const;
-  const models = { onDeviceModel: null, inactiveOnDeviceModel: null, onlyFolder: null };
+  const models = { onDeviceModel: null, inactiveOnDeviceModel: null, onlyFolder: null, isPartial: false };
   for (const vault of ["home", "work"]) {
     const conversations = new ConversationStore(localStorage, vault);
     for (const id of [`${vault}-last`, `${vault}-tab`]) conversations.save(id, { ...conversation, ...models });

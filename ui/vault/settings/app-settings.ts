@@ -43,6 +43,8 @@ export interface GeneralSettings {
   readonly azureTranslatorRegion: string;
   readonly aiProvider: string;
   readonly aiModel: string;
+  /** The person has chosen that model. The default may give way to one that can answer. */
+  readonly aiModelChosen: boolean;
   readonly aiDefaultMode: AiDefaultMode | "";
   readonly flashcardFolder: string;
 }

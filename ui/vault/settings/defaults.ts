@@ -89,6 +89,7 @@ export const defaultSettings: AppSettings = {
     azureTranslatorRegion: "",
     aiProvider: DEFAULT_MODEL_SELECTION.provider,
     aiModel: DEFAULT_MODEL_SELECTION.model,
+    aiModelChosen: false,
     aiDefaultMode: "",
     flashcardFolder: "",
   },

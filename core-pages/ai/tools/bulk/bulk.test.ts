@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantNote, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../../ui/ai/assistant/withhold-notes";
+import { withMeantValues } from "./meant-values";
 import { applyVaultOperations, diffFieldMaps, type VaultOperation, validateVaultOperations } from "./operations";
 import { planVaultAction } from "./plan";
 import { vaultAction } from "./vault-action";
@@ -28,6 +29,15 @@ it.each<[string, VaultOperation, object]>([
 ])("edits many notes alike: %s", (_, operation, expected) => {
   const fields = { tags: ["x"], count: 3, mood: "good", id: "oo", calendarEventKey: "oo" };
   expect(edit(fields, "costs $5. $50", operation)).toEqual({ body: "costs $5. $50", ...expected });
+});
+
+it("writes numbers and ticks as such, also where a note doesn't have the property yet", () => {
+  const definitions = { Rating: { type: "number" }, Paid: { type: "checkbox" }, Phone: { type: "text" } };
+  const values = { Rating: "5", Paid: "yes", Phone: "555", New: "12.5", Ready: "false", Code: "007", due: "2026" };
+  const operations = Object.entries(values).map(([field, value]) => ({ op: "frontmatter_set", field, value }) as const);
+  expect(edit({}, "", ...withMeantValues(operations, definitions))).toEqual({
+    ...{ Rating: 5, Paid: true, Phone: "555", New: 12.5, Ready: false, Code: "007", due: "2026", body: "" },
+  });
 });
 
 it.each([

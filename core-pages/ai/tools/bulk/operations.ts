@@ -19,6 +19,8 @@ export interface VaultOperation {
   readonly op: (typeof VAULT_ACTION_OPS)[number];
   readonly field?: string;
   readonly value?: unknown;
+  /** The vault doesn't know the property, so its value tells what it is. */
+  readonly isUndefined?: boolean;
   readonly newField?: string;
   readonly find?: string;
   readonly replace?: string;
@@ -92,7 +94,7 @@ export function applyVaultOperations(note: EditedNote, operations: readonly Vaul
     const { op, field = "", newField = "", find = "", replace = "" } = operation;
     switch (op) {
       case "frontmatter_set":
-        fields.set(field, valueFor(field, operation.value, fields.get(field)));
+        fields.set(field, valueFor(operation, fields.get(field)));
         break;
       case "frontmatter_delete":
         fields.delete(field);
@@ -126,7 +128,7 @@ export function applyVaultOperations(note: EditedNote, operations: readonly Vaul
 const LIST_FIELDS = ["tags", "attendees"];
 
 /** Models send everything as text: lists as JSON, numbers and yes or no in words. */
-function valueFor(field: string, value: unknown, current: unknown): unknown {
+function valueFor({ field = "", value, isUndefined }: VaultOperation, current: unknown): unknown {
   if (typeof value !== "string") return value ?? "";
   const isList = LIST_FIELDS.includes(field) || Array.isArray(current);
   if (/^\s*\[/.test(value)) {
@@ -143,7 +145,15 @@ function valueFor(field: string, value: unknown, current: unknown): unknown {
       .map((part) => part.trim())
       .filter(Boolean);
   }
+  if (isUndefined && (current === undefined || current === null)) return plainValue(value);
   return inHeldKind(value, field === "private" ? false : (current as FrontmatterValue));
+}
+
+/** A value as somebody would write it into a header. "007" and "1e3" say more than their number. */
+function plainValue(text: string): string | number | boolean {
+  if (text === "true" || text === "false") return text === "true";
+  const number = Number(text);
+  return Number.isFinite(number) && String(number) === text ? number : text;
 }
 
 export function diffFieldMaps(old: FieldView, next: FieldView): readonly FieldChange[] {

@@ -2,12 +2,14 @@ import { dayKeyOfValue } from "../../../../shared/day-keys";
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import type { AssistantData, AssistantNote, NoteLines } from "../../../../ui/ai/assistant/contracts";
+import { currentPropertyDefinitions } from "../../../../ui/note/properties/services";
 import { readStoredMap } from "../../../../ui/records/routines/read-values";
 import { remindAtKey, reminderTime } from "../../../../ui/records/routines/task-reminder";
 import { completesRepeatingTask, normalizeTaskRepeatRule } from "../../../../ui/records/routines/task-repeat";
 import type { SearchDateContext } from "../../../../ui/records/search/date-groups";
 import { getSearchDateContext } from "../../../../ui/search/dates/context";
 import { describeSearchError } from "../read-tools";
+import { withMeantValues } from "./meant-values";
 import { createOperationRunner, type OperationRunner, PatternTooSlowError } from "./operation-runner";
 import { diffFieldMaps, type FieldChange, type FieldView, type VaultOperation } from "./operations";
 
@@ -90,7 +92,7 @@ export async function planVaultAction(
   const changes: PlannedChange[] = [];
   const errors: NoteProblem[] = [];
   let unchanged = 0;
-  const runner = createRunner(operations);
+  const runner = createRunner(withMeantValues(operations, currentPropertyDefinitions()));
   try {
     for (let at = 0; at < results.length; at += READ_TOGETHER) {
       signal?.throwIfAborted();

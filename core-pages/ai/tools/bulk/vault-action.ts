@@ -50,7 +50,11 @@ export const vaultAction: AssistantTool = {
               description:
                 'The property, for the frontmatter operations. "*" with frontmatter_regex means every property that is text.',
             },
-            value: { type: "string", description: 'For frontmatter_set. Lists as JSON text, such as ["a","b"].' },
+            value: {
+              type: "string",
+              description:
+                'For frontmatter_set. Lists as JSON text, such as ["a","b"]; numbers, true and false as they are.',
+            },
             newField: { type: "string", description: "For frontmatter_rename." },
             find: { type: "string", description: "The text or regular expression to look for." },
             replace: { type: "string", description: "What takes its place. $1 and $2 insert what a regex captured." },

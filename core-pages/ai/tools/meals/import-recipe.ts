@@ -66,8 +66,7 @@ export const importRecipe: AssistantTool = {
     assertPersonalVault(context);
     const review = prepareRecipeImport(input, context);
     const { data } = context;
-    data.assertMayCreate(data.defaultFolder("recipe"));
-    const reach = reachOfNewNote(review.draft.title, data.defaultFolder("recipe"), data);
+    const reach = reachOfNewNote(review.draft.title, data.findFolderForNew(data.defaultFolder("recipe")), data);
     return { review, ...reach, skipConfirmation: !holdsAddress(review) && !isReadByOthers(reach, data) };
   },
   async execute(input, context, preparation) {

@@ -27,7 +27,7 @@ function kitchen(kind = "personal") {
     resolveTitle: (title: string) => notes.find((note) => note.title === title)?.id ?? null,
     defaultFolder: () => "recipes",
     isShared: () => false,
-    assertMayCreate() {},
+    findFolderForNew: (folder: string) => folder,
     search: async () => ({ results: notes.filter(({ type }) => type === "recipe"), total: 4 }),
     meals: {
       // The private one isn't among them.

@@ -41,9 +41,10 @@ export async function createFolderIntoChangeSet(
   recordFolderChange(batch, folder, "created");
 }
 
-export function assertFolderForNew(data: DataLayerInternals, folder: string): void {
+export function findFolderForNew(data: DataLayerInternals, folder: string): string {
   const known = knownFolder(data, folderPathOf(folder));
   data.workspace.policy.assertCanMutate(joinPath(known, "New.md"), "create");
+  return known;
 }
 
 export async function deleteFolder(

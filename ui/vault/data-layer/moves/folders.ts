@@ -1,11 +1,11 @@
 import type { DataLayerInternals } from "../internals";
 import type { FolderOperations } from "../operations/moves";
 import {
-  assertFolderForNew,
   createFolder,
   createFolderIntoChangeSet,
   deleteFolder,
   deleteVaultFile,
+  findFolderForNew,
 } from "./folder-changes";
 import { listFolderChildren, listFolderTree, refreshFolderChildren } from "./folder-listings";
 import { moveFolder, renameFolder } from "./folder-moves";
@@ -16,7 +16,7 @@ export function folderOperations(data: DataLayerInternals): FolderOperations {
     listFolderChildren: (folder) => listFolderChildren(data, folder),
     refreshFolderChildren: (folder) => refreshFolderChildren(data, folder),
     createFolder: (folder) => createFolder(data, folder),
-    assertFolderForNew: (folder) => assertFolderForNew(data, folder),
+    findFolderForNew: (folder) => findFolderForNew(data, folder),
     renameFolder: (...args) => renameFolder(data, ...args),
     moveFolder: (...args) => moveFolder(data, ...args),
     deleteFolder: (...args) => deleteFolder(data, ...args),

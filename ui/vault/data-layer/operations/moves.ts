@@ -74,8 +74,11 @@ export interface FolderOperations {
   /** The same, and takes into the index what changed there. */
   refreshFolderChildren(folder?: string): Promise<FolderListingResult>;
   createFolder(folder: string): Promise<void>;
-  /** Fails with the reason where no new file can be put, for who asks the person before. */
-  assertFolderForNew(folder: string): void;
+  /**
+   * The folder as the vault spells it, for who asks the person before something is put there. Fails with the reason where
+   * nothing can be.
+   */
+  findFolderForNew(folder: string): string;
   renameFolder(folder: string, newName: string): Promise<void>;
   moveFolder(folder: string, targetFolder: string): Promise<void>;
   /**
