@@ -9,6 +9,7 @@ const files = {
   "Holiday.md": "---\n# My holiday\n\nAt the sea.\n\n---\n\nMore, see [[Guide]] #travel\n",
   "docs/Guide.md": '+++\ntitle = "The guide"\n+++\n\nTo [the holiday](../Holiday.md)\r\n',
   "docs/index.md": "---\ntitle:\n  en: Home\ntags: [a, 0x0]\n...\nPlain text\n",
+  "Garden.md": '---\n{"dg-publish":true,"tags":["travel"]}\n---\n\nIn bloom.\n',
   "a\\b.md": "Text of an odd file\n",
   "docs/.draft.md.tmp-abc": "theirs",
   "data/scan.crswap": "theirs",
@@ -22,11 +23,13 @@ it("changes no byte of other programs' files, but for the lines that an opened o
   await panel().getByRole("treeitem", { name: "Holiday" }).click();
   const editor = application.page.getByRole("textbox", { name: "Note text" });
   await expect.poll(() => editor.innerText()).toContain("At the sea.");
+  await panel().getByRole("treeitem", { name: "Garden" }).click();
+  await expect.poll(() => editor.innerText()).toContain("In bloom.");
   await panel().getByRole("button", { name: "Search files and folders" }).click();
   const field = panel().getByRole("combobox", { name: "Search files and folders" });
   // Tags in texts are known once all of them have been read.
   await field.fill("tag:travel");
-  await expect.poll(() => panel().getByRole("treeitem").allInnerTexts()).toEqual(["Holiday"]);
+  await expect.poll(() => panel().getByRole("treeitem").allInnerTexts()).toEqual(["Garden", "Holiday"]);
   await field.fill("index");
   await expect.poll(() => panel().getByRole("treeitem", { name: "index" }).count()).toBe(1);
   await application.restart();
@@ -34,6 +37,12 @@ it("changes no byte of other programs' files, but for the lines that an opened o
   await application.stop();
   for (const [name, before] of Object.entries(files)) {
     const after = await application.read(name);
+    if (name === "Garden.md") {
+      // Its publisher finds address and tags where they were.
+      const own = /"id":"[^"]+", "title":"Garden", "created":"[^"]+", "updated":"[^"]+", /;
+      expect(after?.replace(own, "")).toBe(before);
+      continue;
+    }
     if (name !== "Holiday.md") expect([name, after]).toEqual([name, before]);
     else expect(after).toMatch(/^---\nid: .+\ntitle: Holiday\ncreated: .+\nupdated: .+\n---\n/);
     expect(after?.endsWith(before)).toBe(true);

@@ -189,7 +189,7 @@ function tomlText(value: FrontmatterValue | undefined): string {
 }
 
 /** A text may begin with a brace for many reasons. One of these keys tells that a program keeps its header there. */
-const JSON_HEADER_KEYS = ["title", "date", "id", "tags", "slug", "draft", "layout", "description"];
+const JSON_HEADER_KEYS = ["title", "date", "id", "tags", "private", "slug", "draft", "layout", "description"];
 
 function readJsonHeader(text: string): ForeignHeader | null {
   const object = findJsonObject(text);

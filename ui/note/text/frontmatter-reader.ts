@@ -1,4 +1,5 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
+import { type BracedHeader, readBracedHeader } from "./braced-header";
 import { readFlowMap } from "./flow-values";
 import { readForeignHeader } from "./foreign-headers";
 import { locateHeader } from "./header-layout";
@@ -71,6 +72,8 @@ export interface HeaderContent {
   readonly holders: ReadonlyMap<string, HeaderEntry>;
   /** The keys of `data` that stand only within the maps of others. */
   readonly inner: ReadonlySet<string>;
+  /** Of a map in braces, which has an entry for each of its fields. */
+  readonly braced?: BracedHeader;
 }
 
 /** What says the value of a key. */
@@ -78,12 +81,14 @@ type Holder = Pick<HeaderEntry, "key" | "value" | "indent">;
 
 /** Reads the lines between the rules of a header. */
 export function readHeader(source: string, lines: readonly SourceLine[]): HeaderContent {
+  const reader = new HeaderReader(source, lines);
+  const braced = readBracedHeader(source, reader);
+  if (braced) return contentOf(braced, source, reader);
   const data = newMap();
   const entries: HeaderEntry[] = [];
   const holders = new Map<string, HeaderEntry>();
   const known = new Map<string, Holder>();
   const inner = new Set<string>();
-  const reader = new HeaderReader(source, lines);
   let outerIndent = Number.POSITIVE_INFINITY;
   const take = (holder: Holder): boolean => {
     outerIndent = Math.min(outerIndent, holder.indent);
@@ -110,9 +115,7 @@ export function readHeader(source: string, lines: readonly SourceLine[]): Header
     const isRecord = isRecordKey(key) && !fields.some((field) => makesPrivate(holderOf(field)));
     const value = map && !isRecord ? null : readOwnValue(key, written);
     const name = { from: start + split.from, to: start + split.to };
-    const spelling = typeof value === "number" ? source.slice(written.from, written.to) : undefined;
-    const isRespelt = spelling !== undefined && spelling !== String(value);
-    const entry = { key, value, written, ...(isRespelt && { spelling }), name, indent, line, end };
+    const entry = { key, value, written, ...spellingOf(value, written, source), name, indent, line, end };
     entries.push(entry);
     if (take(entry)) {
       holders.set(key, entry);
@@ -131,6 +134,32 @@ export function readHeader(source: string, lines: readonly SourceLine[]): Header
     const isMap = value.form === "map";
     return { key, indent: column, value: isMap ? null : ownValueOf(key, asKeyNeeds(key, value, source, reader).value) };
   }
+}
+
+/** What a map in braces says. */
+function contentOf(braced: BracedHeader, source: string, reader: HeaderReader): HeaderContent {
+  const data = newMap();
+  const holders = new Map<string, HeaderEntry>();
+  const entries = braced.fields.map((field): HeaderEntry => {
+    const key = ownKeyOf(field.key);
+    const written = asKeyNeeds(key, field.written, source, reader);
+    const value = readOwnValue(key, written);
+    const place = { name: field.name, indent: 0, line: 0, end: 0 };
+    const entry = { key, value, written, ...spellingOf(value, written, source), ...place };
+    if (counts(entry, 0, holders.get(key))) {
+      data[key] = value;
+      holders.set(key, entry);
+    }
+    return entry;
+  });
+  if (braced.hides) data["private"] = true;
+  return { data, entries, holders, inner: new Set(), braced };
+}
+
+/** The text of a number that isn't written as it is counted. */
+function spellingOf(value: FrontmatterValue, { from, to }: Stretch, source: string): Pick<HeaderEntry, "spelling"> {
+  const spelling = source.slice(from, to);
+  return typeof value === "number" && spelling !== String(value) ? { spelling } : {};
 }
 
 /** Another program may write a record without the quotes of JSON. */

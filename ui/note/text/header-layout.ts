@@ -1,5 +1,7 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
-import { indentOf, isCommentOrBlank, splitKeyLine } from "./header-lines";
+import { readBracedHeader } from "./braced-header";
+import { indentOf, isCommentOrBlank, PLAIN_KEY, splitKeyLine } from "./header-lines";
+import { HeaderReader } from "./header-reader";
 import { saysPrivate } from "./own-keys";
 import { type SourceLine, splitSourceLines } from "./source-lines";
 
@@ -14,6 +16,8 @@ export interface HeaderLayout {
   /** What stands between, with its line breaks. */
   readonly source: string;
   readonly lines: readonly SourceLine[];
+  /** Whether it is a map in braces, whose keys have no lines of their own. */
+  readonly isBraced: boolean;
 }
 
 const OPENING = /^---[ \t]*\r?\n/;
@@ -35,7 +39,8 @@ export function locateHeader(text: string): HeaderLayout | null {
   const bodyStart = closingStart + 3 + AFTER_CLOSING.exec(text)![0].length;
   const source = text.slice(linesStart, closingStart);
   const lines = splitHeaderLines(source);
-  return isHeader(lines) ? { linesStart, closingStart, bodyStart, source, lines } : null;
+  const isBraced = readBracedHeader(source, new HeaderReader(source, lines)) !== null;
+  return isBraced || isHeader(lines) ? { linesStart, closingStart, bodyStart, source, lines, isBraced } : null;
 }
 
 /** The lines of a header, each of which ends with a line break. */
@@ -43,8 +48,6 @@ export function splitHeaderLines(source: string): readonly SourceLine[] {
   return splitSourceLines(source).slice(0, -1);
 }
 
-/** A word or several before a colon, none of which begins like Markdown. */
-const PLAIN_KEY = /^(?:[^\s\-?:,[\]{}#&*!|>'"%@`]|[-?:](?=\S))/;
 /** What may stand at the outer level of a header beside its keys. */
 const PART_OF_VALUE = /^(?:[-?:](?:\s|$)|[\]}])/;
 

@@ -12,6 +12,9 @@ export interface KeyLine {
   readonly valueFrom: number;
 }
 
+/** A word or several before a colon, none of which begins like Markdown. */
+export const PLAIN_KEY = /^(?:[^\s\-?:,[\]{}#&*!|>'"%@`]|[-?:](?=\S))/;
+
 /**
  * Takes `key: value` apart, or gives null. A key may hold colons (`og:title: Sea`) and stand in quotes. Where no
  * blank follows a colon, the first one will do.

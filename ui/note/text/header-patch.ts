@@ -1,4 +1,5 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
+import { changeBraced } from "./braced-change";
 import { fieldsIn, type HeaderContent, type HeaderEntry, readHeader, says, shownValue } from "./frontmatter-reader";
 import { headerKeyOrder, isCanonicalEntry, isMap, keyText, writeInlineItem, writeKey } from "./frontmatter-writer";
 import { commentLines, textsOf } from "./header-comments";
@@ -24,8 +25,10 @@ export function patchHeader(text: string, layout: HeaderLayout, frontmatter: Not
   const closing = text.slice(closingStart, closingStart + 3);
   if (isUnchanged(content, next)) return text.slice(0, closingStart) + closing;
   const lineEnd = text[linesStart - 2] === "\r" ? "\r\n" : "\n";
-  const patched = new HeaderPatch(source, lines, content, next, lineEnd).text();
-  return text.slice(0, linesStart) + keepAnchors(source, content, patched) + closing;
+  const patched = content.braced
+    ? changeBraced(source, content, content.braced, next, lineEnd)
+    : keepAnchors(source, content, new HeaderPatch(source, lines, content, next, lineEnd).text());
+  return text.slice(0, linesStart) + patched + closing;
 }
 
 /** A key with what stands around it. */

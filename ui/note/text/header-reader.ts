@@ -59,6 +59,13 @@ export interface WrittenField extends WrittenItem {
   readonly column: number;
 }
 
+/** A letter, or a text in quotes, between two brackets. */
+export interface FlowSign extends Stretch {
+  /** How many brackets are open behind it. */
+  readonly depth: number;
+  readonly isColon: boolean;
+}
+
 interface ReadValue {
   readonly written: Written;
   /** The line after the last one that belongs to the value. */
@@ -238,10 +245,24 @@ export class HeaderReader {
     const from = this.lines[line]!.start + at;
     const closing = this.closingIn(line, outer, (limit) => this.closingBracket(from, limit));
     if (!closing) return null;
-    const [to, end] = [closing.at + 1, closing.line + 1];
-    const text = this.source.slice(from, to);
-    if (text[0] === "[" && !LINKS.test(text)) return { written: this.bracketList({ from, to }), end };
-    return { written: this.plainText(from, to), end };
+    return { written: this.flowValue({ from, to: closing.at + 1 }), end: closing.line + 1 };
+  }
+
+  /** A value in brackets, or one that stands within them. */
+  flowValue({ from, to }: Stretch): Written {
+    const { source } = this;
+    const text = source.slice(from, to);
+    if (text[0] === "[" && !LINKS.test(text)) return this.bracketList({ from, to });
+    if ((text[0] === '"' || text[0] === "'") && findClosingQuote(source, from, to) === to - 1) {
+      return this.quotedText(from, to);
+    }
+    if (text[0] === "{" || text[0] === "[" || text.includes("\n")) return this.plainText(from, to);
+    return { form: "plain", value: readScalar(text), from, to };
+  }
+
+  private quotedText(from: number, to: number): WrittenText {
+    const pieces = quotedPieces(this.source, from + 1, to - 1);
+    return { form: "quoted", value: joinPieces(pieces), pieces, from, to };
   }
 
   /** A text without quotes, whatever it looks like. */
@@ -404,8 +425,7 @@ export class HeaderReader {
       }
       const closing = this.closingQuote(at, to, separates);
       if (closing >= 0) {
-        const pieces = quotedPieces(source, at + 1, closing);
-        add({ form: "quoted", value: joinPieces(pieces), pieces, from: at, to: closing + 1 });
+        add(this.quotedText(at, closing + 1));
         at = closing;
         continue;
       }
@@ -438,8 +458,8 @@ export class HeaderReader {
     return isEnd || this.isInnerComment(next, limit) ? closing : -1;
   }
 
-  /** The bracket that closes the one at `from`, or -1. */
-  private closingBracket(from: number, limit: number): number {
+  /** The bracket that closes the one at `from`, or -1. `visit` is told of all that stands between them but comments. */
+  closingBracket(from: number, limit: number, visit?: (sign: FlowSign) => void): number {
     const { source } = this;
     const separates = (character: string) => ",:]}".includes(character);
     let depth = 0;
@@ -453,12 +473,15 @@ export class HeaderReader {
         at = source.indexOf("\n", at);
         continue;
       }
+      const start = at;
       const closing: number = isStart ? this.closingQuote(at, limit, separates) : -1;
       if (closing >= 0) at = closing;
       else if (OPENING.includes(character)) depth += 1;
       else if (character === "]" || character === "}") depth -= 1;
+      const next = source[at + 1]!;
+      const isColon = character === ":" && (wasQuoted || isSpace(next) || ",]}".includes(next));
+      visit?.({ from: start, to: at + 1, depth, isColon });
       if (depth === 0) return at;
-      const isColon = character === ":" && (wasQuoted || isSpace(source[at + 1]!));
       isStart = closing < 0 && (isColon || "[{,".includes(character));
       wasQuoted = closing >= 0;
     }

@@ -60,7 +60,9 @@ function removeItems(source: string, items: readonly WrittenItem[], start: numbe
   );
   if (!hasComment) return [{ from, to, insert: "" }];
   return gone.map((written) => {
-    const comma = /^[ \t]*,?[ \t]*/.exec(source.slice(written.to))![0].length;
+    // A comment has a blank before it.
+    const blanks = /\s/.test(source[written.from - 1]!) ? /^[ \t]*,?[ \t]*/ : /^[ \t]*,?/;
+    const comma = blanks.exec(source.slice(written.to))![0].length;
     return { from: written.from, to: written.to + comma, insert: "" };
   });
 }

@@ -33,8 +33,9 @@ export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, bo
   const layout = locateHeader(text);
   const foreign = layout ? null : readForeignHeader(text);
   if (foreign) {
-    const oldBody = text.slice(foreign.bodyStart);
-    return mark + foreign.patch(frontmatter) + keepLineEnds(oldBody, body, lineEnd).replace(/^(?:\r?\n)+/, "");
+    const newBody = keepLineEnds(text.slice(foreign.bodyStart), body, lineEnd).replace(/^(?:\r?\n)+/, "");
+    const header = foreign.patch(frontmatter);
+    return mark + header + (newBody === "" || header.endsWith("\n") ? "" : lineEnd) + newBody;
   }
   if (!layout) {
     const newBody = keepLineEnds(text, body, lineEnd);
@@ -47,6 +48,18 @@ export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, bo
   const newBody = keepLineEnds(oldBody, body, lineEnd);
   const gap = gapBefore(newBody, text.slice(layout.closingStart + 3, layout.bodyStart), oldBody, lineEnd);
   return mark + patchHeader(text, layout, frontmatter) + gap + newBody.replace(/^(?:\r?\n)+/, "");
+}
+
+/**
+ * A text without some keys of its header, if that is in a form that has no line for each key. Whoever compares texts line
+ * by line finds the others.
+ */
+export function withoutUnlinedKeys(text: string, keys: readonly string[]): string {
+  if (locateHeader(text)?.isBraced === false) return text;
+  const { data, content } = parseFrontmatter(text);
+  if (!keys.some((key) => Object.hasOwn(data, key))) return text;
+  const rest = Object.entries(data).filter(([key]) => !keys.includes(key));
+  return patchNoteFile(text, Object.fromEntries(rest), content);
 }
 
 /**

@@ -164,7 +164,20 @@ Text`;
 
 Text`;
 
+  const line = '---\n{"dg-publish":true,"tags":["x"],"rating":5}\n---\nText';
+  const flow = `---\r\n# By hand
+{ title: Sea, tags: [a, # first
+    b], up: [[Plan]],
+  zip: 01234, Private: yes, # mine
+}\r\n---\r\nText`;
+
   it.each<[string, string, Changes, string, string]>([
+    ["what a note gets first, in a line of JSON", line, { id: "n", title: "Sea" }, "{", '{"id":"n", "title":"Sea", '],
+    ["a tag more in a line of JSON", line, { tags: ["x", "y"] }, '"x"', '"x", "y"'],
+    ["a key that goes from a line of JSON", line, { "dg-publish": undefined }, '"dg-publish":true,', ""],
+    ["a link in braces", flow, { up: "[[Road]]" }, "[[Plan]]", '"[[Road]]"'],
+    ["a note in braces that isn't private any more", flow, { private: undefined }, ", Private: yes", ""],
+    ["a key more in braces", flow, { id: "n" }, "{ ", '{ id: "n", '],
     ["a number", toml, { rating: 8 }, "5 #", "8 #"],
     ["a name", toml, { title: "Lake" }, "'Sea # One'", '"Lake"'],
     ["a tag more", toml, { tags: ["a", "b", "c"] }, "'b',", "'b',\n  \"c\","],
@@ -174,7 +187,31 @@ Text`;
     ["a tag less in JSON", json, { tags: ["a"] }, ', "#b"', ""],
   ])("%s", (_, text, changes, from, to) => {
     const { data, content } = parseFrontmatter(text);
+    expect(content).toBe("Text");
     expect(patchNoteFile(text, { ...data, ...changes }, content)).toBe(text.replace(from, to));
+  });
+
+  it.each(["{a word}", "{{title}}", '{% set a = "b: c" %}', '{"a": 1}\nand words', "{a: b"])(
+    "takes a text in braces for none: %j",
+    (words) => {
+      const text = `---\n${words}\n---\n`;
+      expect(parseFrontmatter(text).content).toBe(text);
+    },
+  );
+
+  it.each([
+    '---\n{"private":true,"tags":["x"}\n---\n',
+    '---\n{"tags":["x","private": true}\n---\n',
+    '{"private":true}\n',
+  ])("keeps a note private whose header is damaged, or says nothing else: %j", (text) =>
+    expect(parseFrontmatter(text).data["private"]).toBe(true),
+  );
+
+  it("begins a line of its own below a header that ends the file", () => {
+    for (const header of [toml, json, line, flow].map((text) => text.slice(0, -"Text".length).trimEnd())) {
+      const { data } = parseFrontmatter(header);
+      expect(parseFrontmatter(patchNoteFile(header, data, "New"))).toEqual({ data, content: "New" });
+    }
   });
 });
 
@@ -248,7 +285,19 @@ describe("any header", () => {
     fc.tuple(inline, behind).map(([text, comment]) => ` ${text}${comment}`),
     long,
   );
-  const header = fc
+  const braced = fc
+    .tuple(
+      fc.uniqueArray(fc.tuple(fc.constantFrom(...keys), inline), {
+        selector: ([key]) => key,
+        minLength: 1,
+        maxLength: 5,
+      }),
+      fc.constantFrom(", ", ",\n  ", ", # why\n  "),
+    )
+    .map(([entries, between]) => `{${entries.map(([key, text]) => `${key}: ${text}`).join(between)}}`)
+    // Of names that other values refer to, nobody keeps track there.
+    .filter((lines) => !/[&*]/.test(lines) && yaml(lines) !== null);
+  const inLines = fc
     .uniqueArray(fc.tuple(fc.constantFrom(...keys), value, above), {
       selector: ([key]) => key,
       minLength: 1,
@@ -256,6 +305,7 @@ describe("any header", () => {
     })
     .map((entries) => entries.map(([key, text, lead]) => `${lead}${key}:${text}`).join("\n"))
     .filter((lines) => yaml(lines) !== null);
+  const header = fc.oneof({ arbitrary: inLines, weight: 2 }, braced);
   const next = fc.constantFrom<FrontmatterValue | undefined>(
     ...[
       "word",
@@ -317,7 +367,7 @@ describe("any header", () => {
         const comments = lines.match(/# (?:why|a: b|above|first$|mine|cups|sifted|last)/gm) ?? [];
         for (const comment of comments) expect(saved).toContain(comment);
       }),
-      { numRuns: 1000, seed: 1 },
+      { numRuns: 1500, seed: 1 },
     );
   });
 });

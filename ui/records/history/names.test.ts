@@ -63,6 +63,8 @@ describe("names of History versions", () => {
       "---\nid: 1\nupdated : x\n id: 2\nidentity: 3\n---\nid: 4",
       "---\n id: 2\nidentity: 3\n---\nid: 4",
     ],
+    ["takes them out of a map", '---\n{"id":1, "updated":"x", "a":2}\n---\nt', '---\n{"a":2}\n---\nt'],
+    ["takes them out of TOML", '+++\nid = "a"\na = 2\n+++\nt', "+++\na = 2\n+++\nt"],
     ["leaves an open header", "---\nid: 1\n", "---\nid: 1\n"],
     ["leaves a text without one", "id: 1", "id: 1"],
   ])("compares texts without what changes by itself: %s", (_, text, stripped) => {

@@ -4,6 +4,7 @@ import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { withoutUnlinedKeys } from "../../note/text/note-file";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -46,10 +47,11 @@ export function isSameButForIdentity(path: string, one: Uint8Array, other: Uint8
 function partsOf(bytes: Uint8Array) {
   const text = decodeUtf8(bytes)?.replace(/^\ufeff/, "");
   if (text === undefined) return null;
-  const { content: body } = parseFrontmatter(text);
-  const lines = text.slice(0, text.length - body.length).split(/\r?\n/);
+  const { data, content: body } = parseFrontmatter(text);
+  const plain = withoutUnlinedKeys(text, ["id", "title", "created", "updated"]);
+  const lines = plain.slice(0, plain.length - body.length).split(/\r?\n/);
   const header = lines.filter((line) => line.trim() !== "" && !/^(?:---\s*$|(?:id|title|created|updated):)/.test(line));
-  return { body, header: header.join("\n"), title: lines.find((line) => line.startsWith("title:")) ?? "" };
+  return { body, header: header.join("\n"), title: data["title"] ?? "" };
 }
 
 /** Whether a file that was never sent is another one than the one that comes to its path. */

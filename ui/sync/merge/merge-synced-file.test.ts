@@ -218,6 +218,27 @@ it.each<[string, string | null, string, string, unknown]>([
     "---\nid: b\ntitle: F\ncreated: 2024-05-01T10:00:00Z\n---\nt\n",
   ],
   [
+    "a line of JSON that two devices gave an id, while its tags changed",
+    '---\n{"dg-publish":true,"tags":["x"]}\n---\nt\n',
+    '---\n{"id":"a", "dg-publish":true,"tags":["x"]}\n---\nt\n',
+    '---\n{"id":"a", "dg-publish":true,"tags":["x", "y"]}\n---\nu\n',
+    '---\n{"id":"a", "dg-publish":true,"tags":["x", "y"]}\n---\nu\n',
+  ],
+  [
+    "a header whose last line has no end, and the first words below it",
+    note("", ""),
+    note("", "").trimEnd(),
+    note("", "Bread"),
+    note("", "Bread"),
+  ],
+  [
+    "such a header in TOML",
+    '+++\nid = "a"\n+++',
+    '+++\nid = "a"\nb = 1\n+++',
+    '+++\nid = "a"\n+++\nBread',
+    '+++\nid = "a"\nb = 1\n+++\nBread',
+  ],
+  [
     "a note with another id",
     note("", "t\n"),
     "---\nid: b\n---\nt\n",

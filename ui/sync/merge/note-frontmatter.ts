@@ -2,6 +2,7 @@ import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { readProperties } from "../../note/properties/read-properties";
 import { mergeLists } from "../../note/text/compare-lists";
+import { usualLineEnd } from "../../note/text/line-ends";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { mergeJsonValues, mergePlainLists } from "./json-merge";
@@ -146,7 +147,9 @@ export function joinNote(headers: Headers, frontmatter: NoteFrontmatter, body: s
   const text = body.replace(/^(?:\r?\n)+/, "");
   // Lines of one side may not fit those of the other: then one side's header is the ground.
   for (const header of [mergeHeaderLines(headers), ...[ours, theirs].sort(compareText).reverse()]) {
-    const note = patchNoteFile(header + body, frontmatter, body);
+    // Where one side had left nothing but the header, its last line may have no end.
+    const lineEnd = body === "" || /\n$|^$/.test(header) ? "" : usualLineEnd(header);
+    const note = patchNoteFile(header + lineEnd + body, frontmatter, body);
     const read = readProperties(note);
     if (read.content === text && jsonEqual(withoutEmpty(read.own), withoutEmpty(frontmatter))) return note;
   }

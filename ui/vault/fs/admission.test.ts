@@ -53,6 +53,13 @@ it.each([
   ["no header", undefined, { ok: true }],
   ["---\nid: n2\nprivate: true\n---\n", "n1", { ok: false, code: "private-note" }],
   ["---\nid: n1\nlocked: 1\nlockedKey: k\n---\n", "n1", { ok: false, code: "private-note" }],
+  ['---\n{"id":"n1","private":true}\n---\n', "n1", { ok: false, code: "private-note" }],
+  [
+    "\xef\xbb\xbf---\r\n{\r\n  id: n1, # mine\r\n  Private: yes }\r\n---\r\n",
+    "n1",
+    { ok: false, code: "private-note" },
+  ],
+  ["\xef\xbb\xbf+++\r\nprivate = true\r\n+++\r\n", undefined, { ok: false, code: "private-note" }],
   ["---\nid: n2\n---\n", "n1", { ok: false, code: "note-identity-changed" }],
   ["\xff\xfe", undefined, { ok: false, code: "malformed-note" }],
 ])("judges the note %j", (text, id, admission) => {

@@ -25,7 +25,7 @@ import { writtenPath } from "./written-path";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 9,
+  markdown: 10,
   blocks: 1,
   canvas: 1,
   ink: 1,
