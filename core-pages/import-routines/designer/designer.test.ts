@@ -67,21 +67,25 @@ it("leaves the button in place whose press ends the typing of columns", async ()
 });
 
 it("names the property that no import can fill", async () => {
-  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "Shares"], null, () => {});
-  const catalogue = buildPropertyCatalog({ customer: {}, amount: { type: "number" }, Shares: { type: "number" } });
+  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "Password"], null, () => {});
+  const catalogue = buildPropertyCatalog({ customer: {}, amount: { type: "number" }, Password: { type: "text" } });
   state.takeReferences({ catalogue, offered: [] } as unknown as ReferenceData);
   for (const mapping of state.draft.mappings) mapping.confirmed = true;
   expect(await saveRoutine(state)).toEqual({ status: "problem", step: 3 });
-  expect(state.errors.save).toContain("fill “Shares”");
+  expect(state.errors.save).toContain("fill “Password”");
 });
 
-it("fills no property that is called as a note's text is handed over", async () => {
-  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "content"], null, () => {});
+it.each([
+  ["content", "“content” stands for the text of a note."],
+  ["API-Token", "“API-Token” sounds like a secret"],
+  ["calendarId", "“calendarId” is kept by Quimbel."],
+])("makes no property that an import couldn't fill: %s", async (column, problem) => {
+  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", column], null, () => {});
   const catalogue = buildPropertyCatalog({ customer: {}, amount: { type: "number" } });
   state.takeReferences({ catalogue, offered: [], undefinedProperties: new Map() } as unknown as ReferenceData);
   for (const mapping of state.draft.mappings) mapping.confirmed = true;
   expect(await saveRoutine(state)).toEqual({ status: "problem", step: 3 });
-  expect(state.errors.save).toContain("“content” stands for the text of a note.");
+  expect(state.errors.save).toContain(problem);
 });
 
 it("warns of titles in a property that leads to other notes", () => {

@@ -2,7 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import type { BlankPolicy, CellConversion } from "../../../ui/import/tables/convert-cell";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton, createSelect } from "../../../ui/kit/controls";
-import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
+import { validateImportedPropertyKey } from "../../../ui/note/properties/property-keys";
 import { PROPERTY_AUDIT_LIMITS } from "../../../ui/records/audit/limits";
 import type { DraftMapping } from "../draft/draft";
 import { conversionForType } from "../draft/suggestions";
@@ -129,7 +129,7 @@ function createDetails(state: DesignerState, mapping: DraftMapping): HTMLElement
   const table = sample.inspection?.table;
   const unreadable = table && describeUnreadableValues(table, sourceField, conversion, draft.source.headerRow);
   const isReference = state.offered.some(({ id, type }) => id === property && type === "reference");
-  const invalidName = createProperty ? validateNewPropertyKey(property) : null;
+  const invalidName = createProperty ? validateImportedPropertyKey(property) : null;
   return buildElement("div", { class: "import-mapping-details" }, [
     sourceField === ""
       ? labelled(

@@ -3,6 +3,7 @@ import { usualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-
 import { createSelect } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
 import { FILLABLE_TYPES } from "../../../ui/note/properties/kinds";
+import { validateImportedPropertyKey } from "../../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import { isSameName } from "../draft/draft";
 import type { OfferedProperty } from "../draft/suggestions";
@@ -75,6 +76,8 @@ async function createProperty(state: DesignerState, proposedName: string): Promi
     const chosen = await usualPropertyConfigPanel(data)(taken, { initialName, allowedTypes: FILLABLE_TYPES });
     if (!chosen) return null;
     const { name, def } = chosen;
+    const problem = validateImportedPropertyKey(name);
+    if (problem) throw new Error(problem);
     await getPropertyDefinitionStore().registerPropertyDefinitions({ [name]: def });
     state.references = await loadReferenceData(data);
     const created = state.offered.find(({ id }) => id === name);

@@ -3,7 +3,7 @@ import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
 import { codeOf } from "../../../ui/import/tables/source-problem";
 import type { PropertyType } from "../../../ui/note/properties/definition";
-import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
+import { validateImportedPropertyKey } from "../../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import {
   auditRetentionChanges,
@@ -159,7 +159,7 @@ async function registerNewProperties(state: DesignerState): Promise<void> {
       ]),
   );
   if (Object.keys(definitions).length === 0) return;
-  const problem = Object.keys(definitions).map(validateNewPropertyKey).find(Boolean);
+  const problem = Object.keys(definitions).map(validateImportedPropertyKey).find(Boolean);
   if (problem) throw new Error(problem);
   await getPropertyDefinitionStore().registerPropertyDefinitions(definitions);
   state.references = await loadReferenceData(data);

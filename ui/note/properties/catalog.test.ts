@@ -22,11 +22,8 @@ it.each([
     { label: "apiKey", eligibility: "secret-like", options: [] },
   ],
   ["tokens", { type: "text" }, { eligibility: "writable-stored" }],
-  [
-    "providerRank",
-    { type: "text", label: "Rank" },
-    { label: "providerRank", eligibility: "internal", writable: false },
-  ],
+  ["Provider", { type: "text" }, { writable: true }],
+  ["Calendar week", { type: "number" }, { writable: true }],
   ["sum", { type: "calculated" }, { type: "text", stored: false, writable: false, eligibility: "calculated" }],
   ["count", { type: "rollup" }, { type: "unknown", stored: false, writable: false }],
   ["body", { type: "wikitext" }, { type: "unknown", writable: true }],

@@ -38,6 +38,13 @@ export function validateNewPropertyKey(key: string): string | null {
   return validatePropertyDefinition(key);
 }
 
+/** The same for a property that imports are to fill. */
+export function validateImportedPropertyKey(key: string): string | null {
+  if (isSecretLikePropertyKey(key))
+    return `“${key}” sounds like a secret, and no import fills those. Choose another name.`;
+  return validateNewPropertyKey(key);
+}
+
 export function isCustomPropertyKey(key: string): boolean {
   return validatePropertyDefinition(key) === null;
 }
@@ -56,9 +63,9 @@ export function isSecretLikePropertyKey(key: string): boolean {
   return /(?:^|[-_.])(?:api[-_]?key|credential|password|secret|token)(?:$|[-_.])/i.test(hyphenated(key));
 }
 
-/** Whether the name of a property says that a service of the application keeps its books there. */
+/** Whether calendars keep their books under this key. A column called "Provider" is anybody's. */
 export function isInternalPropertyKey(key: string): boolean {
-  return /^(?:calendar|sync|share|provider|quimbel)/i.test(key);
+  return /^(?:calendar|provider)/.test(key) && CALENDAR_MANAGED_KEYS.has(key);
 }
 
 /** Whether a key can stand in the property catalogue and in an audit. */

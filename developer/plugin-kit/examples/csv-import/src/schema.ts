@@ -6,7 +6,8 @@ const MAX_CHARACTERS = 128;
 const INVISIBLE = /[\u0000-\u001f\u007f-\u009f\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff]/;
 const MARKUP = /[:#{}[\],&*?|>!%@`'"]/;
 const SECRET = /(?:^|[-_.])(?:api[-_]?key|credential|password|secret|token)(?:$|[-_.])/i;
-const RESERVED = /^(?:calendar|sync|share|provider|quimbel)/;
+/** Calendars keep their books under such names. */
+const RESERVED = /^(?:calendar|provider)[A-Z]/;
 /** The application keeps these itself. */
 const PROTECTED: readonly string[] = [
   ...["id", "title", "created", "updated", "private", "tags", "filename", "subdir", "drawingFile"],
@@ -27,7 +28,7 @@ export function isCsvHeaderIdentifier(name: unknown): name is string {
 }
 
 export function isReadablePropertyIdentifier(name: unknown): name is string {
-  return isCanonical(name) && !MARKUP.test(name) && !isSecret(name) && !RESERVED.test(folded(name));
+  return isCanonical(name) && !MARKUP.test(name) && !isSecret(name) && !RESERVED.test(name);
 }
 
 export function isMutablePropertyIdentifier(name: unknown): name is string {
