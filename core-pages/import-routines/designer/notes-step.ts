@@ -9,7 +9,6 @@ import { createSearchQueryControl } from "../../../ui/search/inputs/search-query
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { type DraftScope, draftScopeQuery, type RoutineDraft } from "../draft/draft";
-import { identityTypeFor } from "../draft/suggestions";
 import { describeIdentityColumn } from "../draft/value-checks";
 import { createCheck, createDoubledNotice, createDraftField, createRadioGroup } from "./fields";
 import { createPropertySelect } from "./property-select";
@@ -38,6 +37,7 @@ export function createNotesStep(state: DesignerState): HTMLElement {
       state.hasChosenIdentity = true;
       draft.mappings = draft.mappings.filter(({ sourceField }) => sourceField !== header);
       state.matchColumns();
+      state.compareAsUsual();
       state.clearError("identitySource");
       state.draw();
     },
@@ -46,10 +46,10 @@ export function createNotesStep(state: DesignerState): HTMLElement {
     value: identity.property,
     proposedName: identity.sourceField,
     isIdentity: true,
-    choose(id, type) {
+    choose(id) {
       identity.property = id;
       state.hasChosenIdentity = true;
-      identity.type = identityTypeFor(type);
+      state.compareAsUsual();
       draft.mappings = draft.mappings.filter((mapping) => mapping.property !== id);
       state.matchColumns();
       state.clearError("identityProperty");

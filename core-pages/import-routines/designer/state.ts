@@ -148,6 +148,7 @@ export class DesignerState {
       return mapping.confirmed ? [{ ...mapping, sourceField: "", confirmed: false }] : [];
     });
     this.matchColumns();
+    if (!this.hasChosenIdentity) this.compareAsUsual();
     this.clearError("headers");
   }
 
@@ -155,7 +156,10 @@ export class DesignerState {
   matchColumns(): void {
     const { draft, offered } = this;
     fillSeededMappings(draft, offered);
-    if (draft.identity.property === "") Object.assign(draft.identity, this.usualIdentity());
+    if (draft.identity.property === "") {
+      draft.identity.property = this.usualProperty();
+      if (draft.identity.property !== "") this.compareAsUsual();
+    }
     const { headers, identity, mappings, suggestedConversions } = draft;
     const free = offered.filter(({ id }) => !isSameName(id, identity.property));
     draft.mappings = [
@@ -164,12 +168,20 @@ export class DesignerState {
     ];
   }
 
+  /** Compares rows and notes as their property and the column allow. */
+  compareAsUsual(): void {
+    const { identity } = this.draft;
+    const property = this.offered.find(({ id }) => id === identity.property);
+    const { inspection } = this.sample;
+    identity.type = identityTypeFor(property?.type ?? "text", identity.sourceField, inspection?.table);
+  }
+
   /** The property that is called like the column, if there is one. */
-  private usualIdentity(): Partial<RoutineDraft["identity"]> {
+  private usualProperty(): string {
     const { sourceField } = this.draft.identity;
-    if (isSameName(sourceField, "title")) return { property: "title", type: "string" };
+    if (isSameName(sourceField, "title")) return "title";
     const usual = this.offered.find(({ id, label }) => isSameName(id, sourceField) || isSameName(label, sourceField));
-    return usual ? { property: usual.id, type: identityTypeFor(usual.type) } : {};
+    return usual?.id ?? "";
   }
 
   /** For what a drawing has to let go of. */

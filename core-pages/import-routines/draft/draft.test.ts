@@ -3,7 +3,7 @@ import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
 import { findIdentityColumn, usableColumns } from "../../../ui/import/tables/columns";
 import { auditRetentionChanges, createRoutineDraft, draftToRoutineInput, routineToDraft } from "./draft";
-import { normalizeSearchViewSeed, suggestConversions, suggestMappings } from "./suggestions";
+import { identityTypeFor, normalizeSearchViewSeed, suggestConversions, suggestMappings } from "./suggestions";
 import { describeDoubledColumns, describeIdentityColumn, describeUnreadableValues } from "./value-checks";
 
 const table = (...rows: readonly (readonly string[])[]) => ({ headers: rows[0], rows }) as unknown as NormalizedTable;
@@ -41,6 +41,16 @@ it.each([
   [["", ""], "text"],
 ])("takes %j for a %s", (values, expected) => {
   expect(suggestConversions(table(["A"], ...values.map((value) => [value])))["A"]).toBe(expected);
+});
+
+it.each([
+  [["1", "20", ""], "number"],
+  [["0007", "12"], "string"],
+  [["1234567890", "044117271X"], "string"],
+  [["978", "123456789X"], "string"],
+])("compares %j with a property of numbers as %s", (values, expected) => {
+  const sample = table(["No"], ...values.map((value) => [value]));
+  expect(identityTypeFor("number", "No", sample)).toBe(expected);
 });
 
 it("offers each column the property of its name, and each property once", () => {

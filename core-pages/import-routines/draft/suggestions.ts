@@ -3,7 +3,7 @@ import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import { MAX_PROPERTY_NAME } from "../../../ui/import/routines/limits";
 import { foldedName } from "../../../ui/import/routines/names";
 import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
-import type { IdentityType } from "../../../ui/import/tables/values";
+import { type IdentityType, parseDecimal } from "../../../ui/import/tables/values";
 import { type DraftMapping, isSameName, type RoutineDraft } from "./draft";
 
 /** A property that a column can fill. */
@@ -17,9 +17,15 @@ export function conversionForType(type: string): CellConversion {
   return type === "number" || type === "boolean" || type === "date" ? type : "text";
 }
 
-/** How rows and notes are compared by a property of this type: the text 42 and the number 42 are two. */
-export function identityTypeFor(type: string): IdentityType {
-  return type === "number" || type === "boolean" ? type : "string";
+/**
+ * How rows and notes are compared by a property of this type: the text 42 and the number 42 are two. As a number, 0007
+ * would be 7, and 044117271X nothing at all.
+ */
+export function identityTypeFor(type: string, column?: string, table?: NormalizedTable): IdentityType {
+  if (type !== "number") return type === "boolean" ? type : "string";
+  const at = table?.headers.indexOf(column ?? "") ?? -1;
+  const isNumber = (text: string) => text === "" || (parseDecimal(text) !== null && !NAME.test(text));
+  return table?.rows.slice(1).every((row) => isNumber((row[at] ?? "").trim())) === false ? "string" : "number";
 }
 
 /** So many rows tell what a column holds. */
