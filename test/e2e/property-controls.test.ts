@@ -99,6 +99,28 @@ it("lets somebody type on while another program adds a property", async () => {
   await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace!");
 });
 
+it("reads a number as people write it, and shows what it understood", async () => {
+  const application = await Application.visit({
+    "Plan.md": "---\nid: plan\ntitle: Plan\ncost: 4\n---\n",
+    ".quimbel/property-defs.json": '{"cost":{"type":"number"}}',
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const cost = page.getByRole("spinbutton", { name: "cost" });
+  await cost.fill("1.234,5");
+  await cost.press("Enter");
+  await expect.poll(() => cost.inputValue()).toBe("1234.5");
+  await expect.poll(() => application.read("Plan.md")).toContain("cost: 1234.5\n");
+  await cost.press("ArrowUp");
+  await cost.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("cost: 1235.5\n");
+  await cost.fill("a lot");
+  await cost.press("Enter");
+  await page.getByText("Enter a number.").waitFor();
+  expect(await cost.inputValue()).toBe("a lot");
+  expect(await application.read("Plan.md")).toContain("cost: 1235.5\n");
+});
+
 it("keeps a date that somebody begins to change and leaves", async () => {
   const { application, page, day } = await openDatedNote();
   await day.focus();

@@ -153,7 +153,7 @@ it("works out totals, counts and lookups at once, and moves rows once one leaves
   };
   const inPlace = ["Bill a", "Bill b", "Bill c"];
   await expect.poll(shown).toEqual([inPlace, "600", "3 results"]);
-  await setAmount("a", "1000");
+  await setAmount("a", "1,000");
   await expect.poll(shown).toEqual([inPlace, "1,500", "3 results"]);
   await setAmount("b", "5");
   await expect.poll(shown).toEqual([inPlace, "1,300", "2 results"]);

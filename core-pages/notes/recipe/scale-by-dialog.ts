@@ -10,6 +10,7 @@ import {
   openMealDialog,
 } from "../../../ui/meals/dialogs/meal-dialog";
 import { PickList } from "../../../ui/meals/dialogs/pick-list";
+import { parseNumberText, showNumber } from "../../../ui/note/properties/number-text";
 import type { IngredientLine } from "../../../ui/records/meals/ingredient-line";
 import { formatQuantity } from "../../../ui/records/meals/quantities";
 import { type ScaleFactor, scaleFactorForIngredient } from "../../../ui/records/meals/unit-conversion";
@@ -75,7 +76,7 @@ export function followScaledLine(choice: ScaleByChoice, before: RecipeView, now:
 
 class ScaleByForm {
   private readonly list = new PickList({ label: "Ingredient", onPick: (id) => this.choose(this.lineOf(id)) });
-  private readonly amount = mealInput({ type: "number", ariaLabel: "Amount you have" });
+  private readonly amount = mealInput({ ariaLabel: "Amount you have" });
   private readonly unit = mealSelect([], "", "Unit");
   private readonly hint = buildElement("p", { class: "mp-status", role: "status" });
 
@@ -86,8 +87,7 @@ class ScaleByForm {
     private chosen: ScalableLine,
   ) {
     this.list.element.classList.add("mp-pick--short");
-    this.amount.min = "0";
-    this.amount.step = "any";
+    this.amount.inputMode = "decimal";
     this.amount.addEventListener("input", () => this.showFactor());
     onEnter(this.amount, () => this.submit());
     this.unit.addEventListener("change", () => this.showFactor());
@@ -122,14 +122,19 @@ class ScaleByForm {
     const choices = unitChoices(line);
     fillMealSelect(this.unit, choices, (known ? known.unit : line.unit) ?? "");
     this.unit.disabled = choices.length === 1;
-    this.amount.value = String(known?.quantity ?? line.quantity?.value ?? "");
+    const quantity = known?.quantity ?? line.quantity?.value;
+    this.amount.value = quantity === undefined ? "" : showNumber(quantity);
     this.showFactor();
     this.amount.focus();
     this.amount.select();
   }
 
+  private get quantity(): number {
+    return Number(parseNumberText(this.amount.value));
+  }
+
   private get factor(): ScaleFactor {
-    return scaleFactorForIngredient(this.chosen.line, Number(this.amount.value), this.unit.value || null);
+    return scaleFactorForIngredient(this.chosen.line, this.quantity, this.unit.value || null);
   }
 
   private showFactor(): void {
@@ -153,7 +158,7 @@ class ScaleByForm {
     } else {
       this.dialog.close({
         line: this.chosen.index,
-        quantity: Number(this.amount.value),
+        quantity: this.quantity,
         unit: this.unit.value || null,
       });
     }

@@ -1,5 +1,6 @@
 import { datedValue, dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
+import { parseNumberText } from "../../note/properties/number-text";
 import { ownValue } from "../../note/properties/plain-data";
 import { readReference } from "../../note/properties/services";
 import { isChecked, readYesNo } from "../../note/yes-no";
@@ -110,15 +111,6 @@ export function readFieldValue(field: PropertyFieldSpec, value: unknown): unknow
 /** A day in the format of its property, or else that of the settings. */
 export function formatFieldDate({ dateFormat, dateCustomFormat }: PropertyFieldSpec, value: unknown): string {
   return formatViewDate(value, getSettings().general, dateFormat, dateCustomFormat);
-}
-
-/**
- * A typed number as it is stored; text that is no number gives NaN. Nothing is rounded: the decimals of a property
- * are the steps in which it is turned up and down, and what somebody typed in full they meant.
- */
-export function parseNumberText(text: string): number | "" {
-  const typed = text.trim().replace(",", ".");
-  return typed === "" ? "" : Number(typed);
 }
 
 /** Says what is wrong with a value for its property, or null. An empty value is always fine. */

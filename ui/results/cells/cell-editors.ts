@@ -3,7 +3,7 @@ import { editorServices } from "../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
 import { chosenValue, textOf } from "../../editor/properties/controls/control";
-import { createNumberInput } from "../../editor/properties/controls/number-input";
+import { createNumberInput, numberFieldText } from "../../editor/properties/controls/number-input";
 import {
   isHalfTyped,
   toInputDate,
@@ -11,7 +11,7 @@ import {
   toStoredDateTime,
   toStoredDay,
 } from "../../editor/properties/date-times";
-import { parseNumberText, validateFieldValue } from "../../editor/properties/field-values";
+import { validateFieldValue } from "../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../editor/properties/list-property-picker";
 import { optionLabel } from "../../editor/properties/option-label";
 import { createPropertyControlAdapter } from "../../editor/properties/property-control-adapter";
@@ -19,6 +19,7 @@ import { attachInlineCellEditor } from "../../editor/properties/property-editor-
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
+import { parseNumberText } from "../../note/properties/number-text";
 import { type PictureVault, uploadImageAsset } from "../../note-actions/image-asset-upload";
 import { placeCaretAtPoint } from "./caret-place";
 import "./cells.css";
@@ -146,15 +147,12 @@ function editTitle(request: CellEditRequest): CellEditor {
 function editNumber(request: CellEditRequest): CellEditor {
   const { cell, field, value } = request;
   const input = createNumberInput(field, { "aria-label": field.label });
-  input.value = textOf(value);
-  // A text of another program is no number, and the field can't show it.
-  if (input.value === "") input.placeholder = textOf(value);
+  input.value = numberFieldText(value);
   const untouched = input.value;
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
-    if (input.value === untouched && !input.validity.badInput) return { value };
-    // What the browser can't read as a number arrives as an empty text, and would erase the value.
-    const number = input.validity.badInput ? Number.NaN : parseNumberText(input.value);
+    if (input.value === untouched) return { value };
+    const number = parseNumberText(input.value);
     const problem = validateFieldValue(field, number);
     input.setCustomValidity(problem ?? "");
     if (problem) input.reportValidity();

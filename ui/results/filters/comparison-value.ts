@@ -1,8 +1,10 @@
 import { editorServices } from "../../editor/kit/services";
 import { createTagInput } from "../../editor/kit/tag-input";
 import { parseTagListText } from "../../editor/kit/tag-list";
+import { createNumberInput, numberFieldText } from "../../editor/properties/controls/number-input";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
+import { parseNumberText } from "../../note/properties/number-text";
 import { type FilterForm, isRangeOperator } from "../../search/filters/operators";
 import { displayText } from "../../search/formulas/values";
 import { type ComparisonDraft, LEGACY_NUMBER_OPERATOR } from "./comparison";
@@ -58,18 +60,20 @@ function createInput(
   attributes: { readonly type: string; readonly placeholder: string; readonly label: string; readonly text: unknown },
 ): HTMLInputElement {
   const { type, placeholder, label, text } = attributes;
-  const input = buildElement("input", {
-    type,
-    class: "kit-input quimbel-search-dropdown-input",
-    placeholder,
-    "aria-label": label,
-    "aria-describedby": errorId,
-    autocomplete: "off",
-    spellcheck: "false",
-    ...(type === "number" && { step: "any" }),
-    onInput: () => onChange({ [part]: input.value }),
+  const isNumber = type === "number";
+  const looks = { class: "kit-input quimbel-search-dropdown-input", "aria-label": label };
+  const input = isNumber
+    ? createNumberInput({ placeholder }, looks)
+    : buildElement("input", { type, placeholder, autocomplete: "off", spellcheck: "false", ...looks });
+  input.setAttribute("aria-describedby", errorId);
+  const shown = displayText(text);
+  const held = isNumber && shown !== "" ? Number(shown) : Number.NaN;
+  input.value = Number.isNaN(held) ? shown : numberFieldText(held);
+  input.addEventListener("input", () => {
+    const number = isNumber ? parseNumberText(input.value) : Number.NaN;
+    // The search reads numbers in one form.
+    onChange({ [part]: Number.isNaN(number) ? input.value : String(number) });
   });
-  input.value = displayText(text);
   return input;
 }
 

@@ -6,6 +6,7 @@ import { isFormulaProperty } from "../../../note/properties/derived";
 import { fieldKindOf } from "../../../note/properties/field-kinds";
 import { OFFERED_TYPES, PROPERTY_KINDS, propertyKindOf } from "../../../note/properties/kinds";
 import { listOptionsOf } from "../../../note/properties/list-options";
+import { parseNumberText } from "../../../note/properties/number-text";
 import { copyPlain, ownValue } from "../../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../../note/properties/property-keys";
 import {
@@ -17,6 +18,7 @@ import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } fro
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
+import { createNumberInput, numberFieldText } from "../controls/number-input";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";
 import { createConditionalSection, type EditedRule, editableRules } from "./conditional-section";
 import { createNameField, type KnownProperty } from "./name-field";
@@ -183,7 +185,7 @@ class ConfigPanel {
     wikitext: () => [],
     number: () => [
       line(
-        this.numberField("decimals", "Decimals", { min: 0, step: 1 }),
+        this.numberField("decimals", "Decimals", { min: 0, decimals: 0 }),
         this.numberField("min", "Minimum"),
         this.numberField("max", "Maximum"),
       ),
@@ -318,19 +320,15 @@ class ConfigPanel {
   private numberField(
     key: "decimals" | "min" | "max" | "columnWidth" | "columnMinWidth" | "columnMaxWidth",
     name: string,
-    limits: { readonly min?: number; readonly step?: number } = {},
+    limits: { readonly min?: number; readonly decimals?: number } = {},
   ): HTMLElement {
     const { draft } = this;
-    const input = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      step: limits.step ?? "any",
-      min: limits.min,
-      value: draft[key],
-      onInput: () => {
-        if (input.value === "" || Number.isNaN(input.valueAsNumber)) delete draft[key];
-        else draft[key] = input.valueAsNumber;
-      },
+    const input = createNumberInput(limits, { class: "kit-input" });
+    input.value = numberFieldText(draft[key]);
+    input.addEventListener("input", () => {
+      const number = parseNumberText(input.value);
+      if (number === "" || Number.isNaN(number)) delete draft[key];
+      else draft[key] = number;
     });
     return createField(name, input);
   }

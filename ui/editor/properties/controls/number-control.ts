@@ -1,6 +1,7 @@
-import { parseNumberText, validateFieldValue } from "../field-values";
-import { type CreateControl, textOf } from "./control";
-import { createNumberInput } from "./number-input";
+import { parseNumberText } from "../../../note/properties/number-text";
+import { validateFieldValue } from "../field-values";
+import type { CreateControl } from "./control";
+import { createNumberInput, numberFieldText } from "./number-input";
 import { createTypedInput } from "./typed-input";
 
 export const createNumberControl: CreateControl = ({ container, field, value, onChange, options, name }) => {
@@ -10,15 +11,14 @@ export const createNumberControl: CreateControl = ({ container, field, value, on
     input,
     value,
     options,
-    show: textOf,
+    show: numberFieldText,
     take(text) {
-      // What the browser can't read as a number arrives as an empty text, and would erase the value.
-      const number = input.validity?.badInput ? Number.NaN : parseNumberText(text);
+      const number = parseNumberText(text);
       const problem = validateFieldValue(field, number);
       options.onError?.(problem ? new Error(problem) : null);
       if (problem) return null;
       onChange(number);
-      return textOf(number);
+      return numberFieldText(number);
     },
     onReset: () => options.onError?.(null),
   });
