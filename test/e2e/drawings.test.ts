@@ -1,4 +1,5 @@
-import { writeFile } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -61,6 +62,25 @@ it("writes the last stroke after its tab is closed, beside what another program 
   await page.keyboard.press("Alt+Shift+W");
   await expect.poll(types).toEqual(["rectangle", "freedraw", "freedraw", "ellipse"]);
   expect(outside).toEqual([]);
+});
+
+it.each([
+  ["with its note", ["Lane.md", "Lane.excalidraw"]],
+  ["alone", ["Lane.excalidraw"]],
+])("draws on in a file that another program has just renamed, %s", async (_, renamed) => {
+  const application = await Application.visit({ "Lane.md": drawing("Lane"), "Lane.excalidraw": scene(box) });
+  const { page, vault } = application;
+  await page.getByRole("treeitem", { name: "Lane" }).first().click();
+  await drawStroke(page, 400, 300);
+  for (const name of renamed) await rename(path.join(vault, name), path.join(vault, name.replace("Lane", "Road")));
+  const typesIn = async (name: string) => {
+    const stored = await application.read(name);
+    return stored && JSON.parse(stored).elements.map(({ type }: { type: string }) => type);
+  };
+  await expect.poll(() => typesIn("Road.excalidraw")).toEqual(["rectangle", "freedraw"]);
+  await drawStroke(page, 400, 400);
+  await expect.poll(() => typesIn("Road.excalidraw")).toEqual(["rectangle", "freedraw", "freedraw"]);
+  expect(await typesIn("Lane.excalidraw")).toBeNull();
 });
 
 it("keeps a page that a drawing holds, and neither shows it nor loads what it names", async () => {

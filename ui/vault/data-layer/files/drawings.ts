@@ -14,6 +14,7 @@ import { noteNotFoundError } from "../workspace/workspace";
 import type { WritingRuns } from "../writing/writing-runs";
 import { listUnclaimedBoardFiles, openBoardFile } from "./board-files";
 import { assertSharedSidecar } from "./shared-sidecars";
+import { writeInPlace } from "./write-in-place";
 
 type DrawingOperations = Pick<
   SidecarOperations,
@@ -39,7 +40,7 @@ export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): 
     resolveDrawingPath: (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
     saveDrawingScene: (noteId, scene, options) =>
-      data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, options)),
+      writeInPlace(data, noteId, () => saveScene(data, runs, noteId, scene, options)),
   };
 }
 

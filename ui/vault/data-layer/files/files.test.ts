@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import { fileKeyOf } from "../../index/path-rules";
 import { noteText, openTestVault } from "../test-vault";
 import { AssetUrls } from "./asset-urls";
@@ -210,6 +211,24 @@ it("begins the copy of a drawing as its first one, and draws on a file of its ow
   expect((await data.getDrawing("b")).elements).toEqual(["drawn"]);
   await data.delete_("b");
   expect(await text("Sketch.excalidraw")).toBe('{"elements":["first"]}');
+});
+
+it("writes a canvas beside its note that another program has renamed a moment ago", async () => {
+  const { data, fs, text } = await openTestVault({
+    "Board.md": noteText("a", "Board", "", "type: canvas\n"),
+    "Board.canvas.json": '{"nodes":[]}',
+  });
+  for (const ending of ["md", "canvas.json"]) await fs.rename(`Board.${ending}`, `Moved.${ending}`);
+  const saving = data.saveCanvas("a", () => ({ nodes: ["drawn"] }));
+  const batch = createIndexChangeBatch();
+  await data.index.reindexVaultPath(fs, "Moved.md", "created", batch);
+  await data.index.reindexVaultPath(fs, "Board.md", "deleted", batch);
+  await data.index.commitAndSaveIndexChanges(batch);
+  await saving;
+  expect([await text("Board.canvas.json"), await text("Moved.canvas.json")]).toEqual([
+    null,
+    expect.stringContaining("drawn"),
+  ]);
 });
 
 it("lets two views of a note keep their states", async () => {

@@ -14,6 +14,7 @@ import { drawingOperations } from "./drawings";
 import { pdfAnnotationOperations } from "./pdf-annotations";
 import { assertNotLocked, reviseSidecar, type SidecarFile } from "./revise-sidecar";
 import { assertSharedSidecar } from "./shared-sidecars";
+import { writeInPlace } from "./write-in-place";
 
 const BLOCKS_FILE: SidecarFile = { suffix: SIDECAR_KINDS.blocks, kind: "blocks", bounds: NOTE_BLOCKS_BOUNDS };
 
@@ -31,23 +32,23 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
       return (value as typeof fallback) ?? fallback;
     },
     putSidecar: (noteId, suffix, kind, value, options) =>
-      data._lockedWrite(noteId, () => data._putSidecar(noteId, suffix, kind, value, options?.source ?? "manual")),
+      writeInPlace(data, noteId, () => data._putSidecar(noteId, suffix, kind, value, options?.source ?? "manual")),
     _putSidecar: (...args) => putSidecar(data, runs, ...args),
     getNoteBlocks: (noteId) => data.getSidecar<unknown>(noteId, blocks, null),
     putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
     reviseNoteBlocks: (noteId, revise, { source = "manual" } = {}) =>
-      data._lockedWrite(noteId, () => reviseSidecar(data, runs, noteId, BLOCKS_FILE, revise, source)),
+      writeInPlace(data, noteId, () => reviseSidecar(data, runs, noteId, BLOCKS_FILE, revise, source)),
     onNoteBlocksChange: (noteId, listener) => followSidecar(data, noteId, blocks, listener),
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
     reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>
-      data._lockedWrite(noteId, () => reviseCanvas(data, runs, noteId, revise, source)),
+      writeInPlace(data, noteId, () => reviseCanvas(data, runs, noteId, revise, source)),
     saveCanvas: (noteId, merge, { source = "canvas" } = {}) =>
-      data._lockedWrite(noteId, () => saveCanvas(data, runs, noteId, merge, source)),
+      writeInPlace(data, noteId, () => saveCanvas(data, runs, noteId, merge, source)),
     keepCanvasVersion: (noteId, value, { source = "canvas" } = {}) =>
       data._lockedWrite(noteId, () => keepCanvasVersion(data, noteId, value, source)),
     updatePluginBlockConfig: (noteId, edit, { source = "plugin-block-config" } = {}) =>
-      data._lockedWrite(noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
+      writeInPlace(data, noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
   };
 }
 
