@@ -1,6 +1,6 @@
 import { detectHeadingRenames, type HeadingRename } from "../../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../../note/links/ports";
-import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
+import { HEADING_RENAME_ORIGIN } from "../../../note/links/source-rewrites";
 import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import type { FindUnseen } from "../../../records/sync/synced-vault";
@@ -18,8 +18,8 @@ import {
   renamedHeadingNames,
 } from "./markdown-heading-links";
 
-/** Changes that write links themselves. What they do to headings was already meant so. */
-const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, HEADING_RENAME_ORIGIN, "sync"];
+/** Changes after which links have followed headings already. */
+const OWN_ORIGINS: readonly (string | undefined)[] = [HEADING_RENAME_ORIGIN, "sync"];
 
 /** A heading is typed letter by letter: so long, the notes that link to it keep one version of their old text. */
 const VERSION_EVERY_MS = 10 * 60_000;
@@ -76,6 +76,8 @@ export function headingRenames(data: DataLayerInternals) {
   let emptied: { readonly noteId: string; readonly saved: string; readonly named: string } | null = null;
   return async (noteId: string, savedBody: string, body: string, origin?: string): Promise<void> => {
     if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
+    // Most changes leave all headings as they are: of a renamed note, thousands of others may be written.
+    if (emptied?.noteId !== noteId && headingLines(savedBody) === headingLines(body)) return;
     const isFree = isLinkTurnFree(data);
     // While the scan or another change is at work, the index may not know all links to the note.
     if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, body)) return;
@@ -90,6 +92,10 @@ export function headingRenames(data: DataLayerInternals) {
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));
   };
+}
+
+function headingLines(body: string): string {
+  return (body.match(/^ {0,3}#.*$/gm) ?? []).join("\n");
 }
 
 /** The new body with the old words in headings that have none now, as while somebody thinks of others. */

@@ -42,6 +42,23 @@ it.each([true, false])("lets Markdown links follow a renamed heading (references
   expect(await text("Work/B.md")).toContain("[x](./Plan.md#our-goals)");
 });
 
+it("lets links follow headings that hold a link to a renamed note, also in a file without an id", async () => {
+  const body = "# See [[Road]]\n\n## Old [[Road|road]]\n\n[[#Old Road road]]";
+  const { data, text } = await open({
+    "Road.md": noteText("r", "Road", "Long"),
+    "Plan.md": noteText("a", "Plan", body),
+    "Bare.md": body,
+    "A.md": "[[Plan#See Road|x]] [[Plan#old road road]] [[Bare#Old Road road]] [x](Bare.md#see-road)",
+  });
+  await data._referenceSources().ensurePrepared();
+  await data.rename("r", "Way");
+  await data._writesSettled();
+  for (const name of ["Plan.md", "Bare.md"]) expect(await text(name)).toContain(body.replaceAll("Road", "Way"));
+  expect(await text("A.md")).toBe(
+    "[[Plan#See Way|x]] [[Plan#Old Way road]] [[Bare#Old Way road]] [x](Bare.md#see-way)",
+  );
+});
+
 it("lets links follow a heading whose old words were deleted and saved before the new ones came", async () => {
   const links = "[[#Goals]] [x](#goals)";
   const { data, text } = await open({

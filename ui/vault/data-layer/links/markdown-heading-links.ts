@@ -38,10 +38,10 @@ function percentEncode(sign: string): string {
 
 /** Whether a Markdown link may lead to a heading of the note. */
 export function mayHaveMarkdownLinks(data: DataLayerInternals, noteId: string, body: string): boolean {
-  const note = data.index.getNoteMeta(noteId);
+  const file = data.index.getFile(noteId);
   const references = data._referenceSources();
-  if (!note) return false;
-  return body.includes("](#") || !references.isPrepared || references.index.dependingOnPath(notePath(note)).size > 0;
+  if (!file) return false;
+  return body.includes("](#") || !references.isPrepared || references.index.dependingOnPath(notePath(file)).size > 0;
 }
 
 /** Lets Markdown links follow the renamed headings of a note. The caller has the turn of all links. */
@@ -52,13 +52,13 @@ export async function followInMarkdownLinks(
   batch: IndexChangeBatch,
   sessionId: string,
 ): Promise<void> {
-  const note = data.index.getNoteMeta(noteId);
-  if (!note || names.size === 0) return;
-  const path = notePath(note);
+  const file = data.index.getFile(noteId);
+  if (!file || names.size === 0) return;
+  const path = notePath(file);
   const { index } = data._referenceSources();
   for (const source of [...index.dependingOnPath(path)]) {
     const record = index.get(source);
-    if (!record || record.source.noteId === noteId) continue;
+    if (!record || record.source.path === path) continue;
     const edits = record.references.flatMap(({ kind, target, raw, locator }) => {
       const isLink = kind === "markdown-link" && target.kind === "path" && target.path === path;
       const after = isLink ? withNewHeading(raw, names) : null;

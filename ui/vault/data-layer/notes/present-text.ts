@@ -2,7 +2,7 @@ import { fileChangedError } from "../../../../shared/fs/errors";
 import { withOwnLineEnds } from "../../../note/text/line-ends";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { pathOfFileKey } from "../../index/path-rules";
+import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { NoteRevision } from "../operations/notes";
@@ -165,6 +165,12 @@ async function reviseWithoutId(
   { origin, source = origin ?? "manual", batch: given }: TextAuthor,
 ): Promise<void> {
   const batch = given ?? createIndexChangeBatch(origin);
-  await reviseBareFile(data, path, { source, batch }, (...text) => changeText(change, ...text));
+  let [before, after] = ["", ""];
+  await reviseBareFile(data, path, { source, batch }, (body, frontmatter) => {
+    const revision = changeText(change, body, frontmatter);
+    [before, after] = [body, revision?.body ?? body];
+    return revision;
+  });
   if (!given) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  if (after !== before) await data._followHeadingRenames(fileKeyOf(path), before, after, origin);
 }
