@@ -55,6 +55,6 @@ function cleanPreviewLine(words: string): string {
 
 function linkText(target: string, alias = ""): string {
   if (alias.trim() !== "") return alias;
-  const [note = "", fragment = ""] = target.split("#", 2);
+  const [note = "", fragment = ""] = target.replace(/\\$/, "").split("#", 2);
   return note.trim() || (fragment.startsWith("^") ? "" : fragment);
 }

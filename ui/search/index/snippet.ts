@@ -66,7 +66,7 @@ function withoutMarkup(text: string): string {
     .map((line) => (line.startsWith("|") ? line.replace(/(?<!\\)\|/g, " ").replaceAll("\\|", "|") : line))
     .join("\n")
     .replace(/<!--[\s\S]*?-->|<\/?[A-Za-z][^<>\n]*>|^[`~]{3,}.*$/gm, (part) => (isFound(part) ? part : " "))
-    .replace(/!?\[\[([^[\]\n]*)\]\]/g, (_, inner: string) => readPart(inner.split("|")))
+    .replace(/!?\[\[([^[\]\n]*)\]\]/g, (_, inner: string) => readPart(inner.split(/\\?\|/)))
     .replace(MARKDOWN_LINK, (_, label: string, address: string) => readPart([address, label]))
     .replace(/\[\[|\]\]|`|\*\*|__|~~|==/g, "")
     .replace(/(^|[\s(])([*_])([^*_\n]+)\2(?=[\s).,;:!?]|$)/g, "$1$3")

@@ -142,10 +142,11 @@ it.each([
   ["run npm test, then", "First <mark>run npm test, then</mark> go."],
   ["orchard", "ripe: The https://example.org/<mark>orchard</mark>?a=1 are good, says Ann."],
   ["people", "good, says <mark>People</mark>/Ann. First"],
+  ["Zoe", "<mark>Zoe</mark> looks on"],
   ["a bench", "Tom helps | saves 5 for <mark>a bench</mark>"],
 ])("finds phrases across links and code, and shows no signs of them: %s", (phrase, shown) => {
   const link = "**ripe**: The [red _apples_](https://example.org/orchard?a=1) are *good*, says [[People/Ann|Ann]].";
-  const content = `| a | b |\n| --- | --- |\n> ${link}\n\n1. First run \`npm test\`, then go.\n\n| [[People/Tom\\|Tom]] helps \\| saves | 5 for a bench |\n`;
+  const content = `| a | b |\n| --- | --- |\n> ${link}\n\n1. First run \`npm test\`, then go.\n\n[[Zoe\\|Zoe]] looks on.\n\n| [[People/Tom\\|Tom]] helps \\| saves | 5 for a bench |\n`;
   store.apply([{ ...documentOf("boat", "2"), content }], []);
   store.setCandidates([{ id: "boat", revision: "2" }], true);
   expect(store.query(`"${phrase}"`)[0]?.snippet).toContain(shown);
