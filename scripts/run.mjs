@@ -11,11 +11,15 @@ import {
   ensurePackages,
   hasDisplay,
   SetupError,
+  sentenceOf,
 } from "./setup.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const [command, ...args] = process.argv.slice(2);
 
+const SHOWS_WINDOW = new Set(["start", "test", "bench", "long-day", "kills"]);
+/** The one that shows the window, for whoever needs one. */
+let browser;
 /** Both settle when they are there. Who needs neither goes on meanwhile. */
 let packages;
 let lockDatabase;
@@ -29,11 +33,14 @@ function run(title, file, parameters, { quiet = false, env = {}, passesOn } = {}
       env: { ...process.env, ...env },
       stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
     });
+    const end = () => child.kill();
+    process.once("exit", end);
     if (passesOn) process.on(passesOn, () => child.kill(passesOn));
     let output = "";
     child.stdout?.on("data", (chunk) => (output += chunk));
     child.stderr?.on("data", (chunk) => (output += chunk));
     child.on("close", (code, signal) => {
+      process.off("exit", end);
       const ok = code === 0;
       if (quiet) console.log(`${ok ? "✓" : "✗"} ${title} (${((Date.now() - started) / 1000).toFixed(1)} s)`);
       if (quiet && !ok) console.log(output);
@@ -51,7 +58,6 @@ async function build() {
 }
 
 async function start() {
-  const browser = ensureBrowser();
   const [isNew] = await Promise.all([build(), lockDatabase]);
   if (isNew) console.log("Built.");
   const env = { QUIMBEL_BROWSER: browser };
@@ -97,7 +103,6 @@ async function runTests(projects, filters, env) {
 }
 
 async function test() {
-  const browser = ensureBrowser();
   await packages;
   const checks = await Promise.all([
     run("lint", "node_modules/@biomejs/biome/bin/biome", ["check", ".", "--error-on-warnings"], { quiet: true }),
@@ -153,12 +158,12 @@ const commands = {
     return 0;
   },
   bench: async () => {
-    process.env.QUIMBEL_BROWSER = ensureBrowser();
+    process.env.QUIMBEL_BROWSER = browser;
     await build();
     return program("test/bench/run.ts");
   },
   "long-day": async () => {
-    const env = { QUIMBEL_BROWSER: ensureBrowser(), QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
+    const env = { QUIMBEL_BROWSER: browser, QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
     await build();
     // One after the other: two windows at once take each other's time.
     const days = ["day", "week", "year"].map((length) => `test/e2e/long-${length}.test.ts`);
@@ -167,7 +172,7 @@ const commands = {
     return code;
   },
   kills: async () => {
-    process.env.QUIMBEL_BROWSER = ensureBrowser();
+    process.env.QUIMBEL_BROWSER = browser;
     await build();
     return program("test/kills/run.ts");
   },
@@ -186,6 +191,7 @@ try {
   if (!Object.hasOwn(commands, command ?? ""))
     throw new SetupError(`Usage: run.mjs ${Object.keys(commands).join("|")}`);
   checkNode();
+  if (SHOWS_WINDOW.has(command)) browser = ensureBrowser();
   packages = ensurePackages();
   lockDatabase = packages.then(ensureLockDatabase);
   // Whoever waits for it hears of it, which may be later.
@@ -193,6 +199,7 @@ try {
   process.exitCode = await commands[command]();
   await lockDatabase;
 } catch (error) {
-  console.error(error instanceof SetupError ? error.message : error);
-  process.exitCode = 1;
+  console.error(error instanceof SetupError ? error.message : (sentenceOf(error) ?? error));
+  // Whatever still runs beside it would keep the prompt away.
+  process.exit(1);
 }

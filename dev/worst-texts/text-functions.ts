@@ -1,5 +1,5 @@
-import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
+import { sourceFiles } from "../../scripts/source-files.mjs";
 
 /** A function of the application that can be given any text, and needs nothing else. */
 export interface TextFunction {
@@ -9,12 +9,8 @@ export interface TextFunction {
 
 /** All that the modules of the given folders export. */
 export function findTextFunctions(folders: readonly string[]): TextFunction[] {
-  const files = execFileSync("git", ["ls-files", "--cached", "--others", "--exclude-standard", ...folders], {
-    encoding: "utf8",
-  });
-  return files
-    .split("\n")
-    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\btest-|\/testing/.test(file))
+  return sourceFiles(folders)
+    .filter((file) => !/\.test\.|\btest-|\/testing/.test(file))
     .flatMap((file) => {
       const source = readFileSync(file, "utf8");
       const found = source.matchAll(/^export (?:async )?function\*? (\w+)(?:<[^(]*>)?\(/gm);

@@ -1,6 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 
+/** In characters. */
+const MAX_SAID = 4000;
+const MAX_LINES = 6;
+
 export interface BrowserExit {
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
@@ -29,13 +33,18 @@ export class BrowserPipe {
   private parts: Buffer[] = [];
   private lastId = 0;
   private gone = false;
+  /** The end of what it has written for whoever started it. */
+  private said = "";
 
   constructor(executable: string, args: readonly string[], env: NodeJS.ProcessEnv) {
     this.process = spawn(executable, ["--remote-debugging-pipe", ...args], {
       env,
       // Ctrl+C in a terminal reaches a whole process group, and the window must not go before it has saved.
       detached: true,
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    });
+    this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.said = (this.said + text).slice(-MAX_SAID);
     });
     this.pid = this.process.pid;
     const reader = this.process.stdio[4] as Readable;
@@ -47,7 +56,7 @@ export class BrowserPipe {
       const end = (exit: BrowserExit) => {
         if (this.gone) return;
         this.gone = true;
-        for (const { reject } of this.waiting.values()) reject(new Error("The browser has ended."));
+        for (const { reject } of this.waiting.values()) reject(this.endedError());
         this.waiting.clear();
         resolve(exit);
       };
@@ -61,7 +70,7 @@ export class BrowserPipe {
   }
 
   send(method: string, params: Params = {}, sessionId?: string): Promise<Answer> {
-    if (this.gone) return Promise.reject(new Error("The browser has ended."));
+    if (this.gone) return Promise.reject(this.endedError());
     const id = ++this.lastId;
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { method, resolve, reject });
@@ -77,6 +86,16 @@ export class BrowserPipe {
 
   kill(signal: NodeJS.Signals = "SIGTERM"): void {
     this.process.kill(signal);
+  }
+
+  private endedError(): Error {
+    // Each begins with numbers and with the place in the browser's sources.
+    const lines = this.said
+      .trim()
+      .replaceAll(/^\[[^\]\s]*\] /gm, "")
+      .split("\n")
+      .slice(-MAX_LINES);
+    return new Error(["The browser has ended.", ...lines].join("\n").trim());
   }
 
   private get writer(): Writable {

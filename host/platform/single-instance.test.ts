@@ -15,6 +15,16 @@ it("starts where nothing can be written, as on a full disk", async () => {
   claim?.release();
 });
 
+it("says in plain words that its folder can't be written", async () => {
+  const { path: folder, remove } = await temporaryFolder();
+  onTestFinished(remove);
+  await writeFile(path.join(folder, "file"), "");
+  const userData = path.join(folder, "file/quimbel");
+  await expect(claimInstance(userData)).rejects.toThrow(
+    `Quimbel can't keep its own files in ${userData}. There is a file where a folder should be.`,
+  );
+});
+
 it("keeps other users out of its folder, also out of one that was open to them", async () => {
   const { path: userData, remove } = await temporaryFolder();
   onTestFinished(remove);

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { accessSync, chmodSync, constants, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import path from "node:path";
 import Database from "better-sqlite3";
+import { messageOf } from "../../shared/error-message";
 import { Strangers } from "./strangers";
 
 export interface InstanceClaim {
@@ -17,13 +18,20 @@ const ANSWER = "shown";
 /** Longer than the other one may take to save before it ends. */
 const PATIENCE_MS = 20_000;
 const PAUSE_MS = 100;
+/** The least that a browser's new profile takes. */
+const PROFILE_BYTES = 2 ** 20;
 
 /**
  * Makes this process the only one on a user-data folder. Gives `null` when another one is; that one has then
  * been told to show its window. The lock belongs to the system, so a killed process leaves none behind.
  */
 export async function claimInstance(userData: string): Promise<InstanceClaim | null> {
-  makePrivate(userData);
+  try {
+    makePrivate(userData);
+  } catch (error) {
+    const advice = "QUIMBEL_USER_DATA may name another folder for them.";
+    throw new Error(`Quimbel can't keep its own files in ${userData}. ${messageOf(error)} ${advice}`);
+  }
   const start = performance.now();
   while (performance.now() - start < PATIENCE_MS) {
     const lock = takeLock(path.join(userData, LOCK_FILE));
@@ -37,11 +45,25 @@ export async function claimInstance(userData: string): Promise<InstanceClaim | n
 
 /** Whoever can read the lock's file can hold its lock. */
 function makePrivate(folder: string): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const made = mkdirSync(folder, { recursive: true, mode: 0o700 });
+  accessSync(folder, constants.W_OK);
+  if (made !== undefined) requireRoom(folder, made);
   try {
     chmodSync(folder, 0o700);
   } catch {
     // It belongs to somebody else, or lies on a disk that keeps no modes.
+  }
+}
+
+/** Without room for its profile the browser would wait for ever. Where it has one already, it needs none. */
+function requireRoom(folder: string, made: string): void {
+  const probe = path.join(folder, "room.tmp");
+  try {
+    writeFileSync(probe, Buffer.alloc(PROFILE_BYTES));
+    rmSync(probe);
+  } catch (error) {
+    rmSync(made, { recursive: true, force: true });
+    throw error;
   }
 }
 

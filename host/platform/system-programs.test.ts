@@ -39,6 +39,12 @@ it("asks one question at a time", async () => {
   expect(run).toHaveBeenCalledTimes(2);
 });
 
+it("asks for the first folder at home", async () => {
+  const run = programs({ zenity: ok("/notes\n") });
+  await createFolderPicker(run, "linux").pickFolder({ title: "Choose" });
+  expect(run.mock.lastCall?.[1]).toContain(`--filename=${os.homedir()}/`);
+});
+
 it("says what is missing when no program can ask for a folder", async () => {
   await expect(createFolderPicker(programs({}), "linux").pickFolder({ title: "Choose" })).rejects.toThrow("zenity");
 });

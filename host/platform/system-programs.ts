@@ -1,3 +1,4 @@
+import os from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { harmlessMailLink } from "../../shared/links/mail-links";
@@ -64,10 +65,11 @@ function folderDialogs(
     ];
     return [["powershell", ["-NoProfile", "-STA", "-Command", script.join("; ")]]];
   }
-  const start = defaultPath ? path.join(defaultPath, "/") : undefined;
+  // They would begin in the folder from which the application was started.
+  const start = path.join(defaultPath ?? os.homedir(), "/");
   return [
-    ["zenity", ["--file-selection", "--directory", `--title=${title}`, ...(start ? [`--filename=${start}`] : [])]],
-    ["kdialog", ["--title", title, "--getexistingdirectory", start ?? "."]],
+    ["zenity", ["--file-selection", "--directory", `--title=${title}`, `--filename=${start}`]],
+    ["kdialog", ["--title", title, "--getexistingdirectory", start]],
   ];
 }
 

@@ -1,0 +1,1 @@
+export function sourceFiles(folders?: readonly string[]): string[];
