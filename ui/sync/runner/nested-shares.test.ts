@@ -4,8 +4,6 @@ import { createTestCore } from "../../../server/test-core";
 import { noteText } from "../../vault/data-layer/test-vault";
 import { OwnerShares } from "../share/owner-shares";
 
-const PATIENCE = { timeout: 10_000 };
-
 it.each([
   ["while it is open", false],
   ["while it is closed", true],
@@ -15,7 +13,7 @@ it.each([
     const core = createTestCore();
     const rita = await signUp(core, "rita");
     const { data, fs, people, share, engines, health, stop, restart } = await openVault(core, {
-      "Recipes/Soup.md": noteText("soup", "Soup", "hot [[Goulash]]"),
+      "Recipes/Soup.md": noteText("soup", "Soup", "hot [[Goulash]] ![[List.csv]]"),
       "Recipes/Goulash.md": noteText("goulash", "Goulash", "hotter"),
       "Recipes/List.csv": "salt",
       "Team/Plan.md": noteText("plan", "Plan", "one"),
@@ -26,25 +24,25 @@ it.each([
     await people.createInvite({ shareSpaceId: team, invitee, role: "editor" });
     const hers = await join(core, rita);
     const herFiles = () => Object.keys(hers.texts()).filter((path) => path.startsWith("Team/"));
-    await expect.poll(herFiles, PATIENCE).toEqual(["Team/Plan.md"]);
-    await expect.poll(() => engines().every(({ isSettled }) => isSettled), PATIENCE).toBe(true);
+    await expect.poll(herFiles).toEqual(["Team/Plan.md"]);
+    await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
 
     await data._catchUpVault();
     if (isClosed) await stop();
     await fs.renameDir("Recipes", "Team/Recipes");
     fs.put("Team/Later.md", noteText("later", "Later", "two"));
     if (isClosed) restart();
-    await expect.poll(herFiles, PATIENCE).toContain("Team/Later.md");
+    await expect.poll(herFiles).toContain("Team/Later.md");
     expect(herFiles()).not.toContain("Team/Recipes/List.csv");
     await data._catchUpVault();
     const [inner, outer] = ["online", "around-another"];
-    await expect.poll(health, PATIENCE).toEqual({ [recipes]: inner, [team]: outer });
+    await expect.poll(health).toEqual({ [recipes]: inner, [team]: outer });
     fs.put("Team/Last.md", noteText("last", "Last", "three"));
-    await expect.poll(herFiles, PATIENCE).toContain("Team/Last.md");
+    await expect.poll(herFiles).toContain("Team/Last.md");
     expect(herFiles().toSorted()).toEqual(["Team/Last.md", "Team/Later.md", "Team/Plan.md"]);
 
     await new OwnerShares(data).stop(recipes);
-    await expect.poll(herFiles, PATIENCE).toContain("Team/Recipes/Soup.md");
-    await expect.poll(health, PATIENCE).toEqual({ [team]: "online" });
+    await expect.poll(herFiles).toContain("Team/Recipes/Soup.md");
+    await expect.poll(health).toEqual({ [team]: "online" });
   },
 );

@@ -5,7 +5,6 @@ import { createTestCore, type TestCore } from "../../../server/test-core";
 import { noteText } from "../../vault/data-layer/test-vault";
 import type { SocketConnector } from "../account/socket-connector";
 
-const PATIENCE = { timeout: 8000 };
 const PLAN = "Projects/Plan.md";
 const plan = (words: string) => noteText("plan", "Plan", words);
 
@@ -41,7 +40,7 @@ async function shareWithTwo(
     const invitee = await people.resolveInvitee(shareSpaceId, person.email);
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });
     const theirs = await join(core, person);
-    await expect.poll(() => theirs.texts()[PLAN], PATIENCE).toContain("one");
+    await expect.poll(() => theirs.texts()[PLAN]).toContain("one");
     return theirs;
   };
   const [hers, umas] = [await open(rita), await open(uma)];
@@ -66,7 +65,7 @@ it.each([
   });
   removeNext = () => folder.remove(folder.uma);
   await folder.remove(folder.rita);
-  await vi.waitFor(async () => expect(await folder.keyState()).toMatchObject({ status: "active" }), PATIENCE);
+  await expect.poll(folder.keyState).toMatchObject({ status: "active" });
   expect((await folder.olga.people.load(folder.shareSpaceId)).members).toHaveLength(1);
 });
 
@@ -92,9 +91,9 @@ it.each([
     await folder.remove(folder.rita);
     underOldKey.length = 0;
     fs.put(PLAN, plan("two"));
-    await vi.waitFor(async () => expect((await folder.keyState()).activeGeneration).toBe(2), PATIENCE);
+    await expect.poll(folder.keyState).toMatchObject({ activeGeneration: 2 });
     const later = await join(core, await folder.uma.another(), folder.shareSpaceId);
-    await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
+    await expect.poll(() => later.texts()[PLAN]).toContain("two");
     expect(underOldKey.filter((type) => type.includes("put"))).toEqual([]);
   },
 );
@@ -105,18 +104,18 @@ it("neither sends nor takes in anything while the server keeps somebody in the f
   const warned = vi.spyOn(console, "warn").mockReturnValue();
   const lying = vi.spyOn(core.shares, "removeMember").mockReturnValue();
   await remove(rita);
-  await expect.poll(() => olga.health(), PATIENCE).toEqual({ [shareSpaceId]: "key-refused" });
+  await expect.poll(() => olga.health()).toEqual({ [shareSpaceId]: "key-refused" });
   olga.fs.put(PLAN, plan("two"));
   hers.put("Projects/Hers.md", noteText("hers", "Hers", "her words"));
-  await expect.poll(() => Object.keys(umas.texts()), PATIENCE).toContain("Projects/Hers.md");
+  await expect.poll(() => Object.keys(umas.texts())).toContain("Projects/Hers.md");
   expect(hers.texts()[PLAN]).toContain("one");
   expect(Object.keys(olga.fs.texts())).not.toContain("Projects/Hers.md");
 
   lying.mockRestore();
   olga.refresh();
-  await vi.waitFor(async () => expect((await keyState()).activeGeneration).toBeGreaterThan(1), PATIENCE);
+  await expect.poll(async () => (await keyState()).activeGeneration).toBeGreaterThan(1);
   const later = await join(core, await uma.another(), shareSpaceId);
-  await expect.poll(() => later.texts()[PLAN], PATIENCE).toContain("two");
+  await expect.poll(() => later.texts()[PLAN]).toContain("two");
   expect(hers.texts()[PLAN]).toContain("one");
   warned.mockRestore();
 });

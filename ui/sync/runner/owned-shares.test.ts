@@ -101,6 +101,27 @@ it("offers a folder under the name that it has now, and tells those who have it 
   expect(await uma.manager.listOffers()).toMatchObject([{ folderName: "Work" }]);
 });
 
+it("sends a new file that has the name of a private one which is gone", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const { data, fs, people, share, engines } = await openVault(core, {
+    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]]", "private: true\n"),
+    "Projects/List.csv": "mine",
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  const countWithheld = () => engines()[0]?.progress().withheldFiles.length;
+  await expect.poll(countWithheld).toBe(2);
+  await data.delete_("secret");
+  await fs.delete("Projects/List.csv");
+  await data._catchUpVault();
+  await expect.poll(countWithheld).toBe(0);
+  fs.put("Projects/List.csv", "for all");
+  await expect.poll(() => hers.texts()["Projects/List.csv"]).toBe("for all");
+});
+
 it("lets no shared folder be moved into another one, whose people would get its files", async () => {
   const { data, fs, share, engines } = await openVault(createTestCore(), {
     "Recipes/Soup.md": noteText("soup", "Soup", "hot"),
