@@ -23,6 +23,7 @@ export const SHARE_REFUSALS = {
   "note-identity-changed": { text: "its id has changed", isWanted: false },
   "malformed-note": { text: "can’t be read", isWanted: false },
   unreadable: { text: "can’t be read", isWanted: false },
+  undecided: { text: "a note that can’t be read may show it", isWanted: false },
   "out-of-scope-target": { text: "shows a note that isn’t shared", isWanted: false },
   "private-sidecar-target": { text: "shows a private note", isWanted: false },
   "unsafe-asset": { text: "shows a file that isn’t shared", isWanted: false },

@@ -80,6 +80,8 @@ const EARLY_MS = 20;
 const UNREADABLE_TRIES = 3;
 /** By then, whoever has put a file into the vault has saved the note that shows it, and the index knows that. */
 const NEW_MS = 4000;
+/** By then, it is more than a new file whose note is yet to be saved. */
+const UNDECIDED_TRIES = 3;
 const ROOT = "";
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
@@ -938,6 +940,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           const { failures } = this.engine.resting.add(file);
           if (error instanceof WithheldError) await this.withhold(file, error.code, failures);
           else if (!isErrorNamed(error, "UndecidedError")) options.onError(error);
+          // Its owner's other devices needn't wait for that.
+          else if (failures >= UNDECIDED_TRIES) await this.withhold(file, "undecided", failures);
           return null;
         }
       },

@@ -88,19 +88,23 @@ export class SecretFiles {
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
-    if (!isShown) this.requireReadableNotes();
+    if (!isShown) await this.requireReadableNotes();
     return isShown ? "owner" : null;
   }
 
   /** A note that can't be read may well be private, and show the file. */
-  private requireReadableNotes(): void {
+  private async requireReadableNotes(): Promise<void> {
     const { index } = this.data;
     const isPrivate = (noteId: string | undefined) => isWithheld(index.getNoteMeta(noteId ?? "") ?? {});
     const references = this.data._referenceSources().diagnostics(Number.POSITIVE_INFINITY);
     const unread =
       references.find(({ reason, source }) => reason === "unreadable" && isPrivate(source.noteId))?.source ??
       index.listUnreadable().find(({ kind, path }) => kind === "file" && isMarkdownPath(path));
-    if (unread) throw new UndecidedError(`${unread.path} can’t be read.`);
+    if (!unread) return;
+    // Another program may have had it to itself for a moment, and nobody has looked since.
+    const isBack = await this.data.fs.read(unread.path).then(Boolean, () => false);
+    if (isBack) await this.data.discoverExternalChanges();
+    throw new UndecidedError(`${unread.path} can’t be read.`);
   }
 
   /** The text of a locked note can't be searched, but its header lists the files that it shows. */
