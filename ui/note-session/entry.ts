@@ -5,6 +5,7 @@ import type { NoteFrontmatter } from "../note/text/records";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { isWrittenOrigin } from "../vault/live/transaction-origins";
 import { asAcquisitionError } from "./classify-error";
+import type { ClosedNotes } from "./closed-notes";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import { FileBacking } from "./file-backing";
 import type { LeaseRecord } from "./lease-record";
@@ -52,6 +53,7 @@ export class NoteSessionEntry {
     readonly identity: NoteSessionIdentity,
     private readonly ports: NoteSessionPorts,
     private readonly leftTexts: LeftTexts,
+    private readonly closedNotes: ClosedNotes,
     inputPaused: boolean,
     /** All that was due is saved, or can't be. */
     private readonly onRest: (entry: NoteSessionEntry) => void,
@@ -134,6 +136,7 @@ export class NoteSessionEntry {
       const isEdited = left !== null || body.revision > 0;
       // The words of a locked note, or of a vault that is closed, have no business here any more.
       const isOpen = !this.inputPaused && !isLocked && !ports.isNoteLocked(noteId, identity);
+      if (!this.inputPaused && file?.isAtRest) this.closedNotes.watch(identity, ytext.toString());
       if (isEdited && isOpen) this.leftTexts.keep(this.key, { ydoc, identity });
       else ydoc.destroy();
     });

@@ -215,6 +215,20 @@ describe("other programs", () => {
     expect([lease.getCurrent().body, world.history]).toEqual(["something else", ["", "a page of work"]]);
   });
 
+  it.each([
+    ["write over", "theirs"],
+    ["delete", null],
+    ["add to, and then write over", "typed, and more"],
+  ])("put into History what they %s in a note that was closed a moment before", async (_, written) => {
+    const world = new TestWorld("a");
+    const lease = await world.open();
+    lease.replaceBody("typed");
+    await lease.release();
+    await world.writeOutside(written);
+    await world.writeOutside("theirs once more");
+    expect(world.history).toEqual(["a", "typed"]);
+  });
+
   it("may delete the note: its text stays, and is written again only when asked", async () => {
     const world = new TestWorld("a");
     const lease = await world.open();

@@ -26,7 +26,7 @@ export interface NoteSessionPorts {
     identity: NoteSessionIdentity,
     options: FileBackedWriteOptions,
   ): Promise<void>;
-  /** Hears the note, with its properties, after changes of others. Null once it is deleted; `internal` if by this application. */
+  /** Hears the note, with its properties, after changes of others: `internal` if by this application. Null once it is deleted. */
   watchFileBackedNote(
     noteId: string,
     callback: (note: Partial<FileBackedNote> | null, about?: { readonly internal?: boolean }) => void,

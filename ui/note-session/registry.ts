@@ -1,3 +1,4 @@
+import { ClosedNotes } from "./closed-notes";
 import { createLease } from "./create-lease";
 import { NoteSessionEntry, type NoteSessionState } from "./entry";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
@@ -61,6 +62,7 @@ export function createNoteSessionRegistry(
 ): NoteSessionRegistry {
   const entries = new Map<string, NoteSessionEntry>();
   const leftTexts = new LeftTexts(ports.isNoteLocked);
+  const closedNotes = new ClosedNotes(ports);
   /** Closed notes whose text couldn't be saved, with what ends the message and the wait for another try. */
   const unsaved = new Map<NoteSessionEntry, () => void>();
   let inputPaused = false;
@@ -113,7 +115,7 @@ export function createNoteSessionRegistry(
   }
 
   function createEntry(key: string, identity: NoteSessionIdentity): NoteSessionEntry {
-    const entry = new NoteSessionEntry(key, identity, ports, leftTexts, inputPaused, settle);
+    const entry = new NoteSessionEntry(key, identity, ports, leftTexts, closedNotes, inputPaused, settle);
     entries.set(key, entry);
     // A start that failed is no reason not to try again; one that ended with no lease left must not stay.
     entry.ready.then(
@@ -210,6 +212,7 @@ export function createNoteSessionRegistry(
     pauseInput() {
       inputPaused = true;
       leftTexts.clear();
+      closedNotes.clear();
       for (const entry of entries.values()) entry.setInputPaused(true);
       return {
         async flush() {
@@ -270,6 +273,7 @@ export function createNoteSessionRegistry(
         remove(entry);
       }
       leftTexts.clear();
+      closedNotes.clear();
     },
   } satisfies NoteSessionRegistry);
 }

@@ -208,7 +208,8 @@ export function createVaultPorts(
         const request = ++lastRequest;
         read(noteId, identity).then(
           (note) => {
-            if (request === lastRequest) callback(note);
+            if (request === lastRequest)
+              callback(note, { internal: change !== undefined && isFromHere(change.origin) });
           },
           // The file may be half written. The next save looks at it again.
           nothing,
