@@ -154,7 +154,7 @@ export class LockedNoteService {
       const moved = { ...asShown(noteId, header.title, followed), linkBindings };
       current = await this.writeBack(noteId, current, moved, { clearAssetMoves: true });
     }
-    const text = await port.followPropertyNames(noteId, current.rawText);
+    const text = await port.followPropertyNames(current.rawText);
     if (text !== current.rawText) {
       const named = { ...asShown(noteId, header.title, text), linkBindings };
       current = await this.writeBack(noteId, current, named, {});

@@ -23,7 +23,7 @@ export interface LockedNotesPort extends PresentLinks {
   /** What the types of notes name as their templates. */
   typeTemplateRefs(): Promise<ReadonlySet<string>>;
   /** The text of a note with the names that its properties have by now. */
-  followPropertyNames(noteId: string, text: string): Promise<string>;
+  followPropertyNames(text: string): Promise<string>;
   /** The file of the vault that a link of the note leads to. */
   resolveAssetPath(reference: string, noteId: string): Promise<string | null>;
   collectLinkBindings(noteId: string): Promise<readonly LinkBinding[]>;

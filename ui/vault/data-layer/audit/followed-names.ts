@@ -8,9 +8,9 @@ import type { DataLayerInternals } from "../internals";
 // Whoever renames a property can't change what is sealed, deleted or kept in History. Those texts follow when they are read.
 
 /** The text of a note with the names that its properties have by now; itself where no other is known. */
-export async function followPropertyNames(data: DataLayerInternals, noteId: string, text: string): Promise<string> {
+export async function followPropertyNames(data: DataLayerInternals, text: string): Promise<string> {
   const note = parseNoteText(text);
-  const renamed = await listRenamed(data, noteId, note.frontmatter);
+  const renamed = await listRenamed(data, note.frontmatter);
   return renamed.length > 0 ? withRenamedProperties(note, renamed) : text;
 }
 
@@ -19,7 +19,7 @@ export async function renewPropertyNames(data: DataLayerInternals, path: string)
   const key = data.index.getFileKey(path);
   const meta = key && data.index.getFile(key);
   if (!meta || meta.locked) return;
-  const renamed = await listRenamed(data, key, (meta.custom ?? {}) as NoteFrontmatter);
+  const renamed = await listRenamed(data, (meta.custom ?? {}) as NoteFrontmatter, key);
   if (renamed.length === 0) return;
   await data
     .reviseNote(key, "restore", (body, frontmatter) => ({
@@ -36,13 +36,13 @@ export async function renewPropertyNames(data: DataLayerInternals, path: string)
 
 async function listRenamed(
   data: DataLayerInternals,
-  noteId: string,
   frontmatter: NoteFrontmatter,
+  restoredId?: string,
 ): Promise<readonly RenamedProperty[]> {
   const definitions = await data.getPropertyDefs().catch((): PropertyDefinitions => ({}));
   const isInUse = (key: string) =>
     [...data.listAllMeta(), ...data.listBare()].some(
-      ({ id, custom }) => id !== noteId && custom !== undefined && Object.hasOwn(custom, key),
+      ({ id, custom }) => id !== restoredId && custom !== undefined && Object.hasOwn(custom, key),
     );
   return renamedProperties(frontmatter, definitions, isInUse);
 }

@@ -234,7 +234,7 @@ async function readOpened(data: DataLayerInternals, noteId: string, filename: st
   if (readSidecar(bytes)) return bytes;
   const { frontmatter, rawText, isUtf8 } = parseNoteFile(bytes);
   const text = isLockedNoteHeader(frontmatter) ? await data.openLockedText(rawText) : rawText;
-  const followed = isUtf8 ? await followPropertyNames(data, noteId, text) : text;
+  const followed = isUtf8 ? await followPropertyNames(data, text) : text;
   return followed === rawText ? bytes : new TextEncoder().encode(followed);
 }
 

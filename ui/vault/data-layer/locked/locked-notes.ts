@@ -156,7 +156,7 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
       }
       return null;
     },
-    followPropertyNames: (noteId, text) => followPropertyNames(data, noteId, text),
+    followPropertyNames: (text) => followPropertyNames(data, text),
     resolveLink: (link) => data.index.lookupFile(readLink(data, link).target),
     getLinkText: (noteId) => data.getLinkText(noteId),
     collectLinkBindings: async (noteId) =>
