@@ -45,6 +45,13 @@ it("reads a message with a picture and a file", async () => {
   expect(message.attachments[0]?.content).toEqual(Uint8Array.of(0, 1, 2));
 });
 
+it("reads a subject whose letters an old mail program wrote as they are", async () => {
+  const lines = ["Subject: \xf0\xcc\xc1\xce", 'Content-Type: multipart/mixed; boundary="x"', "", "--x"];
+  const mail = [...lines, "Content-Type: text/plain; charset=koi8-r", "", "\xf0\xcc\xc1\xce", "--x--"].join("\r\n");
+  const { subject, text } = await parseEmailFile("a.eml", Buffer.from(mail, "latin1"));
+  expect([subject, text?.trim()]).toEqual(["План", "План"]);
+});
+
 it.each<[string, string, Uint8Array, string]>([
   ["another name", "mail.eml.txt", eml("a"), "This is not an email file."],
   ["nothing", "a.eml", eml(""), "The email file is empty."],

@@ -1,3 +1,5 @@
+import { textEncodingOf } from "./msg-encoding";
+
 /** The properties of Outlook's messages that are read, by the numbers under which they are stored. */
 export const MSG_PROPERTY_TAGS = {
   subject: 0x0037,
@@ -20,6 +22,7 @@ export const MSG_PROPERTY_TAGS = {
   attachMimeTag: 0x370e,
   attachContentId: 0x3712,
   smtpAddress: 0x39fe,
+  messageLocale: 0x3ff1,
   internetCodepage: 0x3fde,
   messageCodepage: 0x3ffd,
   senderSmtpAddress: 0x5d01,
@@ -33,8 +36,8 @@ export type MsgEntries = ReadonlyMap<string, Uint8Array | null>;
 export interface PropertyReader {
   /** Whether a value of variable length is stored at all. */
   readonly hasValues: boolean;
-  /** The code page of the texts that aren't Unicode; null where the message names none. */
-  readonly codepage: number | Date | null;
+  /** Of the texts that aren't Unicode. */
+  readonly encoding: string;
   string(id: number): string;
   binary(id: number): Uint8Array | null;
   fixed(id: number): number | Date | null;
@@ -47,12 +50,15 @@ const STRING_8 = "001E";
 const STRING = "001F";
 const BINARY = "0102";
 
-/** `headerBytes` stand before the values of fixed length: 32 in the message itself, 8 below it. */
+/**
+ * `headerBytes` stand before the values of fixed length: 32 in the message itself, 8 below it. What is below it has its
+ * encoding.
+ */
 export function createPropertyReader(
   entries: MsgEntries,
   prefix: string,
   headerBytes: number,
-  given?: PropertyReader["codepage"],
+  given?: string,
 ): PropertyReader {
   const values = new Map<string, Uint8Array>();
   let fixed = new Map<number, number | Date>();
@@ -64,18 +70,20 @@ export function createPropertyReader(
     if (tag) values.set(tag.toUpperCase(), bytes);
   }
   const value = (id: number, type: string) => values.get(id.toString(16).toUpperCase().padStart(4, "0") + type) ?? null;
-  const { messageCodepage, internetCodepage } = MSG_PROPERTY_TAGS;
-  // Some mail programs name only the page of the HTML, and write all texts in it.
-  const own = fixed.get(messageCodepage) ?? fixed.get(internetCodepage) ?? null;
-  const codepage = given === undefined ? own : given;
+  const { messageCodepage, internetCodepage, messageLocale } = MSG_PROPERTY_TAGS;
+  const origin = {
+    codepage: fixed.get(messageCodepage),
+    htmlCodepage: fixed.get(internetCodepage),
+    locale: fixed.get(messageLocale),
+  };
+  const encoding = given ?? textEncodingOf(origin, entries);
   return {
     hasValues: values.size > 0,
-    codepage,
+    encoding,
     string(id) {
       const wide = value(id, STRING);
       const bytes = wide ?? value(id, STRING_8);
-      const decoder = wide ? new TextDecoder("utf-16le") : msgTextDecoder(codepage, "windows-1252");
-      return bytes ? decoder.decode(bytes).replace(/(?<!\0)\0+$/, "") : "";
+      return bytes ? new TextDecoder(wide ? "utf-16le" : encoding).decode(bytes).replace(/(?<!\0)\0+$/, "") : "";
     },
     binary: (id) => value(id, BINARY),
     fixed: (id) => fixed.get(id) ?? null,
@@ -99,40 +107,4 @@ function readFixedProperties(bytes: Uint8Array, headerBytes: number): Map<number
     }
   }
   return values;
-}
-
-const CODE_PAGES: Readonly<Record<number, string>> = {
-  65001: "utf-8",
-  20127: "us-ascii",
-  866: "ibm866",
-  874: "windows-874",
-  932: "shift_jis",
-  936: "gbk",
-  949: "euc-kr",
-  950: "big5",
-  10000: "macintosh",
-  20866: "koi8-r",
-  20932: "euc-jp",
-  21866: "koi8-u",
-  50220: "iso-2022-jp",
-  50221: "iso-2022-jp",
-  50222: "iso-2022-jp",
-  51932: "euc-jp",
-  51936: "gbk",
-  51949: "euc-kr",
-  54936: "gb18030",
-};
-
-function encodingOf(page: number): string | undefined {
-  if (page >= 1250 && page <= 1258) return `windows-${page}`;
-  return page > 28590 && page <= 28606 ? `iso-8859-${page - 28590}` : CODE_PAGES[page];
-}
-
-/** What reads texts of a code page; of `fallback` for one that is unknown or missing. */
-export function msgTextDecoder(codepage: unknown, fallback: string): TextDecoder {
-  try {
-    return new TextDecoder(encodingOf(Number(codepage ?? 0)) ?? fallback);
-  } catch {
-    return new TextDecoder(fallback);
-  }
 }

@@ -1,4 +1,5 @@
 import PostalMime, { type Email } from "postal-mime";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { buildEmailMessage, type EmailMessage, EmailParseError } from "./message";
 
 /** Headers are text, whatever comes after them. */
@@ -8,7 +9,7 @@ const HEAD_BYTES = 1024;
 export async function parseEml(bytes: Uint8Array): Promise<EmailMessage> {
   // A picture or an archive under the name of a message would be read as a text without headers.
   const isText = !bytes.subarray(0, HEAD_BYTES).includes(0);
-  const email = isText ? await parse(bytes) : null;
+  const email = isText ? await parse(withPlainHeaders(bytes)) : null;
   if (!email || (email.headers.length === 0 && !email.text && !email.html))
     throw new EmailParseError("This file does not contain an email message.");
   const { subject, from, to, cc, date, messageId, html, text } = email;
@@ -17,6 +18,27 @@ export async function parseEml(bytes: Uint8Array): Promise<EmailMessage> {
     inline: disposition === "inline" || related === true,
   }));
   return buildEmailMessage("eml", { subject, from, to, cc, date, messageId, html, text, attachments });
+}
+
+/** Where the encoding of a mail stands that has several parts. */
+const FIRST_PART_BYTES = 16 * 1024;
+
+/** Old mail programs wrote the letters of a subject as they are, in the encoding of the text below. */
+function withPlainHeaders(bytes: Uint8Array): Uint8Array {
+  const start = new TextDecoder("latin1").decode(bytes.subarray(0, FIRST_PART_BYTES));
+  const end = /\r?\n\r?\n/.exec(start)?.index ?? 0;
+  const head = bytes.subarray(0, end);
+  if (!/[^\0-\x7f]/.test(start.slice(0, end)) || decodeUtf8(head) !== null) return bytes;
+  const encoding = /^content-type:[^\0]*?charset="?([\w-]+)/im.exec(start)?.[1];
+  try {
+    const headers = new TextEncoder().encode(new TextDecoder(encoding, { fatal: true }).decode(head));
+    const plain = new Uint8Array(headers.length + bytes.length - end);
+    plain.set(headers);
+    plain.set(bytes.subarray(end), headers.length);
+    return plain;
+  } catch {
+    return bytes;
+  }
 }
 
 async function parse(bytes: Uint8Array): Promise<Email | null> {

@@ -8,7 +8,7 @@ const ascii = (text: string) => Uint8Array.from(text, (sign) => sign.charCodeAt(
 const wide = (text: string) => new Uint8Array(Uint16Array.from(text, (sign) => sign.charCodeAt(0)).buffer);
 
 /** Values of fixed length, as [type, id, value], behind a header. */
-function fixed(header: number, ...values: [number, number, number | bigint][]): Uint8Array {
+function fixed(header: number, ...values: (readonly [number, number, number | bigint])[]): Uint8Array {
   const view = new DataView(new ArrayBuffer(header + values.length * 16));
   values.forEach(([type, id, value], index) => {
     const at = header + index * 16;
@@ -70,14 +70,28 @@ it("reads Outlook's messages with their recipients and attachments", async () =>
   });
 });
 
-it.each([
-  [950, [0xa4, 0xfd], "王"],
-  [28592, [0xb3], "ł"],
-])("reads names in code page %i where only the page of the HTML is told", async (page, name, expected) => {
+const [GERMAN, RUSSIAN, TAIWANESE, ENGLISH, UTF_8] = [0x0407, 0x0419, 0x0404, 0x0409, 65001];
+const BIG_5 = [0xa4, 0xfd];
+const UMLAUT = [0x4d, 0xfc, 0x6c, 0x6c, 0x65, 0x72];
+
+it.each<[string, number[], string, { own?: number; locale?: number; html?: number }]>([
+  ["the page of its HTML alone", BIG_5, "王", { html: 950 }],
+  ["another one of these", [0xb3], "ł", { html: 28592 }],
+  ["a locale, and HTML in UTF-8", UMLAUT, "Müller", { locale: GERMAN, html: UTF_8 }],
+  ["a locale, as an answer to a letter from abroad", UMLAUT, "Müller", { locale: GERMAN, html: 1251 }],
+  ["a locale alone", [0xcf, 0xeb, 0xe0, 0xed], "План", { locale: RUSSIAN }],
+  ["a locale of two bytes for a sign", BIG_5, "王", { locale: TAIWANESE, html: UTF_8 }],
+  ["an English system", BIG_5, "王", { locale: ENGLISH, html: 950 }],
+  ["an English system, and accents", UMLAUT, "Müller", { locale: ENGLISH, html: 950 }],
+  ["HTML in UTF-8, as its texts are", [0xc3, 0xbc], "ü", { locale: GERMAN, html: UTF_8 }],
+  ["HTML in UTF-8, which its texts aren't", UMLAUT, "Müller", { html: UTF_8 }],
+  ["a page of its own", [0xb3], "ł", { own: 1250, locale: GERMAN, html: UTF_8 }],
+])("reads the names and texts of a message that tells %s", async (_, name, expected, { own, locale, html }) => {
+  const pages = Object.entries({ 16381: own, 16369: locale, 16350: html });
   const message = await parseEmailFile(
     "a.msg",
     msg({
-      [PROPERTIES]: fixed(32, [3, 0x3fde, page]),
+      [PROPERTIES]: fixed(32, ...pages.flatMap(([id, page]) => (page ? [[3, Number(id), page] as const] : []))),
       "__substg1.0_0C1A001E": Uint8Array.from(name),
       "__recip_version1.0_#00000000/__substg1.0_3001001E": Uint8Array.from(name),
       "__substg1.0_1000001E": Uint8Array.from(name),

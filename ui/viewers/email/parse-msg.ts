@@ -1,10 +1,10 @@
 import { readCompoundFile } from "./compound-file";
 import { decompressRtf } from "./compressed-rtf";
 import { buildEmailMessage, type EmailMessage, EmailParseError, type RawAttachment } from "./message";
+import { msgTextDecoder } from "./msg-encoding";
 import {
   createPropertyReader,
   type MsgEntries,
-  msgTextDecoder,
   type PropertyReader,
   MSG_PROPERTY_TAGS as TAGS,
 } from "./msg-properties";
@@ -20,7 +20,7 @@ export async function parseMsg(bytes: Uint8Array): Promise<EmailMessage> {
   const entries = readEntries(bytes);
   const message = createPropertyReader(entries, "", MESSAGE_HEADER);
   if (!message.hasValues) throw new EmailParseError("This file does not contain an Outlook message.");
-  const part = (prefix: string) => createPropertyReader(entries, prefix, PART_HEADER, message.codepage);
+  const part = (prefix: string) => createPropertyReader(entries, prefix, PART_HEADER, message.encoding);
   const headers = await parseHeaderBlock(message.string(TAGS.transportHeaders));
   const recipients = storages(entries, "recip").slice(0, MAX_RECIPIENTS).map(part).map(readRecipient);
   const ofType = (type: number) => recipients.filter((recipient) => recipient.type === type);
