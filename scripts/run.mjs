@@ -10,6 +10,7 @@ import {
   ensureLockDatabase,
   ensurePackages,
   hasDisplay,
+  mayInstallPrograms,
   SetupError,
   sentenceOf,
 } from "./setup.mjs";
@@ -191,8 +192,11 @@ try {
   if (!Object.hasOwn(commands, command ?? ""))
     throw new SetupError(`Usage: run.mjs ${Object.keys(commands).join("|")}`);
   checkNode();
-  if (SHOWS_WINDOW.has(command)) browser = ensureBrowser();
+  const showsWindow = SHOWS_WINDOW.has(command);
+  if (showsWindow && !mayInstallPrograms()) browser = ensureBrowser();
   packages = ensurePackages();
+  // Installing one takes as long as the packages do.
+  if (showsWindow) browser ??= ensureBrowser();
   lockDatabase = packages.then(ensureLockDatabase);
   // Whoever waits for it hears of it, which may be later.
   lockDatabase.catch(() => {});

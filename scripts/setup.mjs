@@ -53,9 +53,14 @@ function missingCompilers() {
   return process.platform === "win32" ? [] : ["python3", "make", "g++"].filter((tool) => !onPath(tool));
 }
 
+/** Whether missing programs are installed without asking anybody. */
+export function mayInstallPrograms() {
+  return process.platform === "linux" && process.getuid?.() === 0 && onPath("apt-get") !== null;
+}
+
 /** Debian's packages, where we may install them; `false` where we may not or it didn't work. */
 function installFromDebian(packages, why) {
-  if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath("apt-get")) return false;
+  if (!mayInstallPrograms()) return false;
   console.log(`Installing ${packages.join(", ")} (${why}) …`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   const run = (...args) => spawnSync("apt-get", args, { env, stdio: "ignore" }).status === 0;

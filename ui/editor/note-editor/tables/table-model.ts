@@ -11,6 +11,7 @@ export interface TableModel {
   readonly rows: readonly (readonly string[])[];
 }
 
+/** With more rows, lining them all up takes longer than a pause in the typing may. */
 const MAX_ALIGNED_ROWS = 500;
 
 const DELIMITER_CELL = /^(:?)-+(:?)$/;
@@ -23,10 +24,15 @@ export function tableAnchors(source: string): string {
   return Array.from(source.matchAll(ANCHOR), ([, anchor]) => ` ${anchor}`).join("");
 }
 
+/** The header, the delimiter and the rows. */
+function linesOf(source: string): string[] {
+  const lines = source.replace(ANCHOR, "").split("\n");
+  return lines.filter((line) => line.trim() !== "");
+}
+
 /** Reads the source of a table; null for a text that is none. */
 export function parseMarkdownTable(source: string): TableModel | null {
-  const lines = source.replace(ANCHOR, "").split("\n");
-  const [header, delimiter, ...body] = lines.filter((line) => line.trim() !== "");
+  const [header, delimiter, ...body] = linesOf(source);
   if (header === undefined || delimiter === undefined) return null;
   const headers = splitTableRow(header);
   const marks = splitTableRow(delimiter).map((cell) => DELIMITER_CELL.exec(cell));
@@ -69,7 +75,7 @@ export function rewriteMarkdownTable(source: string, before: TableModel, table: 
   if (!isSameShape || before.rows.length <= MAX_ALIGNED_ROWS) {
     return serializeMarkdownTable(table).replace(/^/gm, indent) + anchors;
   }
-  const [header, delimiter, ...body] = source.replace(ANCHOR, "").split("\n");
+  const [header, delimiter, ...body] = linesOf(source);
   const widths = splitTableRow(delimiter!).map(({ length }) => length);
   const lines = new Map([[before.headers, header!], ...before.rows.map((row, index) => [row, body[index]!] as const)]);
   const writeLine = (row: readonly string[]) => lines.get(row) ?? indent + writeRow(row.map(escapeCell), widths);
