@@ -315,6 +315,7 @@ export class FilePreviewPage implements PageInstance {
       readBytes: ({ maxBytes = viewer.maxBytes, signal = controller.signal }: PreviewReadOptions = {}) =>
         maxBytes === null ? vault.read(path) : vault.read(path, { maxBytes, signal }),
       fallbackActions: () => (isExternalFileOpenAvailable() ? null : this.actions.createFallbackActions()),
+      waysOut: () => this.actions.createWayOut(),
       page: this.pagePorts(vault),
     };
   }

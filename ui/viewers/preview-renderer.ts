@@ -28,6 +28,8 @@ export interface PreviewRendererInput {
   readonly signal: AbortSignal;
   /** What else can be done with a file that can't be shown, to stand beside the message. A new element each time. */
   fallbackActions(): HTMLElement | null;
+  /** Where a file can be seen that nothing is shown of, to stand below a message that says so. */
+  waysOut(): readonly HTMLElement[];
   readonly page: PreviewPagePorts;
 }
 

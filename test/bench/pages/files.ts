@@ -63,6 +63,7 @@ async function measureWorkbook() {
     readBytes: async () => bytes,
     isCurrent: () => true,
     fallbackActions: () => null,
+    waysOut: () => [],
   } as unknown as PreviewRendererInput;
   const started = performance.now();
   let first = 0;

@@ -80,9 +80,9 @@ export class OfficeArchive {
     return this.budget.signal;
   }
 
-  /** The entries' names as they are stored. */
+  /** The entries' names in the letter case in which they are stored. */
   get names(): readonly string[] {
-    return [...this.byName.values()].map(({ filename }) => filename);
+    return [...this.byName.values()].map(partNameOf);
   }
 
   entry(name: string): FileEntry | null {
@@ -91,7 +91,8 @@ export class OfficeArchive {
 
   /** The name as the archive has it, where it has an entry of that name. */
   storedName(name: string): string {
-    return this.entry(name)?.filename ?? name;
+    const entry = this.entry(name);
+    return entry ? partNameOf(entry) : name;
   }
 
   requiredEntry(name: string): FileEntry {
@@ -104,6 +105,9 @@ export class OfficeArchive {
     await this.reader.close();
   }
 }
+
+/** Some Windows programs write backslashes between folders. */
+const partNameOf = ({ filename }: Pick<FileEntry, "filename">): string => filename.replaceAll("\\", "/");
 
 export const foldedPartName = (name: string): string => name.toLocaleLowerCase("en-US");
 
@@ -133,10 +137,11 @@ async function listEntries(
     const place = { entry: entry.filename };
     budget.increment("archiveEntries", limits.maxArchiveEntries, "archive-entry-limit", place);
     checkArchiveEntry(entry, limits);
-    if (entry.directory) continue;
-    const folded = foldedPartName(entry.filename);
+    const name = partNameOf(entry);
+    if (entry.directory || name.endsWith("/")) continue;
+    const folded = foldedPartName(name);
     if (entries.has(folded)) throw new OfficePackageError("duplicate-entry", place);
-    scanEntryFeatures(entry.filename, features);
+    scanEntryFeatures(name, features);
     total += entry.uncompressedSize;
     if (!Number.isSafeInteger(total) || total > limits.maxTotalUncompressedBytes)
       throw new OfficePackageError("archive-size-limit", place);
@@ -166,7 +171,7 @@ export function checkArchiveEntry(entry: ArchiveEntry, limits: OfficeArchiveLimi
   const fail = (code: string) => {
     throw new OfficePackageError(code, { entry: filename });
   };
-  if (!isPackagePath(filename) || filename.length > MAX_NAME) fail("unsafe-entry-path");
+  if (!isPackagePath(partNameOf(entry)) || filename.length > MAX_NAME) fail("unsafe-entry-path");
   if (
     entry.rawFilename.length > MAX_NAME ||
     entry.rawExtraField.length > MAX_EXTRA_FIELD ||
@@ -187,10 +192,10 @@ export function checkArchiveEntry(entry: ArchiveEntry, limits: OfficeArchiveLimi
   if (((entry.unixMode ?? 0) & FILE_TYPE) === SYMBOLIC_LINK) fail("unsafe-entry-path");
 }
 
-/** A relative path with forward slashes that stays within the package. Folders end in a slash. */
+/** A relative path that stays within the package. Folders end in a slash. */
 function isPackagePath(name: string): boolean {
   const isControl = (sign: string) => sign.charCodeAt(0) < 32;
-  if (name === "" || /[\\:]/.test(name) || [...name].some(isControl)) return false;
+  if (name === "" || name.includes(":") || [...name].some(isControl)) return false;
   return name
     .replace(/\/$/, "")
     .split("/")

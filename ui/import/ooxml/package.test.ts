@@ -77,6 +77,10 @@ it.each<[string, Parts]>([
     "a relationship that nobody can name",
     { "_rels/main.xml.rels": relationshipsXml([["a", "x", "y"]]).replace("Id", "I") },
   ],
+  [
+    "backslashes between its folders",
+    { "_rels/.rels": null, "_rels\\.rels": relationshipsXml([["r", "officeDocument", "main.xml"]]), "xl\\": "" },
+  ],
   ["relationships that belong to no part", { "custom/a.rels": "x" }],
   ["parts in UTF-16", { "[Content_Types].xml": utf16(types(`<Default Extension="xml" ContentType="text/x-main"/>`)) }],
   [

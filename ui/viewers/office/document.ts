@@ -8,6 +8,20 @@ export interface OfficeDocument {
   readonly notices: readonly string[];
 }
 
+/** Whether there is anything to see of a document. */
+export function isBlankDocument({ blocks, slides }: Pick<OfficeDocument, "blocks" | "slides">): boolean {
+  const isSeen = (inline: OfficeInline) =>
+    inline.kind === "image" || (inline.kind === "text" && inline.text.trim() !== "");
+  const isBlank = (block: OfficeBlock): boolean =>
+    block.kind === "paragraph"
+      ? !block.inlines.some(isSeen)
+      : block.rows.every((row) => row.every((cell) => cell.blocks.every(isBlank)));
+  return (
+    blocks.every(isBlank) &&
+    slides.every(({ title, paragraphs, notes }) => [title, ...paragraphs, ...notes].join("").trim() === "")
+  );
+}
+
 export type OfficeBlock = OfficeParagraph | OfficeTable;
 
 export interface OfficeParagraph {

@@ -42,6 +42,9 @@ export async function readDocxDocument(
   };
   const styles = new Styles(await part("styles", "styles"));
   const numbering = new Numbering(await part("numbering", "numbering"), state);
+  // However many styles there are, the text has a budget of its own.
+  if (state.notices.delete("Document complexity limit reached")) state.notices.add("Some formatting");
+  state.nodes = 0;
   const document = await readOfficePartTree(opened, main, "document", NAMESPACES, state);
   const body = childOf(document, "body");
   if (!body) {

@@ -2,7 +2,7 @@ import { runTask } from "../../import/worker-task";
 import { buildElement } from "../../kit/build-element";
 import type { PreviewRendererHandle, PreviewRendererInput } from "../preview-renderer";
 import { createContentHeader, createViewAction, createViewMessage, createViewNotice } from "../view-parts";
-import type { OfficeDocument } from "./document";
+import { isBlankDocument, type OfficeDocument } from "./document";
 import { OFFICE_ARCHIVE_LIMITS } from "./limits";
 import "./office.css";
 import type { OfficeRequest } from "./office-worker";
@@ -66,6 +66,11 @@ class OfficeView {
         this.notices.replaceChildren(createViewNotice(noticeText(document.notices)));
         this.notices.hidden = false;
       }
+      if (isBlankDocument(document)) {
+        const text = "There are no words or pictures in this file that can be shown here.";
+        this.stage.replaceChildren(createViewMessage(text, { actions: this.input.waysOut() }));
+        return;
+      }
       const element = buildElement("div", { class: `office-document office-document--${document.kind}` });
       this.stage.replaceChildren(element);
       await renderOfficeDocument(element, document, {
@@ -80,7 +85,7 @@ class OfficeView {
     } catch (error) {
       if (!this.isLive()) return;
       this.releaseAddresses();
-      const actions = this.input.fallbackActions();
+      const actions = this.input.waysOut();
       this.stage.replaceChildren(createViewMessage(officeErrorMessage(error), { isFailure: true, actions }));
     }
   }

@@ -40,6 +40,12 @@ const RESULT_NOTICES: Readonly<Record<string, string>> = {
   fldChar: "Fields",
 };
 
+/** Elements that say nothing of what is shown. They are most of a document, and would use up its budget. */
+const UNREAD_ELEMENTS = new Set(
+  `rFonts sz szCs color lang kern bCs iCs highlight shd spacing ind jc tabs pBdr rPrChange pPrChange latentStyles
+  tblStylePr tblBorders tblCellMar tcBorders proofErr bookmarkEnd lastRenderedPageBreak`.split(/\s+/),
+);
+
 const node = (name: string, attrs: XmlAttributes = {}): OfficeXmlNode => ({ name, attrs, children: [], text: "" });
 
 /** Reads a part as a tree of the elements that matter. A part that is too complex is cut. */
@@ -60,11 +66,15 @@ export async function readOfficePartTree(
     namespaces,
     open(qualified, attributes) {
       const name = localXmlName(qualified);
-      const isLeftOut = skipped === 0 && Object.hasOwn(UNSUPPORTED_ELEMENT_NOTICES, name);
+      if (skipped > 0 || UNREAD_ELEMENTS.has(name)) {
+        skipped++;
+        return;
+      }
+      const isLeftOut = Object.hasOwn(UNSUPPORTED_ELEMENT_NOTICES, name);
       // Older programs find a second drawing there, of what has its notice already.
       const isStandIn = name === "pict" && open.some((element) => element.name === "Fallback");
       if (isLeftOut && !isStandIn) notices.add(UNSUPPORTED_ELEMENT_NOTICES[name] as string);
-      if (isLeftOut || skipped > 0) {
+      if (isLeftOut) {
         skipped++;
         return;
       }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { relationshipsXml, type TestRelationship, testPackage } from "../../import/ooxml/test-package";
-import type { OfficeBlock, OfficeInline } from "./document";
+import { isBlankDocument, type OfficeBlock, type OfficeInline } from "./document";
 import type { OfficeViewLimits } from "./limits";
 import { noticeText, officeErrorMessage } from "./office-view";
 import { readOfficeDocument } from "./read-document";
@@ -168,6 +168,16 @@ it("cuts a long document at a whole character", async () => {
   const { blocks, notices } = await readDocx(["ab", "c😀", "d"].map((text) => paragraph(run(text))).join(""), { view });
   expect(outline(blocks)).toEqual(["ab", "c"]);
   expect(notices).toEqual(["Text limit reached", "Paragraph limit reached"]);
+});
+
+it("has room for the text however many styles there are, and tells a document of which nothing can be shown", async () => {
+  const styles = `<w:style>${"<w:qFormat/>".repeat(20)}</w:style>`;
+  const view = { maxNodes: 12 };
+  const formatted = paragraph(run("a", "<w:rFonts/><w:sz/><w:color/><w:lang/>"), "<w:spacing/><w:jc/>");
+  const long = await readDocx(formatted + paragraph(run("b")), { styles, view });
+  expect([outline(long.blocks), isBlankDocument(long), long.notices]).toEqual([["a", "b"], false, ["Some formatting"]]);
+  const cell = `<w:tbl><w:tr><w:tc>${paragraph(run(" "))}</w:tc></w:tr></w:tbl>`;
+  expect(isBlankDocument(await readDocx(cell + paragraph("<w:r><w:pict/></w:r>")))).toBe(true);
 });
 
 it("reads what slides say, without what they repeat", async () => {
