@@ -84,3 +84,48 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await page.getByRole("button", { name: "Open to the right" }).waitFor();
   expect(await page.getByRole("button", { name: "Show as mind map" }).count()).toBe(0);
 });
+
+it("drags blocks and files by finger, and scrolls with a finger beside their handles", async () => {
+  const notes = Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`Note ${at + 10}.md`, "Text"]));
+  const application = await Application.start({ files: { ...notes, "Plan.md": PLAN, "Trips/Rome.md": "Rome" } });
+  const { page } = application;
+  await pickVault(page);
+  const fingers = await page.context().newCDPSession(page);
+  await fingers.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>
+    fingers.send("Input.dispatchTouchEvent", { type, touchPoints });
+  const middleOf = async (element: Locator) => {
+    const { x, y, width, height } = (await element.boundingBox())!;
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+  const drag = async (from: Locator, to: Locator) => {
+    const [start, end] = [await middleOf(from), await middleOf(to)];
+    await touch("touchStart", start);
+    await touch("touchMove", { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 });
+    await touch("touchMove", end);
+    await touch("touchEnd");
+  };
+  const tap = async (element: Locator) => {
+    await touch("touchStart", await middleOf(element));
+    await touch("touchEnd");
+  };
+
+  const row = (name: string) => page.getByRole("treeitem", { name });
+  const handleOf = (name: string) => row(name).locator(".fp-mobile-drag-handle");
+  await tap(row("Note 10"));
+  await drag(handleOf("Note 11"), row("Trips"));
+  await expect.poll(() => application.read("Trips/Note 11.md")).toBe("Text");
+  await tap(handleOf("Note 12"));
+  await page.getByRole("menuitem", { name: "Rename" }).waitFor();
+  await page.keyboard.press("Escape");
+  await drag(row("Note 25"), row("Note 14"));
+  const tree = page.locator("#file-panel-tree");
+  await expect.poll(() => tree.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+  expect(await application.read("Note 25.md")).toBe("Text");
+
+  await row("Plan").click();
+  const line = (text: string) => page.locator(".cm-line", { hasText: text });
+  await tap(line("A paragraph"));
+  await drag(page.locator(".note-block-handle:not([hidden])"), line("Moved away"));
+  await expect.poll(() => application.read("Plan.md")).toContain("- two\n\nMoved away\n\nA paragraph");
+});

@@ -45,6 +45,7 @@ export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElem
     buildElement("span", { class: isFile ? "fp-file-icon" : "fp-folder-icon" }),
     buildElement("span", { class: isFile ? "fp-file-name" : "fp-folder-name" }),
     isFile && buildElement("span", { class: "fp-file-mark", hidden: true }),
+    shape === "file" && createFingerHandle(),
     shape === "folder" &&
       buildElement(
         "button",
@@ -54,6 +55,22 @@ export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElem
   );
   updateRowElement(element, row, null, ports);
   return element;
+}
+
+/** Moves the file by finger, where a finger on the row itself scrolls the tree. */
+function createFingerHandle(): HTMLElement {
+  return buildElement(
+    "button",
+    {
+      type: "button",
+      class: "fp-mobile-drag-handle",
+      tabindex: "-1",
+      "aria-label": "Actions, or drag to move",
+      "aria-haspopup": "menu",
+      title: "Tap for actions, drag to move",
+    },
+    createIcon("drag", 14),
+  );
 }
 
 /** Rows take over elements from others of their shape, so everything that tells them apart is set here. */

@@ -7,6 +7,7 @@ import {
 } from "../../records/navigation/vault-drag";
 import { decideDropKind } from "./drop-rules";
 import type { FileTree } from "./file-tree";
+import { listenToFingers } from "./finger-drag";
 import { movableInto } from "./moves";
 import type { PanelActions } from "./panel-actions";
 import { itemRefFromSelectKey, type PanelItem, refOf } from "./panel-items";
@@ -14,7 +15,7 @@ import { isPlaced, type PlacedItem } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
 import type { PlacementVault } from "./placement-vault";
 import type { ContainerItem } from "./search-scope";
-import { isContainer } from "./tree-rows";
+import { isContainer, type TreeRow } from "./tree-rows";
 
 /** How long a drag rests on a closed folder before it opens. */
 const OPEN_AFTER_MS = 600;
@@ -33,6 +34,7 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   /** What the panel itself drags: while a drag hovers, its content can't be read. */
   let dragged: readonly VaultDragItem[] | null = null;
   let target: ContainerItem | null = null;
+  let marked: HTMLElement | null = null;
   let opening: ReturnType<typeof setTimeout> | undefined;
 
   element.addEventListener("dragstart", start, { signal });
@@ -42,10 +44,24 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   document.addEventListener("dragend", end, { signal });
   // Nobody hears of the end of a drag whose row has gone out of the document meanwhile.
   document.addEventListener("dragstart", end, { signal, capture: true });
+  const stopFingers = listenToFingers(tree, {
+    begin(row) {
+      const items = itemsOf(row);
+      if (items.length > 0) dragged = items;
+      return items.length;
+    },
+    hover: (target) => void hover(target, false),
+    drop: (target) => void letGo(target, dragged ?? [], false),
+    end,
+  });
+
+  function itemsOf(row: TreeRow): readonly VaultDragItem[] {
+    return tree.itemsFor(row).flatMap(dragItemOf);
+  }
 
   function start(event: DragEvent): void {
     const row = tree.rowAt(event.target);
-    const items = row ? tree.itemsFor(row).flatMap(dragItemOf) : [];
+    const items = row ? itemsOf(row) : [];
     if (writeVaultDragPayload(event.dataTransfer, items).length === 0) {
       event.preventDefault();
       return;
@@ -56,8 +72,9 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   }
 
   /** Over a file it is what the file lies in, over empty space the folder that the tree shows. */
-  function containerUnder(event: DragEvent): ContainerItem | null {
-    const row = tree.rowAt(event.target);
+  function containerUnder(target: EventTarget | null): ContainerItem | null {
+    if (!(target instanceof Node && element.contains(target))) return null;
+    const row = tree.rowAt(target);
     if (!row) return tree.root;
     return isContainer(row.item) ? row.item : tree.containerOf(row);
   }
@@ -72,26 +89,33 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
     return placed.length > 0 || movableInto(tree, physical, destination.path).length > 0 ? "move" : "none";
   }
 
+  function hover(under: EventTarget | null, copy: boolean): "none" | "move" | "link" {
+    const container = containerUnder(under);
+    const effect = effectOn(container, copy);
+    aim(effect === "none" ? null : container, effect === "link");
+    return effect;
+  }
+
   function over(event: DragEvent): void {
     if (!hasVaultDragPayload(event.dataTransfer)) return;
-    const container = containerUnder(event);
-    const effect = effectOn(container, event.altKey);
-    aim(effect === "none" ? null : container, effect === "link");
+    const effect = hover(event.target, event.altKey);
     if (effect === "none") return;
     event.preventDefault();
     event.dataTransfer!.dropEffect = effect;
   }
 
   function aim(container: ContainerItem | null, link = false): void {
-    const changed = container?.key !== target?.key;
-    if (changed) {
+    if (container?.key !== target?.key) {
       clearTimeout(opening);
-      headerOf(target)?.classList.remove("drag-over", "drag-over-link");
       target = container;
       if (container && container !== tree.root) opening = setTimeout(() => tree.toggle(container, true), OPEN_AFTER_MS);
     }
-    headerOf(target)?.classList.add("drag-over");
-    headerOf(target)?.classList.toggle("drag-over-link", link);
+    const header = headerOf(target);
+    // As the tree scrolls, rows take over elements from others.
+    if (header !== marked) marked?.classList.remove("drag-over", "drag-over-link");
+    marked = header;
+    marked?.classList.add("drag-over");
+    marked?.classList.toggle("drag-over-link", link);
   }
 
   function headerOf(container: ContainerItem | null): HTMLElement | null {
@@ -104,15 +128,20 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   }
 
   function drop(event: DragEvent): void {
-    const container = containerUnder(event);
-    const items = dragged ?? readVaultDragItems(event.dataTransfer);
-    const effect = effectOn(container, event.altKey);
-    end();
-    const destination = container && parentOf(container);
-    if (!destination || effect === "none" || items.length === 0) return;
+    if (!letGo(event.target, dragged ?? readVaultDragItems(event.dataTransfer), event.altKey)) return;
     event.preventDefault();
     event.stopPropagation();
-    void execute(items, destination, effect === "link", event.altKey);
+  }
+
+  /** False where the items can't go. */
+  function letGo(under: EventTarget | null, items: readonly VaultDragItem[], copy: boolean): boolean {
+    const container = containerUnder(under);
+    const effect = effectOn(container, copy);
+    end();
+    const destination = container && parentOf(container);
+    if (!destination || effect === "none" || items.length === 0) return false;
+    void execute(items, destination, effect === "link", copy);
+    return true;
   }
 
   async function execute(
@@ -175,6 +204,7 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   }
 
   return () => {
+    stopFingers();
     end();
     listeners.abort();
   };

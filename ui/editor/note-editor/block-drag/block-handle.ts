@@ -1,5 +1,5 @@
 import { type Extension, Prec } from "@codemirror/state";
-import { EditorView, ViewPlugin } from "@codemirror/view";
+import { EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
 import { blockRangeAtLine } from "../../kit/commands/block-ranges";
@@ -11,26 +11,62 @@ import { dragBlock } from "./drag-interaction";
 import { markdownDrop } from "./markdown-drop";
 import "./block-drag.css";
 
+interface Place {
+  readonly left: number;
+  readonly top: number;
+}
+
 /** The handle beside the line under the pointer, by which its block is dragged. One for each editor. */
 class BlockHandle {
   private readonly element: HTMLElement;
   private lineFrom = -1;
   private isDragging = false;
+  /** A finger points at nothing once it is lifted, and the handle stays where it was. */
+  private isByFinger = false;
+  private readonly listening = new AbortController();
 
   constructor(private readonly view: EditorView) {
     this.element = buildElement(
       "div",
-      { class: "note-block-handle", "aria-hidden": "true", hidden: true, onPointerdown: (event) => this.press(event) },
+      {
+        class: "note-block-handle",
+        "aria-hidden": "true",
+        hidden: true,
+        onPointerdown: (event) => this.press(event),
+        // A finger that rests on it before it moves asks for no menu.
+        onContextmenu: (event) => {
+          if (!this.isDragging) return;
+          event.preventDefault();
+          event.stopPropagation();
+        },
+      },
       createIcon("drag", 14),
     );
     view.scrollDOM.append(this.element);
+    // Before drawn blocks keep it to themselves.
+    for (const type of ["pointerdown", "pointermove"] as const) {
+      const point = ({ pointerType }: PointerEvent) => {
+        this.isByFinger = pointerType === "touch";
+      };
+      view.contentDOM.addEventListener(type, point, { capture: true, signal: this.listening.signal });
+    }
   }
 
-  update({ docChanged, viewportChanged }: { readonly docChanged: boolean; readonly viewportChanged: boolean }): void {
-    if ((docChanged || viewportChanged) && !this.isDragging) this.hide();
+  update({ docChanged, viewportChanged, geometryChanged }: ViewUpdate): void {
+    if (this.isDragging || this.lineFrom < 0) return;
+    if (docChanged || (viewportChanged && !this.isByFinger)) this.hide();
+    // The keyboard of a phone takes half of the window, and the line with the caret shows its signs.
+    else if (geometryChanged) {
+      this.view.requestMeasure({
+        key: this,
+        read: () => this.lineFrom >= 0 && this.placeBeside(this.lineFrom),
+        write: (place) => place !== false && this.show(this.lineFrom, place),
+      });
+    }
   }
 
   destroy(): void {
+    this.listening.abort();
     this.element.remove();
   }
 
@@ -40,26 +76,45 @@ class BlockHandle {
     this.element.hidden = true;
   }
 
+  leave(target: EventTarget | null): void {
+    if (!this.isByFinger && !(target instanceof Element && target.closest(".note-block-handle"))) this.hide();
+  }
+
   showAt({ clientY, buttons, target }: MouseEvent): void {
     const { view } = this;
     if (this.isDragging || buttons !== 0 || (target instanceof Node && this.element.contains(target))) return;
-    const block = view.lineBlockAtHeight(clientY - view.documentTop);
-    const isBeside = clientY >= view.documentTop + block.top && clientY <= view.documentTop + block.bottom;
-    const line = view.state.doc.lineAt(block.from);
+    const { from, top, bottom } = view.lineBlockAtHeight(clientY - view.documentTop);
+    const isBeside = clientY >= view.documentTop + top && clientY <= view.documentTop + bottom;
+    const lineFrom = view.state.doc.lineAt(from).from;
+    if (!isBeside) this.hide();
+    else if (this.lineFrom !== lineFrom || this.element.hidden) this.show(lineFrom, this.placeBeside(lineFrom));
+  }
+
+  /** Null beside what can't be moved. */
+  private placeBeside(lineFrom: number): Place | null {
+    const { view } = this;
+    const block = view.lineBlockAt(lineFrom);
     // What is drawn in place of lines has no letters.
     const top = view.documentTop + block.top;
-    const letter = block.widget ? { top, bottom: top + 2 * view.defaultLineHeight } : view.coordsAtPos(line.from, 1);
-    if (!isBeside || !letter || view.state.readOnly || line.text.trim() === "") {
-      this.hide();
-      return;
-    }
-    if (this.lineFrom === line.from && !this.element.hidden) return;
-    this.lineFrom = line.from;
+    const letter = block.widget ? { top, bottom: top + 2 * view.defaultLineHeight } : view.coordsAtPos(lineFrom, 1);
+    if (!letter || view.state.readOnly || view.state.doc.lineAt(lineFrom).text.trim() === "") return null;
     const scroller = view.scrollDOM.getBoundingClientRect();
     const text = view.contentDOM.getBoundingClientRect();
     const middle = (letter.top + letter.bottom) / 2;
-    this.element.style.left = `${Math.round(text.left - scroller.left + view.scrollDOM.scrollLeft)}px`;
-    this.element.style.top = `${Math.round(middle - scroller.top + view.scrollDOM.scrollTop)}px`;
+    return {
+      left: Math.round(text.left - scroller.left + view.scrollDOM.scrollLeft),
+      top: Math.round(middle - scroller.top + view.scrollDOM.scrollTop),
+    };
+  }
+
+  private show(lineFrom: number, place: Place | null): void {
+    if (!place) {
+      this.hide();
+      return;
+    }
+    this.lineFrom = lineFrom;
+    this.element.style.left = `${place.left}px`;
+    this.element.style.top = `${place.top}px`;
     this.element.title = this.canFocus() ? "Click to focus · Drag to move" : "Drag to move";
     this.element.hidden = false;
   }
@@ -108,7 +163,7 @@ const handle = ViewPlugin.fromClass(BlockHandle, {
       this.showAt(event);
     },
     mouseleave({ relatedTarget }) {
-      if (!(relatedTarget instanceof Element && relatedTarget.closest(".note-block-handle"))) this.hide();
+      this.leave(relatedTarget);
     },
   },
 });
