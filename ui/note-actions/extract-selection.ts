@@ -15,6 +15,7 @@ import { withDefinitions } from "../note/links/carried-definitions";
 import { computeHeadingExtents, scanFencesAndHeadings } from "../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../records/editor/block-anchors";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { lastChangedFirst } from "../vault/index/changed-at";
 import { isWithheld } from "../vault/index/withheld";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
@@ -83,7 +84,7 @@ export async function chooseExtractionDestination(
   }
   return openWhenLoaded(loading, ({ showExtractDialog }) =>
     showExtractDialog({
-      getAllItems: () => data.listFiles(),
+      getAllItems: () => lastChangedFirst(data.listFiles()),
       excludeItemId: request.sourceNoteId,
       getHeadings: async (noteId) =>
         parseExtractionHeadings((await data.get(noteId))?.content ?? (await data.readNoteBody(noteId)) ?? ""),

@@ -1,6 +1,5 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
-import { compareNames } from "../../shared/name-order";
 import { whatHidingDoes, whatWordsLose } from "../editor/kit/agree-to-carry";
 import { showConfirmDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
@@ -15,6 +14,7 @@ import { joinNotes, movedNote } from "../records/history/note-records";
 import type { WordGuard } from "../vault/data-layer/operations/links";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { lastChangedFirst } from "../vault/index/changed-at";
 import { habitFieldsFor } from "../vault/index/habit-fields";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
@@ -220,10 +220,9 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
 }
 
 async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): Promise<NoteMeta | null> {
-  const items = notes
-    .filter((note) => note.id !== source.id && isMergeableNote(note))
-    .map((note) => ({ title: mergeNoteTitle(note), detail: notePath(note), note }))
-    .sort((a, b) => compareNames(a.title, b.title));
+  const items = lastChangedFirst(notes.filter((note) => note.id !== source.id && isMergeableNote(note))).map((note) => {
+    return { title: mergeNoteTitle(note), detail: notePath(note), note };
+  });
   const chosen = await openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
     showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Search notes…" }),
   );

@@ -1,10 +1,10 @@
+import { inSlices } from "../../../shared/slices";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { noteTitleKey } from "../../note/title-key";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
-import { foldText } from "../../search/fold-text";
-import { foldAhead } from "./fold-ahead";
+import { type EntryRows, queryTerms, TitleEntries } from "../../search/title-entries";
 import { showQuickNoteDialog } from "./new-note-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import "./extract-dialog.css";
@@ -39,6 +39,7 @@ export interface ExtractItem {
 }
 
 export interface ExtractDialogOptions {
+  /** In the order in which they stand until somebody types. */
   readonly getAllItems: () => readonly ExtractItem[];
   /** The note that the text comes from. */
   readonly excludeItemId?: string | null;
@@ -56,11 +57,14 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
   const { getAllItems, excludeItemId, getHeadings } = options;
   return new Promise((resolve) => {
     const all = getAllItems();
-    const fold = foldAhead(all);
+    const eligible = all.filter((item) => item.id !== excludeItemId && showsItsText(item));
+    const entries = new TitleEntries<ExtractItem>();
+    for (const item of eligible) entries.put(item.id, item);
+    void inSlices(entries.readyTexts());
     const titles = new Set<string>();
     const sharedTitles = new Set<string>();
     for (const { title } of all) (titles.has(title) ? sharedTitles : titles).add(title);
-    let candidates: readonly ExtractItem[] = [];
+    let candidates: EntryRows<ExtractItem> = eligible;
     let selected: ExtractItem | null = null;
     let heading: ExtractionHeading | null = null;
     const shell = openModalFrame({ testIdPrefix: "extract", onCancel: () => resolve(null), onKey });
@@ -103,17 +107,15 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
 
     function drawNotes(): void {
       const title = search.value.trim();
-      const query = foldText(title);
-      candidates = all.filter(
-        (item) => item.id !== excludeItemId && showsItsText(item) && fold(item.title).includes(query),
-      );
+      const terms = queryTerms(title);
+      candidates = terms.length === 0 ? eligible : entries.match(terms);
       // Nobody would see any more where the text is about to go.
-      if (selected && !candidates.includes(selected)) {
+      if (selected && !entries.matches(selected.id, terms)) {
         selected = heading = null;
         headings.hidden = actions.hidden = true;
       }
       const key = noteTitleKey(title);
-      const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === key);
+      const isNew = terms.length > 0 && !all.some((item) => noteTitleKey(item.title) === key);
       const create = buildElement("button", {
         type: "button",
         class: "extract-row extract-create",
@@ -121,7 +123,7 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
         text: `Create “${title}”`,
         onClick: () => finish({ kind: "new", targetTitle: title, replaceWithLink: true }),
       });
-      const isEmpty = query === "" && candidates.length === 0;
+      const isEmpty = terms.length === 0 && candidates.length === 0;
       notes.replaceChildren(
         ...(isNew ? [create] : []),
         ...(isEmpty ? [buildElement("p", { class: "extract-hint", text: "No notes in vault" })] : []),
@@ -132,7 +134,9 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
 
     function drawMoreNotes(): void {
       const drawn = notes.querySelectorAll("[data-note-id]").length;
-      notes.append(...candidates.slice(drawn, drawn + PORTION).map(createNoteRow));
+      for (let at = drawn; at < Math.min(drawn + PORTION, candidates.length); at += 1) {
+        notes.append(createNoteRow(candidates.at(at)!));
+      }
     }
 
     function createNoteRow(item: ExtractItem): HTMLElement {

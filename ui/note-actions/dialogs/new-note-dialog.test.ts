@@ -226,6 +226,7 @@ describe("the new-note dialog", () => {
 
 it("offers to create a note only under a title that no note has, and tells two of one title apart", async () => {
   const items = [
+    { id: "e", title: "Big road" },
     { id: "a", title: "Plan" },
     { id: "b", title: "Road" },
     { id: "c", title: "Road", subdir: "Trips" },
@@ -241,7 +242,9 @@ it("offers to create a note only under a title that no note has, and tells two o
     return rows();
   });
   const roads = ["noteRoad", "noteRoadTrips"];
-  expect(shown).toEqual([roads, [], ["Create “ro”", ...roads], roads]);
+  // The exact name comes first: Enter takes that.
+  const found = [...roads, "noteBig road"];
+  expect(shown).toEqual([["noteBig road", ...roads], [], ["Create “ro”", ...found], found]);
   const actions = document.querySelector<HTMLElement>(".extract-actions")!;
   const isOffered = ["ro", "plans"].map((text) => {
     search.value = text;

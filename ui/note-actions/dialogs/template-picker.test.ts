@@ -35,6 +35,15 @@ it("finds an item by its title alone and gives back the item itself", async () =
   expect(await answer).toBe(items[1]);
 });
 
+it("takes the exact name before those that only hold it", async () => {
+  const notes = ["Water plants", "Old plan", "Plan"].map((title) => ({ title }));
+  const answer = showTemplatePickerDialog(notes);
+  type("plan");
+  expect(rows()).toEqual(["Plan", "Old plan", "Water plants"]);
+  press("Enter");
+  expect(await answer).toBe(notes[2]);
+});
+
 it("is dismissed with Escape", async () => {
   const answer = showTemplatePickerDialog([]);
   press("Enter");

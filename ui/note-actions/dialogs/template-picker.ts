@@ -1,7 +1,7 @@
+import { inSlices } from "../../../shared/slices";
 import { buildElement, shownText } from "../../kit/build-element";
 import { openModalFrame } from "../../kit/modal-shell";
-import { foldText } from "../../search/fold-text";
-import { foldAhead } from "./fold-ahead";
+import { type EntryRows, queryTerms, type TitledEntry, TitleEntries } from "../../search/title-entries";
 import "./template-picker.css";
 
 export interface TemplatePickerItem {
@@ -26,7 +26,10 @@ export interface TemplatePickerOptions {
 /** Rows are drawn in portions, as far as one scrolls: a vault may have tens of thousands of notes. */
 const PORTION = 100;
 
-/** Lets the user pick one of the items by typing a part of its title. Null when dismissed. */
+/**
+ * Lets the user pick one of the items by typing a part of its title. They stand as they come until then, and as Quick Open
+ * has them after that. Null when dismissed.
+ */
 export function showTemplatePickerDialog<T extends TemplatePickerItem>(
   items: readonly T[],
   options: TemplatePickerOptions = {},
@@ -63,8 +66,13 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
       spellcheck: "false",
       onInput: filter,
     });
-    const fold = foldAhead(items);
-    let shown = items;
+    const entries = new TitleEntries<TitledEntry & { readonly item: T }>();
+    for (const [at, item] of items.entries()) {
+      const { title, detail } = item;
+      entries.put(String(at), { title, item, ...(searchesDetails && detail && { keywords: detail }) });
+    }
+    void inSlices(entries.readyTexts());
+    let shown: EntryRows<T> = items;
     let active = 0;
     shell.card.classList.add("template-picker");
     shell.titleEl.textContent = shownText(heading);
@@ -76,9 +84,9 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     input.focus();
 
     function filter(): void {
-      const query = foldText(input.value.trim());
-      const isFound = (text = "") => fold(text).includes(query);
-      shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
+      const terms = queryTerms(input.value);
+      const found = entries.match(terms);
+      shown = terms.length === 0 ? items : { length: found.length, at: (index) => found.at(index)?.item };
       active = 0;
       draw();
     }
@@ -93,7 +101,8 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
 
     function drawMore(): void {
       const drawn = list.childElementCount;
-      list.append(...shown.slice(drawn, drawn + PORTION).map((item, at) => createRow(item, drawn + at)));
+      for (let at = drawn; at < Math.min(drawn + PORTION, shown.length); at += 1)
+        list.append(createRow(shown.at(at)!, at));
     }
 
     function createRow(item: T, index: number): HTMLElement {
@@ -135,7 +144,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     function onKey(event: KeyboardEvent): boolean {
       if (event.target !== input || !["ArrowDown", "ArrowUp", "Enter"].includes(event.key)) return false;
       event.preventDefault();
-      if (event.key === "Enter") choose(shown[active]);
+      if (event.key === "Enter") choose(shown.at(active));
       else if (shown.length > 0) {
         activate(Math.max(0, Math.min(active + (event.key === "ArrowDown" ? 1 : -1), shown.length - 1)));
         list.children[active]?.scrollIntoView?.({ block: "nearest" });

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { queryTerms, TitleEntries } from "../../search/title-entries";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
-import { isSearchQuery, LocalEntries, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
+import { isSearchQuery, matchesCommand, type QuickOpenEntry } from "./entries";
 import { initQuickOpen, type QuickOpenPorts } from "./quick-open";
 import { recentEntries } from "./recent-entries";
 import { type QuickOpenVault, VaultEntries } from "./vault-entries";
@@ -354,17 +355,17 @@ describe("Quick Open", () => {
 });
 
 it("finds the same whether a text was typed letter by letter or at once", () => {
-  const entries = new LocalEntries();
+  const entries = new TitleEntries<QuickOpenEntry>();
   const put = (id: string, title: string, subdir = "") =>
     entries.put(id, { id, title, subdir, type: "note", target: { kind: "note", noteId: id } });
   for (const [at, title] of ["Garden", "Plan", "Garden plan", "Planks", "ΟΔΟΣΑ"].entries())
     put(`n${at}`, title, "Home");
-  const found = (text: string, list: LocalEntries) => {
+  const found = (text: string, list: TitleEntries<QuickOpenEntry>) => {
     const rows = list.match(queryTerms(text));
     return Array.from({ length: rows.length }, (_, at) => rows.at(at)?.title);
   };
   const fresh = (text: string) => {
-    const others = new LocalEntries();
+    const others = new TitleEntries<QuickOpenEntry>();
     for (const key of entries.keys()) others.put(key, entries.get(key)!);
     return found(text, others);
   };

@@ -4,15 +4,8 @@ import { rememberFocus } from "../../kit/focus-place";
 import { createIcon } from "../../kit/icons";
 import { openKeyLayer } from "../../kit/key-layers";
 import { foldText } from "../../search/fold-text";
-import {
-  isSameEntry,
-  isSearchQuery,
-  joinRows,
-  matchesCommand,
-  type QuickOpenEntry,
-  type QuickOpenRows,
-  queryTerms,
-} from "./entries";
+import { joinRows, queryTerms } from "../../search/title-entries";
+import { isSameEntry, isSearchQuery, matchesCommand, type QuickOpenEntry, type QuickOpenRows } from "./entries";
 import { createResultList, type ShownRows } from "./result-list";
 import type { VaultEntries } from "./vault-entries";
 import "./quick-open.css";

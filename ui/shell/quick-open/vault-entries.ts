@@ -3,13 +3,14 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import type { SavedViewRecord } from "../../records/search/saved-views";
+import { TitleEntries } from "../../search/title-entries";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { changedAt } from "../../vault/index/changed-at";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
-import { LocalEntries, type QuickOpenEntry } from "./entries";
+import type { QuickOpenEntry } from "./entries";
 
 /** The vault, as far as Quick Open reads it. */
 export type QuickOpenVault = Pick<VaultDataLayer, "listFiles" | "onVaultChange"> & {
@@ -58,7 +59,7 @@ const CHANGE_DELAY_MS = 150;
 
 /** Keeps the entries of one vault. Most of the work is done before somebody opens the list. */
 export class VaultEntries {
-  readonly entries = new LocalEntries();
+  readonly entries = new TitleEntries<QuickOpenEntry>();
   private favouriteOfNote: ReadonlyMap<string, QuickOpenFavourite> = new Map();
   /** Reads all notes, a part with each step. */
   private reading: Generator<void, void> | null = null;
@@ -92,7 +93,7 @@ export class VaultEntries {
   }
 
   /** Takes in what changed since the last call. */
-  refresh(): LocalEntries {
+  refresh(): TitleEntries<QuickOpenEntry> {
     while (this.readSome());
     return this.entries;
   }
