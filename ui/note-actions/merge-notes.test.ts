@@ -86,6 +86,31 @@ it("lets links to the merged note lead on, and keeps those of both notes apart",
   expect(old.map(({ deletedAt }) => deletedAt)).toEqual([old[0]?.deletedAt, old[0]?.deletedAt]);
 });
 
+it("keeps headings and blocks of one name apart, for all that leads to either", async () => {
+  const canvas = (id: string, blockId: string) =>
+    JSON.stringify({
+      version: 1,
+      nodes: [{ id: "1", type: "card", props: { target: { kind: "block", id, blockId } } }],
+    });
+  const { data, text } = await openTestVault({
+    "a.md": note("a", "", "## Aims\n[[#Aims]] ^x\n\n## Alone\n"),
+    "b.md": note("b", "", "## aims\nText ^x\n\n## Same\n"),
+    "c.md": note("c", "", "[[a#Aims]] ![[b#Aims]] [[a#^x]] [[b#^x]] [[a#Alone|see]] [md](a.md#aims) [[b#Same]]"),
+    "Board.md": note("board", "type: canvas\n", ""),
+    "Board.canvas.json": canvas("a", "x"),
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  const body = (await data.get("b"))!.content;
+  const [, first, second] = /^## aims <!--\^=([\w-]+)-->\n.*\n## Aims <!--\^=([\w-]+)-->\n/s.exec(body)!;
+  expect(body).toBe(
+    `## aims <!--^=${first}-->\nText ^x\n\n## Same\n\n## Aims <!--^=${second}-->\n[[#Aims^${second}]] ^x-2\n\n## Alone\n`,
+  );
+  expect((await data.get("c"))!.content).toBe(
+    `[[b#Aims^${second}]] ![[b#Aims^${first}]] [[b#^x-2]] [[b#^x]] [[b#Alone|see]] [md](b.md#^${second}) [[b#Same]]`,
+  );
+  expect(JSON.parse((await text("Board.canvas.json"))!)).toMatchObject(JSON.parse(canvas("b", "x-2")));
+});
+
 it("lets cards, favourites and planned meals that show the merged note show the other one", async () => {
   const card = (id: string, target: object) => ({ id, type: "card", props: { target } });
   const canvas = (shown: string) =>

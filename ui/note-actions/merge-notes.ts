@@ -93,6 +93,7 @@ export async function mergeNotes({
   if (!source) throw new Error("The source file could not be found.");
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
+  await data.keepPartsApart(sourceId, targetId);
   const text = await readPresentText(data, sourceId);
   const lost = data.guardLost(sourceId, targetId);
   // The other note becomes as private with the same write.

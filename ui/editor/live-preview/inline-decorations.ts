@@ -290,16 +290,14 @@ class InlineDrawing {
     const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
     const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
     const task = noteId ? linkedTaskState(noteId, vault) : null;
-    const noteName = linkedNoteName(parts.target, noteId, vault);
-    const name = linkDisplayText(parts, noteName);
+    const name = linkDisplayText(parts, linkedNoteName(parts.target, noteId, vault));
     const labelAt = raw.lastIndexOf(name);
     if (task || kind === "block" || labelAt < 0 || name === "") {
       const { block, heading } = parts;
       const unresolved = behavior?.state === "unresolved";
-      const label = kind === "block" && !parts.alias ? noteName : name;
       const isRead = this.state.readOnly;
       const widget = new WikilinkLabelWidget(
-        { target, name: parts.target, label, kind, block, heading, noteId, unresolved, task, isRead },
+        { target, name: parts.target, label: name, kind, block, heading, noteId, unresolved, task, isRead },
         vault,
       );
       this.drawPressable({ from, to }, from, to, Decoration.replace({ widget }));

@@ -2,7 +2,7 @@ import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { headingFinder, linkableHeading } from "../text/headings";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
-import { isLinkableTitle, replaceLinkHeading, replaceLinkTarget } from "./link-text";
+import { isLinkableTitle, replaceLinkBlock, replaceLinkHeading, replaceLinkTarget } from "./link-text";
 import type {
   LinkedNotes,
   LinkIndex,
@@ -223,6 +223,24 @@ export class LinkMaintenance {
         return newRaw === null ? null : { newRaw, isSideEffect: false };
       },
     );
+  }
+
+  /** Lets links to parts of a note name them by ids. `idOf` gives the id for a link, or null where it stays. */
+  rewriteLinksToParts(
+    targetId: string,
+    idOf: (link: WikilinkOccurrence) => string | null,
+    port: LinkRewritePort,
+    { sessionId }: { readonly sessionId: string },
+  ): Promise<LinkRewriteResult> {
+    const { index, notes, warn } = this.ports;
+    // A note's links to itself are no backlinks.
+    const sourceIds = new Set([...index.getBacklinkSources(targetId), targetId]);
+    return rewriteLinksInSources({ sourceIds, intentMap: new Map(), port, sessionId, warn }, (occurrence, sourceId) => {
+      const link = readAsLinkTo(notes.getNoteMeta(targetId) ?? { title: "" }, occurrence);
+      const id = idOf(link);
+      if (id === null || resolveLinkNow(port, sourceId, occurrence) !== targetId) return null;
+      return { newRaw: replaceLinkBlock(link.raw, id, link), isSideEffect: false };
+    });
   }
 
   linksToOwnHeading(noteId: string): boolean {

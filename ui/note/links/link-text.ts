@@ -1,5 +1,5 @@
 import type { WikilinkOccurrence } from "./records";
-import { extractWikilinks, parseWikilinkTarget, readTitleFirst } from "./wikilinks";
+import { extractWikilinks, parseWikilinkTarget, readTitleFirst, withoutAlias } from "./wikilinks";
 
 /**
  * The inside of a wikilink with another target; blanks, heading, block and alias stay as they are. Null when
@@ -28,6 +28,15 @@ export function replaceLinkHeading(
   const replaced = inner.slice(0, headingStart) + newHeading + inner.slice(headingStart + heading.length);
   const isSame = readTitleFirst(parseWikilinkTarget(replaced), (title) => title === target).heading === newHeading;
   return replaced !== inner && isSame && readsAs(replaced, target.trim()) ? replaced : null;
+}
+
+/** The same, naming a part by its id. The heading that it named stays for who reads it. */
+export function replaceLinkBlock(
+  inner: string,
+  blockId: string,
+  { target, heading = "" }: Pick<WikilinkOccurrence, "target" | "heading"> = parseWikilinkTarget(inner),
+): string {
+  return `${target}#${heading}^${blockId}${inner.slice(withoutAlias(inner).length)}`;
 }
 
 /** Whether a link can name a note of this title. */

@@ -98,7 +98,7 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
 
   const name = linkedNoteName(parts.target, policyTarget ?? titleTarget, data);
   if (parts.alias) link.append(parts.alias);
-  else if (kind === "block") link.append(...blockLabel(name));
+  else if (kind === "block") link.append(...blockLabel(linkDisplayText(parts, name)));
   else if (kind === "heading") link.append(headingPlainText(parts.heading!));
   else link.append(name || "Untitled");
   showTask(link, noteId ? taskStateOfMeta(findNoteMeta(data, noteId)) : null, data);
@@ -245,8 +245,9 @@ export function applyWikilinkResolution(
   const parts = readWikilinkParts(link);
   const name = meta?.title || linkDisplayName(parts.target);
   // Words of its own stay as they are formatted.
-  if (!parts.alias && result.kind === "block") link.replaceChildren(...blockLabel(name));
-  else if (!parts.alias && result.kind === "inkBookmark")
+  if (!parts.alias && result.kind === "block") {
+    link.replaceChildren(...blockLabel(linkDisplayText(parts, name)));
+  } else if (!parts.alias && result.kind === "inkBookmark")
     link.replaceChildren(`${name || "Untitled"} › ${result.name}`);
   else if (!parts.alias && result.kind === "heading") {
     link.replaceChildren(headingPlainText(result.heading || parts.heading || "") || name || "Untitled");
@@ -280,7 +281,10 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   const parts = readWikilinkParts(link);
   const name = linkDisplayName(parts.target);
   if (parts.alias) link.querySelector(".task-link-toggle")?.remove();
-  else link.replaceChildren(...(parts.block ? blockLabel(name) : [parts.heading || name || "Missing link"]));
+  else
+    link.replaceChildren(
+      ...(parts.block ? blockLabel(linkDisplayText(parts, name)) : [parts.heading || name || "Missing link"]),
+    );
   if (!attributes.wikilinkSourceNoteId) return;
   const reconnect = buildElement("button", { type: "button", class: "md-wikilink-reconnect", text: "Reconnect" });
   const ask = (event: Event) => {

@@ -14,6 +14,7 @@ import { blockReferencePort } from "./block-references";
 import { carryBlocks, carryText, textForNew, textForNote } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import { readReference, referenceTo } from "./references";
+import { keepPartsApart } from "./same-parts";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { isLinkName, resolveLinkedFile } from "./wikilink-resolution";
 import { WordGuards } from "./word-guards";
@@ -49,6 +50,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
       return body === null ? null : findBlockByAnchor(body, blockId);
     },
     ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),
+    keepPartsApart: (...args) => keepPartsApart(data, ...args),
     listUnresolvedLinks: () => listUnresolvedLinks(data),
     mendUnresolvedLinks: (...args) => mendUnresolvedLinks(data, ...args),
     getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),

@@ -1,7 +1,9 @@
+import { decodeReadable } from "../../../../shared/decode-readable";
 import { extractLinkDestinations } from "../../../note/links/link-destinations";
 import { listHeadingNames } from "../../../note/text/headings";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
 import type { ReferenceSourceRecord } from "../../references/records";
 import { withBodyEdits } from "../../references/repair-edits";
@@ -69,6 +71,34 @@ export async function followInMarkdownLinks(
   await followInOwnLinks(data, noteId, path, names, batch, sessionId);
 }
 
+/** What stands behind the "#" of all Markdown links to a note. */
+export async function listMarkdownHeadingNames(data: DataLayerInternals, key: FileKey): Promise<readonly string[]> {
+  const file = data.index.getFile(key);
+  if (!file) return [];
+  const path = notePath(file);
+  await data.getFileReferences([{ kind: "path", path }], { limit: 0 });
+  const { index } = data._referenceSources();
+  const others = [...index.dependingOnPath(path)].flatMap((source) =>
+    (index.get(source)?.references ?? []).flatMap(({ kind, target, raw }) =>
+      kind === "markdown-link" && target.kind === "path" && target.path === path ? raw : [],
+    ),
+  );
+  return [...others, ...(await ownLinks(data, key, path))].flatMap((destination) => headingNameIn(destination) ?? []);
+}
+
+/** The Markdown links of a note that lead into itself. */
+async function ownLinks(data: DataLayerInternals, key: FileKey, path: string): Promise<readonly string[]> {
+  const body = (await data._text(key).read()) ?? "";
+  const own = new Set(
+    (data._referenceSources().index.get(path)?.references ?? []).flatMap(({ target, raw }) =>
+      target.kind === "path" && target.path === path ? [raw] : [],
+    ),
+  );
+  return extractLinkDestinations(body).flatMap(({ kind, destination }) =>
+    kind === "markdown-link" && (destination.startsWith("#") || own.has(destination)) ? destination : [],
+  );
+}
+
 async function followInOwnLinks(
   data: DataLayerInternals,
   noteId: string,
@@ -77,16 +107,9 @@ async function followInOwnLinks(
   batch: IndexChangeBatch,
   sessionId: string,
 ): Promise<void> {
-  const body = (await data._text(noteId).read()) ?? "";
-  const own = new Set(
-    (data._referenceSources().index.get(path)?.references ?? []).flatMap(({ target, raw }) =>
-      target.kind === "path" && target.path === path ? [raw] : [],
-    ),
-  );
-  const edits = extractLinkDestinations(body).flatMap(({ kind, destination }) => {
-    const isLink = kind === "markdown-link" && (destination.startsWith("#") || own.has(destination));
-    const after = isLink ? withNewHeading(destination, names) : null;
-    return after === null ? [] : [{ kind, locator: "body", before: destination, after } as const];
+  const edits = (await ownLinks(data, noteId, path)).flatMap((before) => {
+    const after = withNewHeading(before, names);
+    return after === null ? [] : [{ kind: "markdown-link", locator: "body", before, after } as const];
   });
   if (edits.length === 0) return;
   // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
@@ -109,14 +132,12 @@ async function rewrite(
 }
 
 function withNewHeading(destination: string, names: HeadingNames): string | null {
+  const written = headingNameIn(destination);
+  const name = written === null ? undefined : (names.get(written) ?? names.get(written.toLowerCase()));
+  return name === undefined ? null : destination.slice(0, destination.indexOf("#") + 1) + name;
+}
+
+function headingNameIn(destination: string): string | null {
   const start = destination.indexOf("#") + 1;
-  if (start === 0) return null;
-  let written = destination.slice(start);
-  try {
-    written = decodeURIComponent(written);
-  } catch {
-    // A percent sign that stands for itself.
-  }
-  const name = names.get(written) ?? names.get(written.toLowerCase());
-  return name === undefined ? null : destination.slice(0, start) + name;
+  return start === 0 ? null : decodeReadable(destination.slice(start));
 }

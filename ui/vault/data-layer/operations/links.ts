@@ -125,6 +125,11 @@ export interface LinkOperations {
   resolveBlock(noteId: string, blockId: string): Promise<MarkdownBlock | null>;
   /** The id by which links can name the block. It is written into the note when the block has none. */
   ensureBlockAnchor(noteId: string, block: BlockLocation, options?: EnsureAnchorOptions): Promise<string>;
+  /**
+   * Before one note goes into another: headings and blocks of one name in both get ids, and all that leads to them names
+   * those.
+   */
+  keepPartsApart(from: FileKey, to: FileKey): Promise<void>;
   /** The wikilinks that lead to no file, by what they name. What is written most often comes first. */
   listUnresolvedLinks(): Promise<readonly UnresolvedLinkGroup[]>;
   /** Lets such links lead to notes, wherever they are written. The trash shows what that replaces with `partOf`. */
