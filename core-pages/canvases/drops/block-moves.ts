@@ -13,6 +13,7 @@ import { noteMarkdown } from "../../../ui/editor/kit/markdown/language";
 import { structureIndexField } from "../../../ui/editor/kit/structure/structure-index";
 import { showToast } from "../../../ui/kit/toast";
 import { diffTextToEdits } from "../../../ui/note/text/diff-text";
+import { followInsertedLines } from "../../../ui/note/text/inserted-lines";
 import { mergeBodies } from "../../../ui/note-session/merge-bodies";
 import type { LinkOperations, TextCarriage } from "../../../ui/vault/data-layer/operations/links";
 import type { TextOperations } from "../../../ui/vault/data-layer/operations/texts";
@@ -138,8 +139,13 @@ async function insertBlock(
   const takeBack = () => {
     if (!inserted) return;
     const { before, after } = inserted;
-    // What was written there since stays.
-    const withoutText = (body: string) => mergeBodies(after, before, withLineFeeds(body));
+    const isWhole = followInsertedLines(before, after);
+    // What was written beside it since stays.
+    const withoutText = (body: string) => {
+      const current = withLineFeeds(body);
+      if (!isWhole(current)) throw new Error("It was changed there since.");
+      return mergeBodies(after, before, current);
+    };
     dataApi.applyStructuralBody(targetNoteId, withoutText, { source }).catch((error: unknown) => {
       showToast({ message: `The block also stays in the note that it was moved to: ${messageOf(error)}` });
     });

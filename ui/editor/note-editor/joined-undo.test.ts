@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { Doc } from "yjs";
+import { followInsertedLines } from "../../note/text/inserted-lines";
 import { JoinedUndoManager } from "./joined-undo";
 
 function openText(words: string) {
@@ -31,6 +32,16 @@ it("takes a block back from another text in one step, and moves it again", () =>
   source.manager.canFollow = () => false;
   target.manager.undo();
   expect(read()).toEqual(["New One ", "a Two"]);
+});
+
+it("leaves a block where it is once somebody has written on in it", () => {
+  const [source, target] = [openText("One\nTwo"), openText("a\n")];
+  target.text.insert(2, "Two");
+  source.text.delete(3, 4);
+  source.manager.join(target.manager, followInsertedLines("a\n", "a\nTwo"));
+  target.text.insert(5, " more");
+  source.manager.undo();
+  expect([source.text.toString(), target.text.toString()]).toEqual(["One", "a\nTwo more"]);
 });
 
 it("tells when a step is undone whose other half no editor holds, and can't redo it alone", () => {

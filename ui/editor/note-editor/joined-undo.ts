@@ -1,4 +1,4 @@
-import { type UndoManager as Manager, mergeDeleteSets, UndoManager } from "yjs";
+import { type UndoManager as Manager, mergeDeleteSets, type Text as SharedText, UndoManager } from "yjs";
 import { showToast } from "../../kit/toast";
 
 type Step = Manager["undoStack"][number];
@@ -7,6 +7,8 @@ type Direction = "undo" | "redo";
 interface Counterpart {
   readonly manager: JoinedUndoManager;
   readonly step: Step;
+  /** Whether the other text can still give back what it got. */
+  readonly isWhole?: ((text: string) => boolean) | undefined;
 }
 
 /** What was done beside the text, as in the settings of a block. */
@@ -22,6 +24,7 @@ interface PlacedStep {
 }
 
 const CANNOT_FOLLOW = "The block stays where it is, because the other note can't follow.";
+const IS_CHANGED = "The block stays where it is, because it was changed there since.";
 
 /**
  * Takes back what changed in two texts at once, as when a block moves from one note into another: undone in one of them
@@ -34,8 +37,11 @@ export class JoinedUndoManager extends UndoManager {
   /** Whether the text may be changed from outside its editor. */
   canFollow: () => boolean = () => false;
 
-  constructor(...options: ConstructorParameters<typeof UndoManager>) {
-    super(...options);
+  constructor(
+    private readonly text: SharedText,
+    options?: ConstructorParameters<typeof UndoManager>[1],
+  ) {
+    super(text, options);
     // Who has gone on writing redoes nothing.
     this.on("stack-item-added", () => {
       if (!this.undoing && !this.redoing) this.beside.redo = [];
@@ -61,9 +67,12 @@ export class JoinedUndoManager extends UndoManager {
     this.undoStack.splice(from + 1);
   }
 
-  /** Makes one step of the last one here and the last one of another text. */
-  join(other: JoinedUndoManager): void {
-    this.link("undo", other);
+  /**
+   * Makes one step of the last one here and the last one of another text. With `isWhole`, that text has got something: the
+   * step stays in both where somebody has written on in it, or their words alone would be left there.
+   */
+  join(other: JoinedUndoManager, isWhole?: Counterpart["isWhole"]): void {
+    this.link("undo", other, isWhole);
   }
 
   /**
@@ -95,10 +104,11 @@ export class JoinedUndoManager extends UndoManager {
     const step = steps.at(-1);
     const counterpart = step && this.counterparts.get(step);
     if (!counterpart) return super[direction]();
-    const { manager } = counterpart;
-    if (!manager.canFollow() || !manager.steps(direction).includes(counterpart.step)) {
+    const { manager, isWhole } = counterpart;
+    const canFollow = manager.canFollow() && manager.steps(direction).includes(counterpart.step);
+    if (!canFollow || isWhole?.(manager.text.toString()) === false) {
       steps.pop();
-      showToast({ message: CANNOT_FOLLOW });
+      showToast({ message: canFollow ? IS_CHANGED : CANNOT_FOLLOW });
       return null;
     }
     manager.bringForward(direction, counterpart.step);
@@ -130,10 +140,10 @@ export class JoinedUndoManager extends UndoManager {
     steps.push(step);
   }
 
-  private link(direction: Direction, other: JoinedUndoManager): void {
+  private link(direction: Direction, other: JoinedUndoManager, isWhole?: Counterpart["isWhole"]): void {
     const [own, theirs] = [this.steps(direction).at(-1), other.steps(direction).at(-1)];
     if (!own || !theirs) return;
-    this.counterparts.set(own, { manager: other, step: theirs });
+    this.counterparts.set(own, { manager: other, step: theirs, isWhole });
     other.counterparts.set(theirs, { manager: this, step: own });
   }
 

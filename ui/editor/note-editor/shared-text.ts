@@ -2,8 +2,10 @@ import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } f
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
+import { followInsertedLines } from "../../note/text/inserted-lines";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
+import { documentText } from "../kit/structure/document-text";
 import { JoinedUndoManager, type StepBeside } from "./joined-undo";
 import { sharedTextSync } from "./shared-text-sync";
 
@@ -90,10 +92,14 @@ export function asOneUndoStep(view: EditorView, work: () => void): void {
   undoManager?.joinSteps(steps);
 }
 
-/** Lets one undo in either note take back what was just done in both. */
-export function joinLastUndoSteps(one: EditorView, other: EditorView): void {
-  const [first, second] = [one, other].map(undoManagerOf);
-  if (first && second && first !== second) first.join(second);
+/**
+ * Lets one undo in either note take back what was just done in both, which has put lines into the second. `before` is the
+ * text that they were put into.
+ */
+export function joinLastUndoSteps(source: EditorView, target: EditorView, before: string): void {
+  const [first, second] = [source, target].map(undoManagerOf);
+  const isWhole = followInsertedLines(before, documentText(target.state.doc));
+  if (first && second && first !== second) first.join(second, isWhole);
 }
 
 /** Lets undo in a note take back what was just done beside its text. */

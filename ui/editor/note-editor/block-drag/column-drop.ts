@@ -68,9 +68,12 @@ export async function dropOnColumns(drop: ColumnDrop, dragged: DraggedBlock): Pr
   const carried = await carryBlock(note, dragged, target.insertText ?? text);
   if (carried === "stays") return;
   if (carried === null || view.state.doc !== doc || !element.isConnected) return tellMoveFailed();
+  const before = documentText(note.state.doc);
   tellPane({ ...drop, target: { ...target, insertText: carried.text } }, dragged, carried.text, () => {
     carried.written();
-    if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note);
+    if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note, before);
+    // Undo takes it back at once.
+    note.focus();
   });
 }
 

@@ -79,7 +79,7 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
     return false;
   }
   carried?.written();
-  if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target);
+  if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target, documentText(drop.doc));
   showMoved(target, movedTextStart, folds);
   return true;
 }
