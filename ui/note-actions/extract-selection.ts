@@ -1,8 +1,10 @@
+import { Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../shared/error-message";
 import { agreeToCarry } from "../editor/kit/agree-to-carry";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
+import { insertionOf } from "../editor/kit/commands/block-gaps";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { noteAround } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
@@ -281,10 +283,16 @@ export function insertExtractedText(
   placement: "top" | "bottom",
 ): string {
   const lines = text.split("\n");
-  const added = extracted.split("\n");
   if (heading) {
-    lines.splice(placement === "top" ? heading.lineStart + 1 : heading.sectionEnd + 1, 0, ...added);
-  } else if (placement === "top") {
+    const line = placement === "top" ? heading.lineStart + 1 : heading.sectionEnd + 1;
+    const doc = Text.of(lines);
+    const position = line < doc.lines ? doc.line(line + 1).from : doc.length;
+    // Right below a table or a paragraph, words would be a part of it.
+    const { insert } = insertionOf(doc, position, extracted.trimEnd(), true);
+    return text.slice(0, position) + insert + text.slice(position);
+  }
+  const added = extracted.split("\n");
+  if (placement === "top") {
     lines.unshift(...added, ...(lines[0]?.trim() ? [""] : []));
   } else lines.push(...(lines.at(-1)?.trim() ? [""] : []), ...added);
   return lines.join("\n");

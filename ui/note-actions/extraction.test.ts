@@ -29,9 +29,9 @@ describe("where a text goes", () => {
   });
 
   it.each([
-    [a!, "top", "# A\nnew\na"],
-    [a!, "bottom", "b\nnew\n# C"],
-    [b!, "top", "## B\nnew\nb"],
+    [a!, "top", "# A\nnew\n\na"],
+    [a!, "bottom", "b\n\nnew\n# C"],
+    [b!, "top", "## B\nnew\n\nb"],
     [null, "top", "new\n\nintro"],
     [null, "bottom", "c\n\nnew"],
   ] as const)("puts it at the place that was chosen", (heading, placement, expected) => {
@@ -44,8 +44,10 @@ describe("where a text goes", () => {
 
   it.each([
     ["before columns", 0, `# A\n${columns}\n# B`, "# A\nnew\n<!--"],
-    ["in its column", 1, `# A\n${columns}\n# B`, "left\nnew\n<!-- quimbel:column id=b"],
-    ["below a comment with headings", 0, "# A\na\n\n<!--\n# Old\n-->\n# B", "# Old\n-->\nnew\n# B"],
+    ["in its column", 1, `# A\n${columns}\n# B`, "left\n\nnew\n<!-- quimbel:column id=b"],
+    ["below a table", 0, "# A\n| a |\n|---|\n| 1 |\n\n# B", "| 1 |\n\nnew\n\n# B"],
+    ["below the last table", 0, "# A\n| a |\n|---|\n| 1 |", "| 1 |\n\nnew"],
+    ["below a comment with headings", 0, "# A\na\n\n<!--\n# Old\n-->\n# B", "# Old\n-->\n\nnew\n# B"],
   ])("leaves it in sight: %s", (_, index, whole, expected) => {
     const heading = parseExtractionHeadings(whole)[index]!;
     expect(insertExtractedText(whole, "new", heading, "bottom")).toContain(expected);
