@@ -3,9 +3,15 @@ import { EditorState, type Extension, type Range, StateField, Transaction } from
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, WidgetType } from "@codemirror/view";
 import { countOf } from "../../../../shared/count-of";
 import { buildElement } from "../../../kit/build-element";
-import type { ContentFilterCriterion, ContentFilterGap, ContentFilterSnapshot } from "../contracts/view-modes";
+import type {
+  ContentFilterCriterion,
+  ContentFilterGap,
+  ContentFilterSnapshot,
+  TextRange,
+} from "../contracts/view-modes";
 import { textHiders } from "../hidden-ranges";
 import { calloutLabel } from "../markdown/callouts";
+import { explainRefusedEdits, refuseEdit } from "../refused-edits";
 import { contentFilterReader } from "../state-values";
 import { revealFilterGapAt, setFilterCriterion, setFilterHeadingContext, toggleFilterGap } from "../view-effects";
 import { keepCaretOutOf } from "./caret-skips";
@@ -131,18 +137,28 @@ function isFiltered(state: EditorState): boolean {
 
 /** Refuses edits that would take hidden text away with what is selected around it. */
 function keepHiddenText(onBlockedEdit?: () => void): Extension {
-  return EditorState.changeFilter.of((transaction) => {
-    const { startState, changes } = transaction;
-    const isEdit = ["input", "delete", "move"].some((event) => transaction.isUserEvent(event));
-    if (!isEdit || startState.readOnly || !isFiltered(startState)) return true;
+  const refusal = EditorState.transactionFilter.of((transaction) => {
+    const { startState, changes, docChanged } = transaction;
+    const isEdit = docChanged && ["input", "delete", "move"].some((event) => transaction.isUserEvent(event));
+    if (!isEdit || startState.readOnly || !isFiltered(startState)) return transaction;
     const { hiddenGaps } = getContentFilterSnapshot(startState);
     let isSafe = true;
     changes.iterChangedRanges((from, to) => {
-      if (from < to && hiddenGaps.some((gap) => overlaps(gap, { from, to }))) isSafe = false;
-    });
-    if (!isSafe && onBlockedEdit) queueMicrotask(onBlockedEdit);
-    return isSafe;
+      const isHidden = from < to && hiddenGaps.some((gap) => overlaps(gap, { from, to }));
+      if (isHidden && !isListOrder(startState, { from, to })) isSafe = false;
+    }, true);
+    if (isSafe) return transaction;
+    if (onBlockedEdit) queueMicrotask(onBlockedEdit);
+    return refuseEdit("This would also change text that the filter hides. Show that text first.");
   });
+  return [refusal, explainRefusedEdits];
+}
+
+/** Whether a range holds no more than an item's indentation and number, which follow the items that show. */
+function isListOrder({ doc }: EditorState, { from, to }: TextRange): boolean {
+  const line = doc.lineAt(from);
+  const order = /^[ \t]*(?:\d{1,9}(?=[.)](?:[ \t]|$)))?/.exec(line.text)![0];
+  return to <= line.from + order.length;
 }
 
 const contentFilterDecorations = StateField.define<{ snapshot: ContentFilterSnapshot; drawn: DecorationSet }>({

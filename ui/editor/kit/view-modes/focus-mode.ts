@@ -1,5 +1,13 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
-import { EditorSelection, EditorState, type Extension, Facet, StateField, type Transaction } from "@codemirror/state";
+import {
+  type ChangeSpec,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  Facet,
+  StateField,
+  type Transaction,
+} from "@codemirror/state";
 import {
   type Command,
   Decoration,
@@ -167,6 +175,22 @@ const keepSelectionInFocus = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
 });
 
+/** Deleting ends where the focused node does, as at the ends of a note. */
+const keepTextAroundFocus = EditorState.transactionFilter.of((transaction) => {
+  const bounds = transaction.isUserEvent("delete") ? getFocusBounds(transaction.startState) : null;
+  if (!bounds) return transaction;
+  const changes: ChangeSpec[] = [];
+  let isKept = true;
+  transaction.changes.iterChanges((from, to, _fromB, _toB, insert) => {
+    const reachesOut = (from < bounds.from && to >= bounds.from) || (from <= bounds.to && to > bounds.to);
+    const inside = reachesOut ? { from: Math.max(from, bounds.from), to: Math.min(to, bounds.to) } : { from, to };
+    if (reachesOut) isKept = false;
+    if (!reachesOut || inside.from < inside.to) changes.push({ ...inside, insert });
+  });
+  if (isKept) return transaction;
+  return changes.length === 0 ? [] : { changes, userEvent: "delete", scrollIntoView: true };
+});
+
 /**
  * Keeps what somebody works on in sight: a folded node opens while it is focused, and the caret never stays
  * in text that doesn't show.
@@ -264,6 +288,7 @@ export const focusMode: Extension = [
   EditorView.decorations.compute([focusedLineField, "doc"], focusHiddenLines),
   focusKeyHandler,
   keepSelectionInFocus,
+  keepTextAroundFocus,
   ViewPlugin.fromClass(FocusFoldKeeper),
   ViewPlugin.define((view) => new FocusBreadcrumb(view, getFocusSnapshot, isFocused)),
   textHiders.of({

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
-import { deleteCharBackward, insertNewlineAndIndent } from "@codemirror/commands";
+import { deleteCharBackward, deleteCharForward, insertNewlineAndIndent } from "@codemirror/commands";
 import { foldEffect } from "@codemirror/language";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { continueMarkupOnEnter } from "../commands/continue-markup";
 import { indentSelection } from "../commands/indentation";
+import { deleteSelectedLines } from "../commands/lines";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../contracts/view-modes";
 import { foldedText, listFoldedRanges, listHiddenRanges, revealPosition } from "../hidden-ranges";
 import { headingFoldRange } from "../structure/heading-fold-range";
@@ -209,6 +210,7 @@ it("opens what a filter hides on request and where somebody writes, and lets nob
   await Promise.resolve();
   expect(view.state.doc.toString()).toBe(text);
   expect(onBlockedEdit).toHaveBeenCalledTimes(1);
+  expect(document.body.textContent).toContain("text that the filter hides");
 
   view.dom.querySelector("button")?.click();
   expect(visibleText()).toEqual(["one", "two #x"]);
@@ -222,6 +224,28 @@ it("opens what a filter hides on request and where somebody writes, and lets nob
   view.dispatch({ effects: setFilterCriterion.of({ kind: "tag", tag: "x" }) });
   view.dispatch({ changes: { from: 3, insert: "!" }, selection: { anchor: 4 }, userEvent: "input" });
   expect(visibleText()).toEqual(["one!", "two #x"]);
+});
+
+it("numbers the hidden items of a list that grows in sight", () => {
+  open("1. one #x|\n2. two\n3. three");
+  view.dispatch({ effects: setFilterCriterion.of({ kind: "tag", tag: "x" }) });
+  continueMarkupOnEnter(view);
+  expect(readMarked(view)).toBe("1. one #x\n2. |\n3. two\n4. three");
+});
+
+it.each([
+  [deleteCharForward, "body|\n", "body|\n"],
+  [deleteCharForward, "bo|dy\n", "bo|y\n"],
+  [deleteSelectedLines, "bo|dy\n", "|\n"],
+])("deletes nothing around a focused section: %o in %j", (remove, end, left) => {
+  const around = (text: string) => `# A\nfirst\n# B\n${text}# C\nlast`;
+  open(around(end));
+  view.dispatch({ effects: focusLine.of({ lineNumber: 2 }) });
+  remove(view);
+  expect(readMarked(view)).toBe(around(left));
+  view.dispatch({ selection: { anchor: positionOf("# B") } });
+  deleteCharBackward(view);
+  expect(readMarked(view)).toBe(around(left.replace("|", "")).replace("# B", "|# B"));
 });
 
 it("moves the caret over hidden lines", () => {
