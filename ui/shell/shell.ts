@@ -175,7 +175,7 @@ async function openShell(): Promise<Workspace> {
     shellCommands,
     () => workspace?.getActiveParams() ?? {},
     openNote,
-    (target) => filePanel?.moveFocused(target) ?? false,
+    () => filePanel,
   );
   provideLockedNoteCommands(shellCommands);
   provideQuickOpenCommands(() => closedTabs.commands());

@@ -3,14 +3,13 @@ import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
 import { isRefused, offersNewNotes } from "../note-actions/may-write";
-import { agreeToMove } from "../note-actions/places/agree-to-move";
 import { showFolderPickerDialog } from "../note-actions/places/placement-picker";
 import type { PageParams } from "../records/workspace/layout";
 import { shellActions } from "../records/workspace/shell-actions";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import { notePath } from "../vault/index/path-rules";
-import { isWithheld } from "../vault/index/withheld";
 import type { CommandTable } from "./commands";
+import type { FilePanel } from "./navigation-drawer/file-panel";
 import { createNoteCommands } from "./note-commands";
 import { onceVaultIsOpen } from "./vault-opening";
 import { openVaultData } from "./workspace-vault";
@@ -20,8 +19,7 @@ export function provideNoteCommands(
   table: CommandTable,
   activeParams: () => PageParams,
   openNote: (noteId: string) => void,
-  /** True for what isn't moved as a note. */
-  moveOther: (target: EventTarget | null) => boolean,
+  panel: () => Pick<FilePanel, "moveFocused" | "moveNote"> | null,
 ): void {
   const commands = createNoteCommands({
     activeParams,
@@ -32,12 +30,7 @@ export function provideNoteCommands(
       return data != null && meta != null && isRefused(data, notePath(meta), "update");
     },
     folderTree: () => requireVaultData().listFolderTree(),
-    async moveFile(noteId, folder) {
-      const data = requireVaultData();
-      const meta = data.getFile(noteId);
-      const files = meta ? [{ name: meta.title, path: notePath(meta), isWithheld: isWithheld(meta) }] : [];
-      if (await agreeToMove(data, files, folder)) await data.moveFile(noteId, folder);
-    },
+    moveFile: async (noteId, folder) => panel()?.moveNote(noteId, folder),
     async writeNoteProperty(noteId, key, value, { current }) {
       const { writeNoteProperty } = await import("../editor/pane/note-property-write");
       const { createPaneData } = await import("../editor/pane/vault-pane-data");
@@ -76,7 +69,8 @@ export function provideNoteCommands(
   table.provide("move-note", {
     isAvailable: offersChanges,
     run({ target }) {
-      if (!moveOther(target)) void commands.moveNoteToFolder(target);
+      // What has the focus there needn't be a note.
+      if (!panel()?.moveFocused(target)) void commands.moveNoteToFolder(target);
     },
   });
   table.provide("unresolved-links", {

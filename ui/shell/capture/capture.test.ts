@@ -131,7 +131,7 @@ it("takes the words of a Quick Capture while the vault is still being opened", (
     commands,
     () => ({}),
     () => {},
-    () => false,
+    () => null,
   );
   const newNoteAhead = vi.fn(() => true);
   Object.assign(shellActions, { newNoteAhead });

@@ -329,6 +329,15 @@ export class FilePanel {
     return true;
   }
 
+  /** Moves a note from wherever it is shown. Says where it went, and offers the way back. */
+  async moveNote(noteId: string, folder: string): Promise<void> {
+    const find = () => this.tree.tree?.file(selectKeyOf(noteId));
+    if (!find()) await this.tree.refresh();
+    const file = find();
+    if (!file) throw new Error("It isn't there any more.");
+    await this.actions.move([file], folder);
+  }
+
   captureSessionState(): FileBrowserSessionState {
     const pinned = this.mode === "pinned";
     const navigator = this.notesList.navigator.capture();

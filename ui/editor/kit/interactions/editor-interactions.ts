@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { pressableAt } from "../../live-preview/inline-decorations";
 import type { AskAi } from "../contracts/kit-options";
 import { urlRangeAt, wordRangeAt } from "../formatting/text-ranges";
 import { removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
@@ -118,8 +119,10 @@ function openMenuAt(view: EditorView, position: number, point: { x: number; y: n
   const { from, to, empty } = state.selection.main;
   const isEmpty = empty || position < from || position > to;
   const url = isEmpty ? urlRangeAt(state, position) : null;
-  const text = line.text.trim() === "" ? null : { from: line.from, to: line.to };
-  const range = isEmpty && !url ? (wordRangeAt(state, position) ?? text) : null;
+  const word = isEmpty && !url ? wordRangeAt(state, position) : null;
+  // Behind a link there is no word, but something to open.
+  const isAlone = !isEmpty || url || line.text.trim() === "" || pressableAt(state, { from: position, to: position });
+  const range = word ?? (isAlone ? null : { from: line.from, to: line.to });
   if (isEmpty) {
     const selection = range ? { anchor: range.from, head: range.to } : { anchor: position };
     view.dispatch({ selection, userEvent: "select.pointer" });
