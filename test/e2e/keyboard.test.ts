@@ -157,9 +157,16 @@ async function passThroughText(page: Page): Promise<void> {
   await page.keyboard.press("ControlOrMeta+End");
   await page.keyboard.press("Tab");
   await text.locator(".cm-bullet").waitFor();
-  for (let step = 0; step < 4; step += 1) await page.keyboard.press("ArrowLeft");
+  for (const key of ["ArrowUp", "End", "ArrowLeft", "Shift+F10"]) await page.keyboard.press(key);
+  await page.getByRole("menuitem", { name: "Open link" }).waitFor();
+  await page.keyboard.press("Escape");
   await page.keyboard.press("Alt+Enter");
   await page.getByRole("tab", { name: "Idea" }).waitFor();
+  await page.keyboard.press("Alt+m");
+  await page.keyboard.type("habits");
+  await page.keyboard.press("Enter");
+  await page.getByText("Moved “Idea” to “habits”.").waitFor();
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
 }
 
 it("leads to every page and through it by keys alone", async () => {

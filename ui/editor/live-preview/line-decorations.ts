@@ -2,6 +2,7 @@ import { type Extension, RangeSet } from "@codemirror/state";
 import type { DecorationSet } from "@codemirror/view";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { isRule } from "../../note/text/line-start";
+import { isDecorationRefresh } from "../kit/block-widgets";
 import { caretPosition } from "../kit/caret";
 import { drawLines } from "../kit/drawn-lines";
 import { calendarBlockOf } from "../kit/structure/calendar-block";
@@ -63,5 +64,6 @@ const builders = [
 /** Draws the lines in view as headings, quotes, callouts, tasks, items, code and rules. */
 export const lineDecorations: Extension = drawLines(
   (text) => RangeSet.join(builders.map((build) => build(text))) as DecorationSet,
-  changesPreview,
+  // A box may stand for a task that is done elsewhere.
+  (update) => changesPreview(update) || update.transactions.some(isDecorationRefresh),
 );

@@ -3,11 +3,14 @@ import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@co
 import { buildElement } from "../../kit/build-element";
 import { caretPosition } from "../kit/caret";
 import { stripInlineMarkup } from "../kit/formatting/strip-markup";
+import { tickLinkedTask } from "../kit/preview/task-links";
+import { editorVault } from "../kit/state-values";
 import type { LineRecord } from "../kit/structure/fenced-lines";
 import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { createCalloutTracker, lineText } from "./callout-lines";
 import { DecorationList } from "./decoration-list";
+import { linkedTaskOfWords } from "./linked-task-lines";
 import { listLineIndent } from "./list-indent";
 
 /** In em, the blank behind the marker included. */
@@ -67,16 +70,18 @@ export class TaskCheckboxWidget extends WidgetType {
     readonly checked: boolean,
     /** What is to be done, as it is written. */
     readonly words: string,
+    /** The task note that the line stands for, if it does. */
+    readonly noteId = "",
   ) {
     super();
   }
 
   override eq(other: TaskCheckboxWidget): boolean {
-    return this.checked === other.checked && this.words === other.words;
+    return this.checked === other.checked && this.words === other.words && this.noteId === other.noteId;
   }
 
   override updateDOM(box: HTMLElement, _view: EditorView, from: this): boolean {
-    if (from.checked !== this.checked) return false;
+    if (from.checked !== this.checked || from.noteId !== this.noteId) return false;
     box.setAttribute("aria-label", this.name());
     return true;
   }
@@ -86,9 +91,9 @@ export class TaskCheckboxWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const { checked } = this;
+    const { checked, noteId } = this;
     const box = buildElement("span", {
-      class: `cm-task-checkbox${checked ? " cm-task-checkbox-checked" : ""}`,
+      class: `cm-task-checkbox${checked ? " cm-task-checkbox-checked" : ""}${noteId ? " cm-task-checkbox-linked" : ""}`,
       role: "checkbox",
       "aria-checked": String(checked),
       "aria-label": this.name(),
@@ -96,7 +101,8 @@ export class TaskCheckboxWidget extends WidgetType {
         // The other buttons have a menu, and what is selected.
         if (event.button !== 0) return;
         event.preventDefault();
-        toggleTaskAt(view, view.posAtDOM(box), checked);
+        if (noteId) void tickLinkedTask(noteId, !checked, view.state.facet(editorVault));
+        else toggleTaskAt(view, view.posAtDOM(box), checked);
         // The key for undo must reach this note. Whoever writes elsewhere goes on there.
         const isWriting = document.activeElement?.closest("input, textarea, [contenteditable=true]");
         if (!isWriting && !view.state.readOnly) view.focus();
@@ -128,13 +134,15 @@ function toggleTaskAt(view: EditorView, position: number, checked: boolean): voi
 function drawTask(state: EditorState, list: DecorationList, { line, start, match }: MarkedLine): void {
   const indent = match[1]!.length;
   const end = start + match[0].length;
-  const checked = match[2] !== " ";
   // A line through the blank behind the box would look like part of the box.
   const textFrom = end + /^\s*/.exec(line.text.slice(end - line.from))![0].length;
-  if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
+  const words = line.text.slice(textFrom - line.from);
+  const linked = linkedTaskOfWords(state, words);
+  const checked = linked ? linked.complete : match[2] !== " ";
+  if (checked && !linked && textFrom < line.to) list.add(textFrom, line.to, completedText);
   if (isMarkerEdited(state, line, start + indent, end)) return;
   listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
-  const widget = new TaskCheckboxWidget(checked, line.text.slice(textFrom - line.from));
+  const widget = new TaskCheckboxWidget(checked, words, linked?.noteId);
   list.add(start + indent, end, Decoration.replace({ widget }));
 }
 

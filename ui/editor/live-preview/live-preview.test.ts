@@ -5,14 +5,17 @@ import { afterEach, expect, it, vi } from "vitest";
 import { CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { refreshDecorations } from "../kit/block-widgets";
+import { toggleSelectedTasks } from "../kit/commands/lines";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../kit/markdown/footnotes";
 import { noteMarkdown } from "../kit/markdown/language";
 import { mathMacros } from "../kit/math/math-macros-store";
 import { loadMathTypesetter } from "../kit/math/math-typesetter";
 import { relativeAssetLinkPath } from "../kit/preview/asset-links";
-import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
+import { editorLinkPolicy, editorSourceNoteId, editorVault } from "../kit/state-values";
 import { structureIndexField } from "../kit/structure/structure-index";
+import { vaultWith } from "../kit/test-editor";
 import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
 import { habitLogs } from "./habit-logs";
 import { inlineDecorations } from "./inline-decorations";
@@ -145,6 +148,24 @@ it("ticks the task that a checkbox stands for, also in a callout", () => {
   expect(boxes).toHaveLength(2);
   for (const box of boxes) box.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
   expect(view.state.doc.toString()).toContain("- [ ] a\n> [!todo] b\n>     - [x] c\n\n> - [ ] in");
+});
+
+it("finishes the task note that a line stands for, by its box and by key, and leaves the text as it is", async () => {
+  const note = { id: "call", type: "task", title: "Call", status: "todo" };
+  const update = vi.fn(async (_: string, fields: object) => void Object.assign(note, fields));
+  const get = async () => ({ ...note });
+  const vault = vaultWith({ resolveTitle: () => "call", getFile: () => ({ ...note }), get, update });
+  const text = "- [ ] [[Call]] ^a\n- [ ] [[Call]] and rest";
+  const view = open(`¦${text}`, editorVault.of(vault));
+  const boxes = () => [...view.contentDOM.querySelectorAll(".cm-task-checkbox")];
+  expect(boxes().map(({ classList }) => classList.contains("cm-task-checkbox-linked"))).toEqual([true, false]);
+  boxes()[0]!.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
+  await vi.waitFor(() => expect(note.status).toBe("done"));
+  view.dispatch({ effects: refreshDecorations.of(null) });
+  expect(boxes()[0]!.getAttribute("aria-checked")).toBe("true");
+  toggleSelectedTasks(view);
+  await vi.waitFor(() => expect(note.status).toBe("todo"));
+  expect(view.state.doc.toString()).toBe(text);
 });
 
 it("indents numbered items by their level, also in a callout, and leaves their numbers text", () => {

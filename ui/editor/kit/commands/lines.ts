@@ -1,6 +1,9 @@
 import type { EditorState, Line, SelectionRange } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
+import { linkedTaskOfWords } from "../../live-preview/linked-task-lines";
+import { tickLinkedTask } from "../preview/task-links";
+import { editorVault } from "../state-values";
 
 /** The last line that a selection touches. One that ends with a line break doesn't touch the line behind it. */
 export function lastTouchedLine({ doc }: EditorState, { to, empty }: SelectionRange): Line {
@@ -28,9 +31,12 @@ function deleteLines(view: EditorView, lineStart: number, lineEnd: number): void
 export interface TaskBox {
   readonly bracketStart: number;
   readonly checked: boolean;
+  /** The task note that its line stands for. */
+  readonly noteId: string | null;
 }
 
-export function taskBoxesInSelection({ doc, selection }: EditorState): TaskBox[] {
+export function taskBoxesInSelection(state: EditorState): TaskBox[] {
+  const { doc, selection } = state;
   const boxes: TaskBox[] = [];
   const seen = new Set<number>();
   for (const { from, to } of selection.ranges) {
@@ -39,8 +45,10 @@ export function taskBoxesInSelection({ doc, selection }: EditorState): TaskBox[]
       if (seen.has(number)) continue;
       seen.add(number);
       const line = doc.line(number);
-      const { box } = readLineStart(line.text);
-      if (box) boxes.push({ bracketStart: line.from + box.at, checked: box.sign.trim() !== "" });
+      const { box, textFrom } = readLineStart(line.text);
+      const linked = box && linkedTaskOfWords(state, line.text.slice(textFrom));
+      const checked = linked ? linked.complete : box?.sign.trim() !== "";
+      if (box) boxes.push({ bracketStart: line.from + box.at, checked, noteId: linked?.noteId ?? null });
     }
   }
   return boxes;
@@ -52,9 +60,11 @@ export const toggleSelectedTasks: Command = (view) => {
   if (boxes.length === 0) return false;
   if (view.state.readOnly) return true;
   const ticks = boxes.some(({ checked }) => !checked);
-  const changes = boxes
-    .filter(({ checked }) => checked !== ticks)
+  const changed = boxes.filter(({ checked }) => checked !== ticks);
+  for (const { noteId } of changed) if (noteId) void tickLinkedTask(noteId, ticks, view.state.facet(editorVault));
+  const changes = changed
+    .filter(({ noteId }) => noteId === null)
     .map(({ bracketStart }) => ({ from: bracketStart + 1, to: bracketStart + 2, insert: ticks ? "x" : " " }));
-  view.dispatch({ changes, userEvent: "input.task.toggle" });
+  if (changes.length > 0) view.dispatch({ changes, userEvent: "input.task.toggle" });
   return true;
 };

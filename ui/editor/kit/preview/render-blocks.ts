@@ -18,6 +18,7 @@ import {
   type TableBlock,
 } from "./markdown-blocks";
 import type { MarkdownBlockHost, MountedBlock } from "./ports";
+import { keepOneBox } from "./task-links";
 
 export type CodeBlockRenderer = (element: HTMLElement, code: string) => void;
 
@@ -334,6 +335,7 @@ function createTask({ checked, text: words, line }: ListItem, context: RenderCon
     },
   });
   const task = buildElement("li", { class: "md-task" }, box, text);
+  keepOneBox(text);
   show(checked === true);
   return task;
 }

@@ -247,3 +247,10 @@ it("completes a repeating task by one occurrence, and puts the box back when tha
   expect(box.checked).toBe(false);
   expect(document.querySelector(".quimbel-toast")?.textContent).toContain("The task could not be ticked.");
 });
+
+it("shows one box where a task of a list is a link to a task note, and two where there is more to do", async () => {
+  const dataModule = { ...data, getFile: () => ({ id: "task", type: "task", title: "Task", status: "todo" }) };
+  await renderMarkdown(element, "- [ ] [[Task]]\n- [ ] [[Task]], then rest", { dataModule });
+  const tasks = [...element.querySelectorAll(".md-task")];
+  expect(tasks.map(({ classList }) => classList.contains("md-task--linked"))).toEqual([true, false]);
+});

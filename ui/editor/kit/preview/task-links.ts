@@ -54,6 +54,13 @@ export function setWikilinkTaskState(link: HTMLElement, task: LinkedTask | null)
   }
 }
 
+/** Where the words of a task are a link to a task note and nothing else, the box in the link is the only one. */
+export function keepOneBox(words: Element): void {
+  const link = words.querySelector(".md-wikilink--task");
+  const isLinked = link !== null && words.textContent?.trim() === link.textContent?.trim();
+  words.parentElement?.classList.toggle("md-task--linked", isLinked);
+}
+
 export function syncTaskToggle(toggle: HTMLInputElement, task: LinkedTask): void {
   const label = task.complete ? "Mark task incomplete" : "Mark task complete";
   toggle.checked = task.complete;
@@ -91,18 +98,29 @@ export function createTaskLinkToggle(
     const focused = document.activeElement === toggle;
     toggle.disabled = true;
     try {
-      const note = await setTaskLinkComplete(noteId, complete, dataModule);
-      // No task any more: nothing was changed.
+      const note = await tickLinkedTask(noteId, complete, dataModule);
+      // Nothing was changed in what is no task any more.
       show(note === null ? before : (taskStateOfMeta(note) ?? { complete, priority: before.priority }));
-    } catch (error) {
-      showToast({ message: "The task could not be ticked.", detail: { label: "Why?", text: messageOf(error) } });
-      show(before);
     } finally {
       toggle.disabled = false;
       if (focused && document.activeElement === document.body) toggle.focus();
     }
   });
   return toggle;
+}
+
+/** Completes or reopens a task, and says why it can't be. Gives the note as it is then; null when it stays as it was. */
+export async function tickLinkedTask(
+  noteId: string,
+  complete: boolean,
+  data: LinkData | null,
+): Promise<LinkedMeta | null> {
+  try {
+    return await setTaskLinkComplete(noteId, complete, data);
+  } catch (error) {
+    showToast({ message: "The task could not be ticked.", detail: { label: "Why?", text: messageOf(error) } });
+    return null;
+  }
 }
 
 /** Completes or reopens a task, and gives the note as it is then; null when the note is no task. */

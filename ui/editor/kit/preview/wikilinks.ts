@@ -11,6 +11,7 @@ import type { LinkData } from "./ports";
 import {
   createTaskLinkToggle,
   findNoteMeta,
+  keepOneBox,
   type LinkedTask,
   setWikilinkTaskState,
   syncTaskToggle,
@@ -174,6 +175,8 @@ function showTask(link: HTMLElement, task: LinkedTask | null, data: LinkData | n
   if (!task) toggle?.remove();
   else if (toggle) syncTaskToggle(toggle, task);
   else link.prepend(createTaskLinkToggle(task, { dataModule: data }));
+  const words = link.closest(".md-task-text");
+  if (words) keepOneBox(words);
 }
 
 export interface WikilinkResolutionPass {
@@ -274,14 +277,13 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   delete attributes.wikilinkLineStart;
   delete attributes.wikilinkLineEnd;
   delete attributes.wikilinkPreview;
-  setWikilinkTaskState(link, null);
+  showTask(link, null, null);
   const lost = reason === "heading" ? "heading" : reason === "block" ? "block" : "note";
   link.title = `The ${lost} isn't there any more`;
 
   const parts = readWikilinkParts(link);
   const name = linkDisplayName(parts.target);
-  if (parts.alias) link.querySelector(".task-link-toggle")?.remove();
-  else
+  if (!parts.alias)
     link.replaceChildren(
       ...(parts.block ? blockLabel(linkDisplayText(parts, name)) : [parts.heading || name || "Missing link"]),
     );
