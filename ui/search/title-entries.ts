@@ -1,3 +1,4 @@
+import { compareText } from "../../shared/json/values";
 import { baseNameOf } from "../vault/index/path-rules";
 import { foldText } from "./fold-text";
 
@@ -173,8 +174,4 @@ function textOf(local: LocalEntry): string {
     local.text = foldText(text);
   }
   return local.text;
-}
-
-function compareText(a: string, b: string): number {
-  return a.localeCompare(b);
 }
