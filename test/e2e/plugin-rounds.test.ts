@@ -86,7 +86,7 @@ async function turnOffAndOn(page: Page, rounds: number): Promise<void> {
     };
     for (let round = 0; round < count; round += 1) {
       (await find('[aria-label="Turn off all"]:not([aria-disabled="true"])')).click();
-      (await find('[role="dialog"] button', "Disable plugin")).click();
+      (await find('[role="dialog"] button', "Turn off")).click();
       (await find('[aria-label="Turn on all"]:not([aria-disabled="true"])')).click();
       await find(".plugin-view", "A plug-in's view");
       await find(".cm-content", "A plug-in's block");
@@ -140,7 +140,7 @@ it("leaves nothing of a plug-in behind, however often it is turned off and on", 
   expect(growth).toBeLessThan(1);
 
   await page.getByRole("switch", { name: "Turn off all" }).click();
-  await page.getByRole("button", { name: "Disable plugin" }).click();
+  await page.getByTestId("confirm-dialog-confirm").click();
   await page.getByText("all is off.").waitFor();
   const left = () =>
     page.evaluate(() => [

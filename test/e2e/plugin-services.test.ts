@@ -22,7 +22,10 @@ const CONTRIBUTES = {
 const MAIN = `
   const { views: [view], jobs: [job] } = ${JSON.stringify(CONTRIBUTES)};
   export function activate(api) {
-    api.jobs.register(job, () => api.notes.updateProperties("a", { changes: { seen: true } }));
+    api.jobs.register(job, async () => {
+      await api.storage.synced.set("looked", true);
+      await api.notes.updateProperties("a", { changes: { seen: true } });
+    });
     api.views.register({ ...view, create(context, container) {
       api.components.noteEditor.mount(container, { noteId: "a" });
       const credential = { type: "bearer", secret: "token" };
@@ -73,6 +76,11 @@ it("lets a plug-in reach an address with a secret, write a note and run a job on
   await dialog.getByRole("button", { name: "Allow connection" }).click();
   await button("Use this device").click();
   await expect.poll(() => application.read("A.md")).toContain("seen: true");
+  const stored = () => application.read(".quimbel/plugin-data/shelf.json");
+  expect(await stored()).toContain('"looked"');
+  await button("Remove plugin data").click();
+  await page.getByTestId("confirm-dialog-confirm").click();
+  await expect.poll(stored, { message: "The choice of the device stays" }).toMatch(/^(?!.*looked).*jobs\.runner/s);
 
   await button("Shelf").click();
   await page.locator(".plugin-view .cm-content").click();

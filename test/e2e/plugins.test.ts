@@ -63,7 +63,7 @@ it("runs a plug-in once it is approved, and nothing else than what was approved"
 
   await openTab();
   await page.getByRole("switch", { name: "Turn off counter" }).click();
-  await button("Disable plugin").click();
+  await page.getByTestId("confirm-dialog-confirm").click();
   await page.getByText("counter is off.").waitFor();
   await expect.poll(() => button("Counter").count()).toBe(0);
 });

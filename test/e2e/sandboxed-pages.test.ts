@@ -155,7 +155,7 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await expect.poll(() => counted().catch(() => 0)).toBe(1);
 
   await page.getByRole("switch", { name: "Turn off shelf" }).click();
-  await button("Disable plugin").click();
+  await page.getByTestId("confirm-dialog-confirm").click();
   await page.getByText("shelf is off.").waitFor();
   await expect.poll(() => page.locator(".plugin-frame").count()).toBe(0);
 });
@@ -286,7 +286,7 @@ it("lets no page out of its cage", async () => {
     else if (!["parent", "loop"].includes(id)) await window.getByText(`${id} could not open`).waitFor();
     await openTab();
     await window.getByRole("switch", { name: `Turn off ${id}` }).click();
-    await button("Disable plugin").click();
+    await window.getByTestId("confirm-dialog-confirm").click();
     await window.getByText(`${id} is off.`).waitFor();
   }
   await window.getByRole("treeitem", { name: "Apple" }).click();

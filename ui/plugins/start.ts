@@ -60,6 +60,7 @@ import { PluginServices } from "./services/plugin-services";
 import { ScopedVault } from "./services/scoped-vault";
 import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
+import { packageTurnOff } from "./settings/turn-off";
 
 /** The plug-ins of this window. */
 export interface Plugins extends ShownPlugins {
@@ -272,13 +273,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),
     loadView: (page) => panes.moduleOf(page),
     async disable({ pluginId, title }) {
-      const isSure = await showConfirmDialog({
-        heading: `Disable ${title || pluginId}?`,
-        message: "This closes its open views and removes its active registrations on this device.",
-        confirmText: "Disable plugin",
-        cancelText: "Cancel",
-        danger: true,
-      });
+      const isSure = await showConfirmDialog(packageTurnOff(title || pluginId));
       if (isSure) await controller.disable(pluginId);
     },
   };

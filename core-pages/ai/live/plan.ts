@@ -18,7 +18,7 @@ const DERIVED: readonly (readonly [isPlanned: (permissions: readonly string[], j
   [(permissions) => permissions.includes("notes.read"), "Reads admitted non-private notes"],
   [(permissions) => permissions.some((name) => name.includes("write")), "May write after host confirmation"],
   [(permissions) => permissions.includes("network.request"), "May contact reviewed exact HTTPS origins"],
-  [(_, jobs) => jobs > 0, "May run declared jobs only on a designated device"],
+  [(_, jobs) => jobs > 0, "May run by itself, only on the device that you choose"],
 ];
 
 /** Checks what the model means to build before it writes any code. Nothing is approved by that. */

@@ -72,7 +72,7 @@ it("tells what a plan comes to, each thing once", async () => {
   const writes = "May write after host confirmation";
   const plan = { request: "A shelf", permissions: ["notes.write"], jobs: ["Tidy"], side_effects: [writes] };
   expect((await service.plan(plan))["sideEffectSummary"]).toEqual([
-    ...[writes, "May run declared jobs only on a designated device"],
+    ...[writes, "May run by itself, only on the device that you choose"],
   ]);
 });
 

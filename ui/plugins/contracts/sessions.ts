@@ -63,12 +63,15 @@ export interface StorageSession {
   observeSynced(listener: () => void): Disposable;
 }
 
+/** What a plug-in has stored, and what the person has chosen for it. */
 export interface PluginDataReview {
   readonly reviewId: string;
   readonly synced: boolean;
   readonly local: boolean;
   /** Whether jobs would begin from the start. */
   readonly checkpoints: boolean;
+  /** Settings, and the device that runs the jobs. */
+  readonly choices: boolean;
 }
 
 /** Keeps what plug-ins store: for each, one document in the vault and one on this device. */
@@ -77,9 +80,6 @@ export interface PluginStorageService {
   /** The ids of all plug-ins that have stored anything, also of those that are gone. */
   listOwners(): Promise<readonly string[]>;
   previewRemoval(pluginId: string): Promise<PluginDataReview>;
-  /** Refuses when anything changed since the review. */
-  removeAll(pluginId: string, reviewId: string): Promise<void>;
+  /** Refuses when anything changed since the review. What the person has chosen goes too, unless it is to be kept. */
+  removeAll(pluginId: string, reviewId: string, options?: { readonly keepsChoices?: boolean }): Promise<void>;
 }
-
-/** Keys that begin with this are the host's own: settings, checkpoints, and the device that runs jobs. */
-export const HOST_STORAGE_PREFIX = "quimbel.";

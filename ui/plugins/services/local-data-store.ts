@@ -2,6 +2,7 @@ import { DeviceDatabase } from "../../platform/device-database";
 import {
   applyPluginStorageMutations,
   assertReviewed,
+  choicesInPluginStorage,
   decodePluginStorageDocument,
   encodePluginStorageDocument,
   inspectPluginStorage,
@@ -53,11 +54,11 @@ export class PluginLocalDataStore {
     return this.change(pluginId, (bytes) => ({ value: inspectPluginStorage(bytes) }), "readonly");
   }
 
-  /** Removes the document, unless it changed since it was inspected. */
-  async clear(pluginId: string, revision: string): Promise<void> {
+  /** Removes the document, or all but what the person has chosen, unless it changed since it was inspected. */
+  async clear(pluginId: string, revision: string, { keepsChoices = false } = {}): Promise<void> {
     await this.change(pluginId, (bytes) => {
       assertReviewed(bytes, revision);
-      return { value: undefined, next: null };
+      return { value: undefined, next: keepsChoices ? choicesInPluginStorage(bytes) : null };
     });
     this.tell(pluginId);
   }

@@ -80,15 +80,20 @@ it("gives a plug-in room of its own, which goes only as somebody has seen it", a
       code: "permission-denied",
     });
   }
+  await methods["settings.set"]("rows", 3);
   const { reviewId, ...seen } = await storage.previewRemoval("shelf");
-  expect(seen).toEqual({ synced: true, local: true, checkpoints: false });
+  expect(seen).toEqual({ synced: true, local: true, checkpoints: false, choices: true });
   await methods["storage.set"]("local", "late", 1);
   await expect(storage.removeAll("shelf", reviewId)).rejects.toMatchObject({ code: "plugin-data.review-stale" });
   expect(await methods["storage.get"]("synced", "constructor")).not.toBeNull();
   expect(await storage.listOwners()).toEqual(["shelf"]);
 
+  await storage.removeAll("shelf", (await storage.previewRemoval("shelf")).reviewId, { keepsChoices: true });
+  expect(await storage.previewRemoval("shelf")).toMatchObject({ synced: false, local: false, choices: true });
+  expect([await methods["storage.get"]("local", "late"), await methods["settings.get"]("rows")]).toEqual([null, 3]);
+
   await storage.removeAll("shelf", (await storage.previewRemoval("shelf")).reviewId);
-  expect(await storage.previewRemoval("shelf")).toMatchObject({ synced: false, local: false });
+  expect(await methods["settings.get"]("rows")).not.toBe(3);
   expect(await storage.listOwners()).toEqual([]);
 });
 

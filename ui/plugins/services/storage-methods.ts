@@ -1,4 +1,5 @@
-import { HOST_STORAGE_PREFIX, type StorageArea } from "../contracts/sessions";
+import { HOST_STORAGE_PREFIX } from "../../records/plugin-services/storage-document";
+import type { StorageArea } from "../contracts/sessions";
 import { pluginError } from "./errors";
 import type { PluginService } from "./service-context";
 

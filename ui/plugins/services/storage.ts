@@ -2,10 +2,13 @@ import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import { jsonEqual } from "../../../shared/json/values";
 import type { SettingField, SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { JsonValue } from "../../records/plugin-api/shapes";
-import type { PluginStorageDocument, PluginStorageMutation } from "../../records/plugin-services/storage-document";
+import {
+  HOST_STORAGE_PREFIX,
+  type PluginStorageDocument,
+  type PluginStorageMutation,
+} from "../../records/plugin-services/storage-document";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginDataReview, PluginStorageService, StorageArea, StorageSession } from "../contracts/sessions";
-import { HOST_STORAGE_PREFIX } from "../contracts/sessions";
 import { PluginLocalDataStore } from "./local-data-store";
 import { ScopedVault } from "./scoped-vault";
 import { type SettingReferences, validatePluginSettingValue } from "./setting-values";
@@ -77,10 +80,15 @@ export class PluginStorage implements PluginStorageService {
     this.reviews.set(reviewId, { pluginId, vault, synced: synced.revision, local: local.revision });
     for (const old of [...this.reviews.keys()].slice(0, -MAX_REVIEWS)) this.reviews.delete(old);
     const checkpoints = synced.checkpoints || local.checkpoints;
-    return Object.freeze({ reviewId, synced: synced.present, local: local.present, checkpoints });
+    const choices = synced.choices || local.choices;
+    return Object.freeze({ reviewId, synced: synced.present, local: local.present, checkpoints, choices });
   }
 
-  async removeAll(pluginId: string, reviewId: string): Promise<void> {
+  async removeAll(
+    pluginId: string,
+    reviewId: string,
+    options: { readonly keepsChoices?: boolean } = {},
+  ): Promise<void> {
     const review = this.reviews.get(reviewId);
     this.reviews.delete(reviewId);
     const stale = () =>
@@ -90,8 +98,8 @@ export class PluginStorage implements PluginStorageService {
     const [synced, local] = await this.inspect(vault, pluginId);
     // Both or none.
     if (synced.revision !== review.synced || local.revision !== review.local) throw stale();
-    await vault.run((data) => data.removePluginDataNamespace(pluginId, review.synced));
-    await this.localStoreOf(vault).clear(pluginId, review.local);
+    await vault.run((data) => data.removePluginDataNamespace(pluginId, review.synced, options));
+    await this.localStoreOf(vault).clear(pluginId, review.local, options);
   }
 
   private inspect(vault: ScopedVault, pluginId: string) {

@@ -218,8 +218,12 @@ export class PluginManagementController {
   }
 
   /** Deletes what was reviewed. Fails when it has changed since. */
-  removePluginData(pluginId: string, { reviewId }: PluginDataReview): Promise<void> {
-    return this.storage.removeAll(pluginId, reviewId);
+  removePluginData(
+    pluginId: string,
+    { reviewId }: PluginDataReview,
+    options: { readonly keepsChoices?: boolean } = {},
+  ): Promise<void> {
+    return this.storage.removeAll(pluginId, reviewId, options);
   }
 
   private declaredSecrets(pluginId: string): readonly SettingField[] {
@@ -250,11 +254,11 @@ export class PluginManagementController {
 
   /** Whether a plug-in that isn't there yet would find what another one has stored under its id. */
   async wouldInherit({ id, contributes }: Pick<PluginManifestV2, "id" | "contributes">): Promise<boolean> {
-    const { synced, local } = await this.previewPluginDataRemoval(id);
+    const { synced, local, choices } = await this.previewPluginDataRemoval(id);
     const secrets = secretsIn(contributes.settings).map(({ key }) => this.services.secrets.inspect(id, key));
     // Where none can be read, nobody can use one.
     const found = await Promise.all(secrets).catch(() => []);
-    return synced || local || found.some(({ present, corrupt }) => present || corrupt);
+    return synced || local || choices || found.some(({ present, corrupt }) => present || corrupt);
   }
 
   /** Removes secrets of a plug-in from this device and from the vault: these, or all, also if it is gone. */

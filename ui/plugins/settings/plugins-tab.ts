@@ -16,6 +16,7 @@ import type {
   RunningOperation,
 } from "./tab-view";
 import { createTrustReview } from "./trust-review";
+import { packageTurnOff } from "./turn-off";
 import "./plugins-tab.css";
 
 const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
@@ -24,16 +25,9 @@ const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
   "live-sandboxed": "Check what this plugin will be able to do. Your OK applies to this device only.",
 };
 
-const PACKAGE_TURN_OFF = {
-  message:
-    "This closes its open views and removes its active registrations on this device. Its settings and secrets stay.",
-  confirmText: "Disable plugin",
-};
-
 const LIVE_TURN_OFF = {
   message:
     "It stops running here and its views close. Its versions and settings are kept, and your other devices are not affected.",
-  confirmText: "Turn off",
   extraChoices: [{ text: "Turn off on all devices", value: "everywhere" as const }],
 };
 
@@ -247,10 +241,8 @@ export class PluginSettingsSection implements PluginsTabView {
     const { controller, showConfirmDialog } = this.ports;
     const isLive = runtime === "live-sandboxed";
     const answer = await showConfirmDialog<"everywhere">({
-      ...(isLive ? LIVE_TURN_OFF : PACKAGE_TURN_OFF),
-      heading: isLive ? `Turn off ${name} on this device?` : `Disable ${name}?`,
-      cancelText: "Cancel",
-      danger: true,
+      ...packageTurnOff(name ?? id),
+      ...(isLive && LIVE_TURN_OFF),
     });
     if (answer === false) return;
     const wasRunning = controller.isRunning(id);
@@ -324,16 +316,17 @@ export class PluginSettingsSection implements PluginsTabView {
     const { controller, showConfirmDialog } = this.ports;
     void this.run(id, async () => {
       const review = await controller.previewPluginDataRemoval(id);
+      const { element, keepsChoices } = createDataReview(review, controller.find(id) !== null);
       const isSure = await showConfirmDialog({
         heading: `Remove all stored data for ${name}?`,
         message: "This can’t be undone.",
-        bodyNode: createDataReview(review),
+        bodyNode: element,
         confirmText: "Remove plugin data",
         cancelText: "Cancel",
         danger: true,
         width: 620,
       });
-      if (isSure) await controller.removePluginData(id, review);
+      if (isSure) await controller.removePluginData(id, review, { keepsChoices: keepsChoices() });
     });
   }
 

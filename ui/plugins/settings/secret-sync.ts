@@ -41,12 +41,10 @@ export function mountPluginSecretSync(container: HTMLElement, secrets: SyncedSec
   const change = async (on: boolean) => {
     isChanging = true;
     toggle.disabled = true;
-    status.textContent = on
-      ? "Enabling encrypted plugin secret sync…"
-      : "Copying usable values to this device before opting out…";
+    status.textContent = on ? "Encrypting secrets for your other devices…" : "Keeping the secrets on this device…";
     const failure = await secrets.setSyncEnabled(on).then(
       () => null,
-      () => "Plugin secret storage mode could not be changed.",
+      () => "This could not be changed.",
     );
     isChanging = false;
     show();

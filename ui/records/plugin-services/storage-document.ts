@@ -15,7 +15,10 @@ export type PluginStorageMutation =
 
 /** What can be said of a document before it is removed. */
 export interface PluginStorageInspection {
+  /** Whether it holds anything that the plug-in has stored itself, or can't be read. */
   readonly present: boolean;
+  /** Whether it holds what the person has chosen: settings, and the device that runs the jobs. */
+  readonly choices: boolean;
   readonly keys: number;
   /** Whether jobs would begin from the start without it. */
   readonly checkpoints: boolean;
@@ -40,7 +43,11 @@ const MAX_BYTES = 1024 * 1024;
 const MAX_KEY_CHARACTERS = 256;
 const VALUE_BOUNDS = { maxBytes: MAX_BYTES, maxDepth: PLUGIN_LIMITS.viewStateDepth };
 
-export const CHECKPOINT_PREFIX = "quimbel.jobs.checkpoint.";
+/** Keys that begin with this are the host's own: settings, checkpoints, and the device that runs jobs. */
+export const HOST_STORAGE_PREFIX = "quimbel.";
+export const CHECKPOINT_PREFIX = `${HOST_STORAGE_PREFIX}jobs.checkpoint.`;
+
+const isChoice = (key: string) => key.startsWith(HOST_STORAGE_PREFIX) && !key.startsWith(CHECKPOINT_PREFIX);
 
 /** An absent or blank file is an empty document. */
 export function decodePluginStorageDocument(bytes: Uint8Array | null): PluginStorageDocument {
@@ -104,12 +111,27 @@ export function applyPluginStorageMutations(
 /** Tells what a stored document holds, also when nobody can read it any more. */
 export function inspectPluginStorage(bytes: Uint8Array | null): PluginStorageInspection {
   const revision = contentRevision(bytes ?? "");
-  const present = bytes !== null;
   try {
     const keys = [...decodePluginStorageDocument(bytes).keys()];
-    return { present, keys: keys.length, checkpoints: keys.some((key) => key.startsWith(CHECKPOINT_PREFIX)), revision };
+    return {
+      present: keys.some((key) => !isChoice(key)),
+      choices: keys.some(isChoice),
+      keys: keys.length,
+      checkpoints: keys.some((key) => key.startsWith(CHECKPOINT_PREFIX)),
+      revision,
+    };
   } catch {
-    return { present, keys: 0, checkpoints: false, revision };
+    return { present: true, choices: false, keys: 0, checkpoints: false, revision };
+  }
+}
+
+/** What the person has chosen, without what the plug-in has stored. Null if there is nothing, or nobody can read it. */
+export function choicesInPluginStorage(bytes: Uint8Array | null): Uint8Array<ArrayBuffer> | null {
+  try {
+    const choices = [...decodePluginStorageDocument(bytes)].filter(([key]) => isChoice(key));
+    return choices.length > 0 ? encodePluginStorageDocument(new Map(choices)) : null;
+  } catch {
+    return null;
   }
 }
 

@@ -36,21 +36,19 @@ export interface PluginViewErrorActions {
 export function createPluginViewError(title: string, error: unknown, actions: PluginViewErrorActions): HTMLElement {
   const isLate = (error as { readonly code?: unknown } | null)?.code === "plugin.view-mount-timeout";
   const message = createMessage(
-    isLate
-      ? "This plugin view exceeded the 10-second mount limit."
-      : "Only this plugin pane failed. You can retry it or disable the plugin.",
+    isLate ? "It took longer than 10 seconds." : "Everything else goes on. Try again, or turn the plugin off.",
   );
   const { onDisable } = actions;
   const disable = () =>
     onDisable?.().catch((failure: unknown) => {
-      message.textContent = messageOf(failure, "The plugin could not be disabled.");
+      message.textContent = messageOf(failure, "The plugin could not be turned off.");
     });
   return createErrorCard("error-boundary plugin-view-recovery", {
     title: `${title} could not open`,
     message,
     actions: [
       createButton({ label: "Retry", kind: "primary", onClick: actions.onRetry }),
-      onDisable && createButton({ label: "Disable plugin", onClick: () => void disable() }),
+      onDisable && createButton({ label: "Turn off plugin", onClick: () => void disable() }),
     ],
   });
 }

@@ -1,6 +1,7 @@
 import type { DeviceIdentity } from "../../../platform/device-identity";
 import type { Disposable } from "../../../records/plugin-api/method-types";
-import { HOST_STORAGE_PREFIX, type StorageSession } from "../../contracts/sessions";
+import { HOST_STORAGE_PREFIX } from "../../../records/plugin-services/storage-document";
+import type { StorageSession } from "../../contracts/sessions";
 import type { JobPause, PluginJobRunnerStatus } from "./job-records";
 import { type PluginJobRunnerRecord, type PluginJobRunnerStore, readRunnerRecord } from "./runner-record";
 

@@ -108,7 +108,7 @@ export class PluginNetworkApprovalController {
   async requireCurrent(candidate: NetworkApprovalCandidate, connectionId: string): Promise<NetworkConnectionBinding> {
     const binding = await resolveBinding(candidate, connectionId);
     if (await this.isCurrent(binding, candidate)) return binding;
-    const message = "This exact plugin connection origin is not approved on this device.";
+    const message = `The plugin may not connect to ${binding.origin} yet. You can allow it in Settings → Plugins.`;
     throw new PluginNetworkError("permission-denied", "origin-approval-required", message);
   }
 

@@ -128,8 +128,12 @@ export interface PluginOperations extends LivePluginOperations {
   /** The ids of all plug-ins that have one, also of those that are gone. */
   listPluginDataNamespaces(): Promise<readonly string[]>;
   inspectPluginDataNamespace(pluginId: string): Promise<PluginStorageInspection>;
-  /** Fails unless the document is still the one that was inspected. */
-  removePluginDataNamespace(pluginId: string, revision: string): Promise<void>;
+  /** Fails unless the document is still the one that was inspected. What the person has chosen may stay in it. */
+  removePluginDataNamespace(
+    pluginId: string,
+    revision: string,
+    options?: { readonly keepsChoices?: boolean },
+  ): Promise<void>;
 
   /** The secrets of all plug-ins, sealed. */
   getVaultPluginSecrets(): Promise<PluginSecretBundle>;

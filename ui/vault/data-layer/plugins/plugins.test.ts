@@ -165,7 +165,7 @@ it("removes what a plug-in stored only as somebody has seen it, also when it is 
   const set = (value: number) => data.updatePluginData("shelf", [{ key: "quimbel.jobs.checkpoint.a", value }]);
   expect([await set(1), await set(1)]).toEqual([["quimbel.jobs.checkpoint.a"], []]);
   const { revision, ...seen } = await data.inspectPluginDataNamespace("shelf");
-  expect(seen).toEqual({ present: true, keys: 1, checkpoints: true });
+  expect(seen).toEqual({ present: true, choices: false, keys: 1, checkpoints: true });
   await set(2);
   await expect(data.removePluginDataNamespace("shelf", revision)).rejects.toMatchObject({
     code: "plugin-data.review-stale",

@@ -9,6 +9,7 @@ import {
 import {
   applyPluginStorageMutations,
   assertReviewed,
+  choicesInPluginStorage,
   decodePluginStorageDocument,
   encodePluginStorageDocument,
   inspectPluginStorage,
@@ -52,7 +53,17 @@ export function storedDataOperations(data: DataLayerInternals): StoredDataOperat
     onPluginDataChange: (pluginId, listener) => data.index.subscribeVaultFile(pathOf(pluginId), listener),
     listPluginDataNamespaces: () => listDocuments(data),
     inspectPluginDataNamespace: async (pluginId) => inspectPluginStorage(await readOrNull(data.fs, pathOf(pluginId))),
-    removePluginDataNamespace: async (pluginId, revision) => removeDocument(data, pathOf(pluginId), revision),
+    async removePluginDataNamespace(pluginId, revision, { keepsChoices = false } = {}) {
+      const path = pathOf(pluginId);
+      if (!keepsChoices || !choicesInPluginStorage(await readOrNull(data.fs, path))) {
+        await removeDocument(data, path, revision);
+        return;
+      }
+      await data.reviseDocument(path, (current) => {
+        assertReviewed(current, revision);
+        return { bytes: choicesInPluginStorage(current), value: undefined };
+      });
+    },
 
     async getVaultPluginSecrets() {
       assertPersonal(data);
