@@ -84,11 +84,12 @@ export const COMMANDS: Readonly<Record<string, Command>> = {
 export async function takeUpBackup(
   database: RecordsDatabase,
   hasBlob: (stream: number, hash: string) => Promise<boolean>,
+  world = createRealWorld(),
 ): Promise<void> {
   const streams = new StreamRecords(database);
   streams.liftAllClocks();
   new CalendarVaultRecords(database).restartFeeds();
-  openShares(database).renewAllKeys();
+  openShares(database, world).renewAllKeys();
   // Devices that were signed out after the backup, perhaps because they were stolen, would be back.
   new AccountRecords(database).endAllSessions();
   // The files may be older than the records. Whoever has them sends them again.
@@ -111,8 +112,7 @@ async function withRecords<Result>(
   }
 }
 
-function openShares(database: RecordsDatabase): Shares {
-  const world = createRealWorld();
+function openShares(database: RecordsDatabase, world = createRealWorld()): Shares {
   const streams = new StreamRecords(database);
   const accounts = new AccountRecords(database);
   return new Shares({

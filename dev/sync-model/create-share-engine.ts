@@ -1,10 +1,11 @@
 import { ROOT } from "../../server/test-shares";
-import type { ShareRole } from "../../shared/account/share-records";
+import type { ShareKeyState, ShareRole } from "../../shared/account/share-records";
 import type { ShareRouteState } from "../../ui/records/sync/share-routes";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
 import { WithheldError } from "../../ui/sync/engine/remote";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
+import { OwnedShareRecords } from "../../ui/sync/share/owned-state";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
 import { stopBlockers } from "../../ui/sync/share/stop-blockers";
@@ -13,7 +14,28 @@ import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
 import { SHARE, ShareServer } from "./servers";
 
-const SHARE_KEY = new Uint8Array(32).fill(9);
+/** What one run has of the share besides its files. */
+class ShareWorld {
+  /** The number of the key that each device has. It knows that before it starts. */
+  readonly keys = new Map<string, number>();
+  /** The owner's device that gives the share its next key. */
+  renewing: string | null = null;
+
+  constructor(readonly server: ShareServer) {}
+}
+
+let world: ShareWorld;
+
+function createShareServer(...names: readonly string[]): ShareServer {
+  const server = new ShareServer(names);
+  world = new ShareWorld(server);
+  return server;
+}
+
+const keyOf = (keyGeneration: number) => new Uint8Array(32).fill(8 + (keyGeneration % 100));
+/** While something is awaited that no line tells of. */
+const LOOK_MS = 500;
+const RETRY_MS = 60_000;
 
 /** Longer notes go beside the line, and with them most pictures. */
 const MAX_INLINE_CONTENT_LENGTH = 120;
@@ -26,6 +48,13 @@ interface SharePorts
   readonly folder?: string;
   readonly role?: ShareRole;
   onStatus?(status: { readonly role: ShareRole }): void;
+  /** Whether the owner has stopped sharing. Then it gets no other key. */
+  isStopping?(): boolean;
+  /** Whether the vault has the folder again by now. */
+  isGivenBack?(): boolean;
+  /** The share gets another key. Until it is open again, nobody can tell what it has. */
+  onClose?(): void;
+  onReopened?(): void;
   /** Once that is known. */
   readonly ready?: () => Promise<void>;
 }
@@ -33,10 +62,19 @@ interface SharePorts
 /** A vault that lies in a shared folder as a whole, for the same people. */
 export class ModelShareEngine implements ModelEngine {
   private endpoint: ShareEndpoint | null = null;
-  readonly opened: Promise<ShareEndpoint>;
+  /** Fills the share under its next key. */
+  private next: { readonly endpoint: ShareEndpoint; readonly keyGeneration: number } | null = null;
+  private keyStatus: ShareKeyState["status"] | null = null;
+  private isConnected = false;
+  private lines = 0;
+  private isChangingKey = false;
+  private isRenewing = false;
+  private readonly records: OwnedShareRecords;
+  opened: Promise<ShareEndpoint>;
 
-  constructor(ports: SharePorts) {
-    this.opened = this.open(ports);
+  constructor(private readonly ports: SharePorts) {
+    this.records = new OwnedShareRecords(ports.state, ports.deviceId, SHARE);
+    this.opened = this.open();
   }
 
   get isSettled(): boolean {
@@ -54,6 +92,7 @@ export class ModelShareEngine implements ModelEngine {
 
   look(paths: readonly string[]): void {
     void this.opened.then((endpoint) => endpoint.look(paths));
+    this.next?.endpoint.look(paths);
   }
 
   async buildSubscribe() {
@@ -65,17 +104,46 @@ export class ModelShareEngine implements ModelEngine {
   resolveConflict: ModelEngine["resolveConflict"] = async (request) => (await this.opened).resolveConflict(request);
 
   setConnected(isConnected: boolean): void {
+    this.isConnected = isConnected;
+    this.lines += 1;
+    this.keyStatus = null;
     this.endpoint?.setConnected(isConnected);
+    if (!isConnected) this.next?.endpoint.setConnected(false);
   }
 
-  handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => this.endpoint?.receive(frame as never);
+  handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => {
+    const { next, endpoint } = this;
+    if (frame.type === "share-file-key-generation-mismatch" && frame.requestedKeyGeneration === next?.keyGeneration) {
+      // The server was set back, and knows nothing of it.
+      this.lines += 1;
+    } else if ("keyGeneration" in frame && frame.keyGeneration === next?.keyGeneration) next.endpoint.receive(frame);
+    else endpoint?.receive(frame as never);
+  };
 
-  private async open(ports: SharePorts): Promise<ShareEndpoint> {
-    await ports.ready?.();
-    const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
-    this.endpoint = new ShareEndpoint({
+  private get keyGeneration(): number {
+    return world.keys.get(this.ports.deviceId) ?? 1;
+  }
+
+  private async open(): Promise<ShareEndpoint> {
+    await this.ports.ready?.();
+    this.endpoint = await this.createEndpoint(this.keyGeneration, (status) => {
+      this.keyStatus = status.keyStatus;
+      this.ports.onStatus?.(status);
+      if (status.role === "owner" && status.keyStatus !== "active") void this.renewKey();
+    });
+    if (this.ports.isGivenBack?.()) this.endpoint.giveBack();
+    return this.endpoint;
+  }
+
+  private async createEndpoint(
+    keyGeneration: number,
+    onStatus: ShareEndpointOptions["onStatus"],
+  ): Promise<ShareEndpoint> {
+    const { ports, records } = this;
+    const codec = await createShareFileCodec(keyOf(keyGeneration), { randomBytes: ports.randomBytes });
+    return new ShareEndpoint({
       ...ports,
-      ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share" },
+      ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration, stateScope: records.scopeOf(keyGeneration) },
       role: ports.role ?? "editor",
       roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
       admit: async (path, bytes, known) => {
@@ -85,9 +153,115 @@ export class ModelShareEngine implements ModelEngine {
       isSecretFile: (path, known) => ports.isSecretFile(path, [ports.folder ?? ""], known),
       takesIn: async () => true,
       refusalOfContent: () => null,
+      onError: (error) => {
+        // While the key is replaced, no earlier version of a file can be kept, and whoever asks the last one hears that.
+        const isExpected = /share-file-rate-limited|Sync has ended/.test(String(error));
+        if (!isExpected) ports.onError(error);
+      },
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
+      onStatus,
+      onNewGeneration: (active) => {
+        if (keyGeneration === this.keyGeneration) void this.takeKey(active);
+      },
     });
-    return this.endpoint;
+  }
+
+  /** Goes on with the key that the share has by now. */
+  private async takeKey(keyGeneration: number): Promise<void> {
+    const { ports, records } = this;
+    const before = this.keyGeneration;
+    if (before === keyGeneration || this.isChangingKey) return;
+    if (keyGeneration < before && !world.server.isOfOwner(ports.deviceId)) {
+      // The server was set back. Until the owner has made another key, there is none for this device.
+      await this.pause(RETRY_MS);
+      if (this.isConnected && before === this.keyGeneration) await this.subscribe(await this.opened);
+      return;
+    }
+    this.isChangingKey = true;
+    const change = async () => {
+      ports.onClose?.();
+      await (await this.opened).stop();
+      for (const generation of [before, keyGeneration]) {
+        await this.untilStored(() => records.takeUp(generation, [ROOT]));
+      }
+      world.keys.set(ports.deviceId, keyGeneration);
+      this.isChangingKey = false;
+      return this.open();
+    };
+    this.opened = change();
+    await this.opened;
+    ports.onReopened?.();
+    if (this.isConnected) await this.subscribe(await this.opened);
+  }
+
+  private async subscribe(endpoint: ShareEndpoint): Promise<void> {
+    await this.ports.send(await endpoint.buildSubscribe("token"));
+    endpoint.setConnected(this.isConnected);
+  }
+
+  /** Gives the server all files of the share under its next key, as the owner's device does. */
+  private async renewKey(): Promise<void> {
+    const { deviceId } = this.ports;
+    if (this.isRenewing || this.ports.isStopping?.() || (world.renewing !== null && world.renewing !== deviceId))
+      return;
+    this.isRenewing = true;
+    world.renewing = deviceId;
+    const { records, keyGeneration: present } = this;
+    const hasCaughtUp = () => this.endpoint!.progress().pendingRemote === 0;
+    try {
+      await this.until(hasCaughtUp);
+      const keyGeneration = world.server.beginRotation();
+      await this.until(() => this.keyStatus === "rotating" && hasCaughtUp());
+      const isWithheld = (root: string, path: string) => this.endpoint!.isWithheld(root, path);
+      await this.untilStored(() => records.beginStaging(present, keyGeneration, "key", [ROOT], isWithheld));
+      const next = await this.createEndpoint(keyGeneration, () => {});
+      this.next = { endpoint: next, keyGeneration };
+      await this.subscribe(next);
+      await next.settled();
+      await this.until(() => next.isSettled || next.hasSentAll);
+      await this.endpoint!.carryAbsentTo(next);
+      await this.endpoint!.carryTrashTo(next);
+      await this.untilStored(() => records.markStaged(keyGeneration));
+      await next.stop();
+      this.next = null;
+      world.server.completeRotation(keyGeneration);
+      world.renewing = null;
+    } catch {
+      // The line broke, or the disk. It begins anew, as after an hour.
+      await this.next?.endpoint.stop();
+      this.next = null;
+      if (this.isConnected) world.server.dropRotation();
+      this.ports.setTimer(() => {
+        if (this.keyStatus !== null && this.keyStatus !== "active") void this.renewKey();
+      }, RETRY_MS);
+    } finally {
+      this.isRenewing = false;
+    }
+  }
+
+  /** Fails with the line, and if it takes too long. */
+  private async until(isReady: () => boolean): Promise<void> {
+    const { lines } = this;
+    const end = this.ports.now() + RETRY_MS;
+    while (!isReady()) {
+      await this.pause();
+      if (!this.isConnected || this.lines !== lines) throw new Error("The line broke.");
+      if (this.ports.now() > end) throw new Error("Something waits.");
+    }
+  }
+
+  private async untilStored(work: () => Promise<void>): Promise<void> {
+    for (;;) {
+      try {
+        return await work();
+      } catch {
+        await this.pause();
+      }
+    }
+  }
+
+  private pause(ms = LOOK_MS): Promise<void> {
+    return new Promise((resolve) => void this.ports.setTimer(resolve, ms));
   }
 }
 
@@ -96,7 +270,7 @@ export const shareSync: ModelSync = {
   newcomers: { "device-3": "dora" },
   knowsNotesByIds: true,
   travels: (path) => refusalOfSharedName(path) === null,
-  createServer: () => new ShareServer(["anna", "bert", "cleo"]),
+  createServer: () => createShareServer("anna", "bert", "cleo"),
   createEngine: (ports) => new ModelShareEngine(ports),
 };
 
@@ -108,7 +282,7 @@ export const readersSync: ModelSync = {
   ...shareSync,
   createServer: () => {
     roles.clear();
-    return new ShareServer(["anna", "bert", "cleo"]);
+    return createShareServer("anna", "bert", "cleo");
   },
   createEngine(ports) {
     const role = roles.get(ports.deviceId) ?? "editor";
@@ -248,6 +422,12 @@ class ModelOwnerEngine implements ModelEngine {
       ...this.ports,
       folder: this.folder,
       onProgress: () => this.letGo(),
+      isStopping: () => this.document !== "moving-in" && this.document !== "shared",
+      isGivenBack: () => this.document === "moving-out",
+      onClose: () => this.routes.setHoldings(SHARE, null),
+      onReopened: () => {
+        if (this.isUpToDate) this.showHoldings();
+      },
       before: {
         numberOf: (...file) => this.vault.numberOf(...file),
         joinMoved: (...note) => this.vault.joinMoved(...note),
@@ -283,7 +463,7 @@ export const ownerSync: ModelSync = {
   newcomers: OWNERS_NEWCOMERS,
   createServer: () => {
     documents.clear();
-    return new ShareServer(["anna", "anna", "bert"]);
+    return createShareServer("anna", "anna", "bert");
   },
   createEngine: (ports) =>
     ["device-2", DORAS].includes(ports.deviceId) ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports),
@@ -293,7 +473,7 @@ export const ownerSync: ModelSync = {
 export const folderSync: ModelSync = {
   createServer: () => {
     documents.clear();
-    return new ShareServer(["anna", "anna", "anna"]);
+    return createShareServer("anna", "anna", "anna");
   },
   createEngine: (ports) =>
     ports.deviceId === DORAS ? new ModelShareEngine({ ...ports, folder: "F" }) : new ModelOwnerEngine(ports, "F"),
@@ -316,7 +496,7 @@ export const guestSync: ModelSync = {
   ...folderSync,
   createServer: () => {
     documents.clear();
-    return new ShareServer(["anna", "anna", "bert"]);
+    return createShareServer("anna", "anna", "bert");
   },
   createEngine: (ports) =>
     ports.deviceId === "device-2" ? new ModelShareEngine({ ...ports, folder: "F" }) : new ModelOwnerEngine(ports, "F"),

@@ -294,7 +294,9 @@ class Run {
     const about = (reason: RegExp) => reports.find(([, text]) => reason.test(text))?.[0];
     const [property, name] = [about(/`frontmatter status/), about(/independent create collision/)];
     if (property) throw new Problem(`a note has stopped because of a property: ${property}`);
-    if (name && !this.hadTrouble) throw new Problem(`two new files are in conflict for their name: ${name}`);
+    // Of what the server has lost, nobody knows any more which version came first.
+    if (name && !this.hadTrouble && !this.wasSetBack)
+      throw new Problem(`two new files are in conflict for their name: ${name}`);
   }
 
   /** Private notes still show the files that their owners have put there. */
@@ -396,7 +398,8 @@ class Run {
     const places = new Map<string, string>();
     for (const [path, text] of Object.entries(this.devices[0]!.files())) {
       const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);
-      if (id === undefined || this.people.mayLieTwice(id)) continue;
+      const isBack = this.wasSetBack && this.people.emptied.has(path);
+      if (id === undefined || isBack || this.people.mayLieTwice(id)) continue;
       if (places.has(id)) throw new Problem(`a note lies in two places: ${places.get(id)}, ${path}`);
       places.set(id, path);
     }

@@ -34,8 +34,10 @@ class CoreServer {
     const { fate } = this.core;
     const database = openRecords(this.backup.records);
     const blobs = new MemoryBlobs(this.backup.blobs.blobs);
-    await takeUpBackup(database, async (stream, hash) => (await blobs.read(stream, hash)) !== null);
     this.restored += 1;
+    const now = () => this.restored * DAY;
+    const hasBlob = async (stream: number, hash: string) => (await blobs.read(stream, hash)) !== null;
+    await takeUpBackup(database, hasBlob, { ...this.core.world, now });
     this.blobs = blobs;
     this.core = createTestCore({ database, blobs, seed: this.restored });
     Object.assign(this.core.fate, fate);
@@ -113,6 +115,8 @@ class CoreServer {
   }
 }
 
+const DAY = 24 * 3600_000;
+
 /** What the server leaves free for moves and deletions, and no more. */
 const LAST_ROOM = 1024 ** 3;
 
@@ -152,6 +156,8 @@ export class VaultServer extends CoreServer implements ModelServer {
 export class ShareServer extends CoreServer implements ModelServer {
   private readonly people: TestPerson[];
   private readonly names: string[];
+  private readonly tokens = new Map<TestPerson, string>();
+  private readonly readers = new Map<string, boolean>();
 
   /** Whose each device is; the first is the owner's. */
   constructor(names: readonly string[]) {
@@ -167,16 +173,54 @@ export class ShareServer extends CoreServer implements ModelServer {
     return `vault-${this.names[0]}`;
   }
 
-  /** A device may have a line of the vault, too. Then its first frame comes later. */
+  override async setBack(): Promise<boolean> {
+    if (!(await super.setBack())) return false;
+    for (const person of this.people) {
+      person.core = this.core;
+      const { sessionToken } = this.core.accounts.login({ email: person.email, password: TEST_PASSWORD }, "again");
+      this.tokens.set(person, sessionToken);
+    }
+    // The owner looks whom they share with, as the manual says.
+    for (const [device, isReader] of this.readers) this.setReader(device, isReader);
+    return true;
+  }
+
+  /** Has the owner's device give the share its next key. Gives that key's number. */
+  beginRotation(): number {
+    return this.people[0]!.beginRotation();
+  }
+
+  /** Lets everybody write again until the owner's device goes on. */
+  dropRotation(): void {
+    this.core.shares.change(SHARE, () => this.core.shares.requireNewKey(SHARE));
+  }
+
+  completeRotation(keyGeneration: number): void {
+    this.people[0]!.completeRotation(keyGeneration);
+  }
+
+  /** A device may have a line of the vault, too, and one for each key of the share. Their first frames come later. */
   open(first: SubscribeFrame, take: (frame: ServerFrame) => void, close: (reason: string) => void): LineEnd {
-    const lines = new Map<boolean, LineEnd>();
+    const lines = new Map<number, LineEnd>();
     const receive = (frame: ClientFrame) => {
-      const isOfShare = frame.type.startsWith("share-");
-      const line = lines.get(isOfShare);
-      if (line) line.receive(frame);
-      else if (frame.type === "file-sync-subscribe") {
-        lines.set(isOfShare, this.openVaultLine(frame, this.tokenOf(frame.deviceId), take, close));
-      } else if (frame.type === "share-file-sync-subscribe") lines.set(isOfShare, this.openShare(frame, take, close));
+      const name = "keyGeneration" in frame ? frame.keyGeneration : 0;
+      const line = lines.get(name);
+      // Whoever has filled the share under its next key begins anew with it.
+      if (frame.type === "share-file-sync-subscribe") line?.leave();
+      else if (line) return line.receive(frame);
+      if (frame.type === "file-sync-subscribe") {
+        lines.set(name, this.openVaultLine(frame, this.tokenOf(frame.deviceId), take, close));
+      } else if (frame.type === "share-file-sync-subscribe") {
+        const opened = this.openShare(frame, take, (reason) => {
+          if (reason !== "key_changed") return close(reason);
+          lines.delete(name);
+          const { generation } = this.core.shares.own(this.people[0]!.userId, SHARE);
+          const generations = { requestedKeyGeneration: name, activeKeyGeneration: generation };
+          const about = { shareSpaceId: SHARE, operation: "subscribe", clientSeq: null } as const;
+          take({ type: "share-file-key-generation-mismatch", ...about, ...generations });
+        });
+        if (opened) lines.set(name, opened);
+      }
     };
     receive(first);
     return {
@@ -198,9 +242,14 @@ export class ShareServer extends CoreServer implements ModelServer {
       onSent?.();
     };
     const accountSessionToken = this.tokenOf(frame.deviceId);
-    const line = this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken })!;
-    this.shareLines.push(line);
+    const line = this.core.shareLines.open({ send, close }, { ...frame, accountSessionToken });
+    if (line) this.shareLines.push(line);
     return line;
+  }
+
+  /** Whether a device belongs to whoever shares the folder. */
+  isOfOwner(device: string): boolean {
+    return this.ownerOf(device) === this.names[0];
   }
 
   ownerOf(device: string): string {
@@ -216,6 +265,7 @@ export class ShareServer extends CoreServer implements ModelServer {
   }
 
   setReader(device: string, isReader: boolean): void {
+    this.readers.set(device, isReader);
     const [owner] = this.people;
     const person = this.people.find(({ name }) => name === this.ownerOf(device))!;
     if (person !== owner) {
@@ -225,6 +275,7 @@ export class ShareServer extends CoreServer implements ModelServer {
 
   private tokenOf(deviceId: string): string {
     const owner = this.ownerOf(deviceId);
-    return this.people.find(({ name }) => name === owner)!.sessionToken;
+    const person = this.people.find(({ name }) => name === owner)!;
+    return this.tokens.get(person) ?? person.sessionToken;
   }
 }

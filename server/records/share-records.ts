@@ -1,4 +1,9 @@
-import type { ShareKeyState, ShareMember, ShareRole } from "../../shared/account/share-records";
+import {
+  SET_BACK_GENERATIONS,
+  type ShareKeyState,
+  type ShareMember,
+  type ShareRole,
+} from "../../shared/account/share-records";
 import type { RecordsDatabase } from "./database";
 
 export interface StoredShare {
@@ -53,9 +58,6 @@ export interface KnownMember extends StoredMember {
   readonly newestKeyVersion: number | null;
 }
 
-/** No share gets as many keys between two backups. */
-const RESTORED_LIFT = 1000;
-
 /** Shares, their roots and members. */
 export class ShareRecords {
   private readonly statements: Statements;
@@ -100,8 +102,9 @@ export class ShareRecords {
   }
 
   /** The records were set back: keys that were made since have numbers that must not come again. */
-  liftAllGenerations(): void {
-    this.statements.liftAllGenerations.run(RESTORED_LIFT);
+  liftAllGenerations(now: number): void {
+    // After the next time, too, when it may be the same copy.
+    this.statements.liftAllGenerations.run(SET_BACK_GENERATIONS, Math.floor(now / 1000));
   }
 
   /** Members see another share than before. */
@@ -190,7 +193,9 @@ function prepareStatements(database: RecordsDatabase) {
         next_generation = @nextGeneration, next_stream_id = @nextStreamId, key_commitment = @keyCommitment,
         begun_at = @begunAt WHERE share_id = @shareId`,
     ),
-    liftAllGenerations: database.prepare<[number]>("UPDATE shares SET next_generation = next_generation + ?"),
+    liftAllGenerations: database.prepare<[number, number]>(
+      "UPDATE shares SET next_generation = max(next_generation + ?, ?)",
+    ),
     countChange: database.prepare<[number, string]>(
       "UPDATE shares SET control_version = control_version + 1, updated_at = ? WHERE share_id = ?",
     ),

@@ -200,7 +200,7 @@ export class Shares {
    * the copy must not come again.
    */
   renewAllKeys(): void {
-    this.records.liftAllGenerations();
+    this.records.liftAllGenerations(this.options.world.now());
     for (const shareId of this.records.allShares()) this.change(shareId, () => this.requireNewKey(shareId));
   }
 

@@ -22,6 +22,11 @@ export function clockOfRevision(revId: string): number | null {
 /** By at least so much the clocks of a server go on whose records were set back: others may have been lost, too. */
 export const SET_BACK_LIFT = 1_000_000;
 
+/** Whether that may have happened between two revisions. */
+export function mayBeSetBack(before: string, after: string): boolean {
+  return (clockOfRevision(after) ?? 0) - (clockOfRevision(before) ?? 0) >= SET_BACK_LIFT;
+}
+
 /** How revisions of a vault refer to sealed bytes with this SHA-256. */
 export function vaultBlobRef(vaultId: string, hash: string): string {
   return `vaults/${vaultId}/${hash}`;

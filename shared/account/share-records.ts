@@ -26,6 +26,14 @@ import { ACCOUNT_LIMITS } from "./limits";
 export type ShareRole = "owner" | "editor" | "viewer";
 export type InviteeRole = "editor" | "viewer";
 
+/** By so much the generations of all shares go on when a server's records were set back. None gets as many keys meanwhile. */
+export const SET_BACK_GENERATIONS = 1000;
+
+/** Whether that has happened between two generations of a share, of which a device had the first. */
+export function wasSetBack(before: number, now: number): boolean {
+  return now < before || now - before >= SET_BACK_GENERATIONS;
+}
+
 export interface ShareKeyState {
   readonly status: "active" | "rotation-required" | "rotating";
   readonly activeGeneration: number;

@@ -91,6 +91,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly mustSend?: true;
   /** Its records were set back: in place of the accepted revision it has an older one, which the file is to replace. */
   readonly lost?: { readonly revId: string; readonly present: string };
+  /** The same of a shared folder, under whose next key nobody knows what the server has lost. */
+  readonly mayBeLost?: true;
   /**
    * A note that is private or locked here, which somebody kept as it is against what the others have. What they write in
    * theirs meets it once it may be sent again.

@@ -5,7 +5,7 @@ import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
-import { isInPlace, isNewer, neverSent } from "../safety/manifest-entry";
+import { isNewer, neverSent } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival, isFromBefore } from "./arrival";
 import { comesAfter } from "./comes-after";
@@ -31,12 +31,11 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const before = last?.serverPath === path ? last : undefined;
   const heads = new Map([[path, headOf(revision)]]);
   // The server was set back. The file goes up again in place of what that still has.
-  if (before?.mustSend && isAnswer && isInPlace(before) && !before.conflict && isFromBefore(revision, before)) {
+  if (before?.mustSend && isAnswer && !before.conflict && isFromBefore(revision, before)) {
     const lost = { revId: before.serverRevId!, present: revId };
     await manifest.write({ files: new Map([[before.file, { ...before, lost }]]) });
     return { kind: "applied" };
   }
-
   if (bytes === null) {
     // What lives on in a shared folder isn't deleted here either.
     if (before && !meta.moved && !(await comesAfter(context, revision, head!.revId))) {
@@ -155,13 +154,18 @@ async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevis
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */
-export function settleHomeless(
+export async function settleHomeless(
   context: RemoteApplyContext,
   entry: ManifestEntry,
   agreedBefore: AgreedBefore | null = null,
 ): Promise<ApplyResult> {
   const { file, path, serverRevId } = entry;
   if (context.addressing === "by-file" && serverRevId !== CARRIED_REVISION) return settleNamesake(context, entry);
+  // One that its owner's vault has elsewhere was moved there, unless that has the whole folder again.
+  if (entry.mayBeLost && (context.isReadOnly?.() || !context.livesElsewhere?.(file, entry))) {
+    await context.manifest.write({ files: stays(entry) });
+    return { kind: "applied" };
+  }
   const deletion: IncomingRevision = {
     path: path ?? "",
     revId: serverRevId!,

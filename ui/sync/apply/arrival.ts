@@ -247,7 +247,7 @@ export class Arrival {
       local: unmarked ?? local?.bytes ?? null,
       incoming,
       conflicted: entry?.conflict != null,
-      localPrecedesIncoming: cameAfter,
+      ...(!this.isInDoubt && { localPrecedesIncoming: cameAfter }),
     };
     const decision = await classifyRemoteChange(request, context.handwriting);
     const isKept = decision.kind === "local" || decision.kind === "merged";
@@ -320,16 +320,23 @@ export class Arrival {
     return isFromBefore(revision, entry);
   }
 
+  /** Whether this may be older than what this device has written. What others wrote, they send again themselves. */
+  private get isInDoubt(): boolean {
+    return this.entry?.mayBeLost === true && isFromHere(this.entry);
+  }
+
   /** The version that both sides began with. Known only if the revision came after the accepted one. */
   private async ancestor(
-    { serverRevId, baseHash, baseBytesRef }: ManifestEntry,
+    entry: ManifestEntry,
     local: LocalContent | null,
     incomingHash: string | null,
   ): Promise<MergeAncestor> {
     const { context, revision } = this;
+    const { serverRevId, baseHash, baseBytesRef } = entry;
     if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
     // Whatever came in between, nothing is new in it.
     if (revision.bytes && incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
+    if (this.isInDoubt) return { kind: "unavailable" };
     const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
     const isNext = revision.parentRevId === serverRevId;
     const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
@@ -442,6 +449,7 @@ export class Arrival {
         // A choice is still to be told.
         settles,
         mustSend: settles ? true : undefined,
+        mayBeLost: undefined,
         leftover: undefined,
         isWithdrawn: undefined,
         isOwn:
@@ -576,6 +584,11 @@ export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: Inc
   return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
 }
 
+/** Whether this device has written what was agreed on last. */
+function isFromHere({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): boolean {
+  return (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
+}
+
 /** How much of a note's text the next one has no more. Its header has another time with each change. */
 function lettersGone(before: Uint8Array, after: Uint8Array): number {
   const [old, next] = [before, after].map((bytes) => decodeUtf8(bytes) ?? "") as [string, string];
@@ -620,9 +633,8 @@ function findUnseenAt(context: RemoteApplyContext, revId: string): FindUnseen {
       const there = context.manifest.at(path);
       // What a shared folder carries, its members have.
       if (!there) return context.isShared?.(path) !== true;
-      const { serverRevId, lastUploadedAt, lastAppliedRemoteAt } = there;
-      const isFromHere = (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
-      return isDirty(there) || (isFromHere && serverRevId !== null && isNewer(serverRevId, revId));
+      const { serverRevId } = there;
+      return isDirty(there) || (isFromHere(there) && serverRevId !== null && isNewer(serverRevId, revId));
     };
   };
 }

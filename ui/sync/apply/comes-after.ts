@@ -1,6 +1,7 @@
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
-import { clockOfRevision, SET_BACK_LIFT } from "../../../shared/account/revision-names";
+import { mayBeSetBack } from "../../../shared/account/revision-names";
 import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 
 /**
@@ -20,8 +21,15 @@ export async function comesAfter(
   const replaced = isMoved && onto !== undefined ? onto : parentRevId;
   if (replaced === accepted) return true;
   if (replaced === null || !isNewer(replaced, accepted)) return false;
-  if (clockOfRevision(replaced)! - clockOfRevision(accepted)! < SET_BACK_LIFT) return true;
+  if (!mayBeSetBack(accepted, replaced)) return true;
   const lineage = await context.lineageOf(revision);
   // Of very many, the server has forgotten the first.
   return lineage.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1 || lineage.some(({ revId }) => revId === accepted);
+}
+
+/** Whether a server that was set back only has again what this device knows of a file. */
+export function isSentAgain({ path, revId, bytes, meta }: IncomingRevision, entry: ManifestEntry): boolean {
+  const { serverPath, serverRevId, baseHash, conflict } = entry;
+  const isSame = bytes !== null && path === serverPath && meta.contentHash === baseHash && !conflict;
+  return isSame && serverRevId !== null && mayBeSetBack(serverRevId, revId);
 }

@@ -5,6 +5,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { removeSections } from "../conflicts/report-file";
+import { presentRevision } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { refusalOfPath } from "./remote-path";
@@ -105,7 +106,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   // The others are to look for it in the share only if it lay there before.
   const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
-  const deletion = { entry, path: serverPath, baseRevId: serverRevId };
+  const deletion = { entry, path: serverPath, baseRevId: presentRevision(entry)! };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();
 }

@@ -7,6 +7,7 @@ import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
 import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
+import { isSentAgain } from "../apply/comes-after";
 import { addressesOf } from "../safety/file-outbox";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
@@ -333,12 +334,10 @@ function rememberDeletion(
  * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
  * new place is the vault's to tell, and the old one the share's.
  */
-async function letOut(
-  { manifest, remote }: EngineInternals,
-  { path, bytes, meta, parentRevId }: IncomingRevision,
-): Promise<void> {
+async function letOut({ manifest, remote }: EngineInternals, revision: IncomingRevision): Promise<void> {
+  const { path, bytes, meta, parentRevId } = revision;
   const entry = manifest.get(meta.file);
-  if (!entry || entry.path !== null || entry.staysAt === null || entry.conflict) return;
+  if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
   if (bytes === null || meta.movedFrom !== undefined || !remote.hasShares) return;
   // Nobody sends the same once more to the same place, unless it was away from there.
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash;

@@ -42,11 +42,13 @@ export class OutgoingPlanner {
     if (entry.conflict || this.isBusy(serverPath, file, leftTo) || this.mayBeComing(entry)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;
-      return { kind: "delete", entry, path: serverPath, baseRevId: serverRevId };
+      return { kind: "delete", entry, path: serverPath, baseRevId: presentRevision(entry)! };
     }
     if (serverRevId !== null && serverPath === null) return WAIT;
-    if (serverRevId !== null && serverPath !== null && isInPlace(entry)) {
-      return { kind: "put", entry, path: serverPath, baseRevId: presentRevision(entry) };
+    const present = presentRevision(entry);
+    // What was lost goes up where it was first. Another file's content would move otherwise, or an older one.
+    if (serverRevId !== null && serverPath !== null && (isInPlace(entry) || present !== serverRevId)) {
+      return { kind: "put", entry, path: serverPath, baseRevId: present };
     }
     if (!canBeSent(entry)) {
       // Another file wants its place on the server. Its own name can't be used there.

@@ -53,7 +53,7 @@ export function presentRevision({ serverRevId, lost }: ManifestEntry): string | 
 export function neverSent(entry: ManifestEntry): ManifestEntry {
   const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = newManifestEntry(entry.file);
   const nothing: AcceptedVersion = { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
-  return { ...entry, ...nothing, staysAt: undefined };
+  return { ...entry, ...nothing, staysAt: undefined, mayBeLost: undefined };
 }
 
 /** What an entry says of a file that isn't here. */
@@ -137,6 +137,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
   lost: optional(exactly<NonNullable<ManifestEntry["lost"]>>({ revId: isPath, present: isPath })),
+  mayBeLost: optional(isTrue),
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   isMeantGone: optional(isTrue),

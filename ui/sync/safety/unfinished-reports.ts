@@ -1,5 +1,7 @@
 import { isText } from "../../../shared/account/checks";
+import { sectionsOf } from "../../records/sync/conflict";
 import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 
 /**
@@ -42,4 +44,11 @@ export class UnfinishedReports {
     for (const [conflictId, report] of this.sections) return { conflictId, report };
     return null;
   }
+}
+
+/** The records of the sections that are about a file. Where its conflict isn't known any more, they have them removed. */
+export function* reportedSections({ conflict, settles }: ManifestEntry): Generator<[key: string, report: string]> {
+  for (const section of conflict ? sectionsOf(conflict) : [])
+    yield [STATE_KEYS.report + section, conflict!.createdPath];
+  for (const section of settles?.sections ?? []) yield [STATE_KEYS.report + section, settles!.report];
 }

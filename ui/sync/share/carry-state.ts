@@ -1,3 +1,4 @@
+import { wasSetBack } from "../../../shared/account/share-records";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
@@ -5,9 +6,11 @@ import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { isManifestEntry } from "../safety/manifest-entry";
+import { reportedSections } from "../safety/unfinished-reports";
 import { workspaceStateScope } from "./state-scopes";
 
-const BASES = [STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes];
+/** What holds under any key: kept versions, and whether what was changed here is for nobody else. */
+const LASTING = [STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes, STATE_KEYS.forNobody];
 
 /**
  * Takes what this device knows of its shared files along to the share's next key. There the server names other revisions,
@@ -19,22 +22,28 @@ export async function carryShareStateToGeneration(
   { roots, keyGeneration }: SharedWorkspaceMetadata,
 ): Promise<void> {
   const { localStateId } = binding;
+  const isSetBack = wasSetBack(binding.keyGeneration, keyGeneration);
   const from = workspaceStateScope(localStateId, binding);
   const to = workspaceStateScope(localStateId, { ...binding, keyGeneration });
-  for (const { rootScopeId } of roots) await carryRoot(state, `${from}:${rootScopeId}`, `${to}:${rootScopeId}`);
+  for (const { rootScopeId } of roots)
+    await carryRoot(state, `${from}:${rootScopeId}`, `${to}:${rootScopeId}`, isSetBack);
 }
 
-/** The same for one folder of a share. `from` and `to` are the scopes of its records. */
-export async function carryRoot(state: SyncStateStore, from: string, to: string): Promise<void> {
-  for (const prefix of BASES) {
+/**
+ * The same for one folder of a share. `from` and `to` are the scopes of its records. With `isSetBack`, the server was
+ * restored from a backup meanwhile, and may know less than this device.
+ */
+export async function carryRoot(state: SyncStateStore, from: string, to: string, isSetBack = false): Promise<void> {
+  for (const prefix of LASTING) {
     for await (const [key, value] of state.entries(from, prefix)) await state.write(to, new Map([[key, value]]));
   }
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
-    if (isManifestEntry(value)) await state.write(to, new Map([[key, carried(value)]]));
+    if (!isManifestEntry(value)) continue;
+    await state.write(to, new Map<string, unknown>(reportedSections(value)).set(key, carried(value, isSetBack)));
   }
 }
 
-function carried(before: ManifestEntry): ManifestEntry {
+function carried(before: ManifestEntry, isSetBack: boolean): ManifestEntry {
   // Each file has to take in its first revision under the new key, also a note that was kept apart until now.
   const { conflict: _, settles: __, mustSend: ___, keptApart: ____, applying, ...rest } = before;
   const agreed = { serverPath: null, serverRevId: CARRIED_REVISION };
@@ -43,5 +52,6 @@ function carried(before: ManifestEntry): ManifestEntry {
   // Nobody else knows of it yet.
   if (entry.serverRevId === null) return entry;
   // Nothing comes of one that was taken back, and it stays all the same.
-  return { ...entry, ...agreed, ...(entry.isWithdrawn && { serverPath: entry.serverPath }) };
+  const place = entry.isWithdrawn && { serverPath: entry.serverPath };
+  return { ...entry, ...agreed, ...place, ...(isSetBack && { mayBeLost: true }) };
 }

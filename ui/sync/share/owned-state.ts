@@ -1,3 +1,4 @@
+import { wasSetBack } from "../../../shared/account/share-records";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -99,7 +100,8 @@ export class OwnedShareRecords {
     if (last === keyGeneration) return;
     const scope = this.scopeOf(keyGeneration);
     if (typeof last === "number" && (await state.get(scope, STAGED)) !== true) {
-      for (const root of roots) await carryRoot(state, `${this.scopeOf(last)}:${root}`, `${scope}:${root}`);
+      const isSetBack = wasSetBack(last, keyGeneration);
+      for (const root of roots) await carryRoot(state, `${this.scopeOf(last)}:${root}`, `${scope}:${root}`, isSetBack);
     }
     await state.write(share, new Map([[GENERATION, keyGeneration]]));
   }

@@ -4,6 +4,7 @@ import type { SyncStateStore } from "../../records/sync/state-store";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { canBeMarked } from "../apply/secrecy";
 import { isManifestEntry } from "../safety/manifest-entry";
+import { reportedSections } from "../safety/unfinished-reports";
 
 /**
  * Lets a folder go out under a new key as the files that its members know: each keeps its number, and all have to be
@@ -18,7 +19,9 @@ export async function stageShareState(
   const files = new Map<string, unknown>();
   for await (const [key] of state.entries(to, "")) files.set(key, undefined);
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
-    if (isManifestEntry(value) && value.path !== null) files.set(key, staged(value, isWithheld(value.path)));
+    if (!isManifestEntry(value)) continue;
+    if (value.path !== null) files.set(key, staged(value, isWithheld(value.path)));
+    for (const [section, report] of reportedSections(value)) files.set(section, report);
   }
   await state.write(to, files);
 }
