@@ -1,3 +1,4 @@
+import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
@@ -58,6 +59,9 @@ export interface Choice {
 
 /** Of so many letters that go at once, a copy is worth its place. */
 const MANY_LETTERS = 20;
+/** Nobody waits until longer texts, or longer changes, are compared: they count as many letters. */
+const LONGEST_COMPARED = 4 * 1024 * 1024;
+const LONGEST_CHANGE = 20_000;
 
 /** One revision on its way into the vault. What it says of the file's content and of its place is decided apart. */
 export class Arrival {
@@ -411,7 +415,7 @@ export class Arrival {
     const isFromElsewhere = isSent && (lastAppliedRemoteAt ?? 0) > (lastUploadedAt ?? 0);
     // Of a picture, the next one has nothing.
     if (this.choice || syncedFileKind(this.revision.path) === "opaque") return !this.choice && isFromElsewhere;
-    return (isSent || this.isJoined) && lettersGone(bytes, after) < MANY_LETTERS;
+    return (isSent || this.isJoined) && !losesMuch(bytes, after);
   }
 
   private async finish(
@@ -589,11 +593,20 @@ function isFromHere({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): boo
   return (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
 }
 
-/** How much of a note's text the next one has no more. Its header has another time with each change. */
-function lettersGone(before: Uint8Array, after: Uint8Array): number {
-  const [old, next] = [before, after].map((bytes) => decodeUtf8(bytes) ?? "") as [string, string];
-  const edits = diffTextToEdits(parseFrontmatter(old).content, parseFrontmatter(next).content);
-  return edits.reduce((sum, { removed }) => sum + removed.length, 0);
+/** Whether many letters of a note's text are gone from the next one. Its header has another time with each change. */
+function losesMuch(before: Uint8Array, after: Uint8Array): boolean {
+  if (before.length + after.length > LONGEST_COMPARED) return true;
+  const [old, next] = [before, after].map((bytes) => parseFrontmatter(decodeUtf8(bytes) ?? "").content) as [
+    string,
+    string,
+  ];
+  const start = commonPrefix(old, next);
+  const end = commonSuffix(old, next, start);
+  const [removed, inserted] = [old.slice(start, old.length - end), next.slice(start, next.length - end)];
+  if (removed.length < MANY_LETTERS) return false;
+  if (removed.length + inserted.length > LONGEST_CHANGE) return true;
+  const gone = diffTextToEdits(removed, inserted).reduce((sum, edit) => sum + edit.removed.length, 0);
+  return gone >= MANY_LETTERS;
 }
 
 /** An open conflict, with whose choice the section of another one goes from the report, too. */
