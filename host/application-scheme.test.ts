@@ -62,7 +62,8 @@ it("sends the start page with all that its first frame needs, and lets that one 
   const vault = vi.fn().mockReturnValueOnce(null).mockReturnValue("desktop:1");
   const takeFirstWords = vi.fn(async (): Promise<string | null> => null);
   registerAppProtocol({ handle }, bundle, null, { vault, takeFirstWords });
-  const load = (): Promise<Response> => handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
+  const load = (query = ""): Promise<Response> =>
+    handle.mock.lastCall?.[0]({ method: "GET", url: `app://quimbel/${query}` });
 
   const response = await load();
   const whole = await response.text();
@@ -79,7 +80,7 @@ it("sends the start page with all that its first frame needs, and lets that one 
   takeFirstWords.mockResolvedValueOnce('["$&</script>"]');
   const words = '<script type="application/json" id="kept-words">["$&\\u003c/script>"]</script>';
   const next = whole.replace("<html", '<html data-vault="desktop:1"');
-  expect(await (await load()).text()).toBe(next.replace("<script", () => `${words}<script`));
+  expect(await (await load("?start")).text()).toBe(next.replace("<script", () => `${words}<script`));
   expect(await (await load()).text()).toBe(next);
   expect(response.headers.get("Cache-Control")).toBe("no-store");
 });

@@ -74,7 +74,9 @@ async function answer(request: SchemeRequest, bundle: Bundle): Promise<Response>
   try {
     // Without them the first frame comes all the same.
     const takeFirstWords = () => bundle.takeFirstWords().catch(() => null);
-    const firstWords = request.method === "GET" && request.url === APP_URL ? await takeFirstWords() : null;
+    // A window may come with a question from where it waited. Any other address is for a missing file.
+    const isWindow = request.method === "GET" && /^[^?#]*/.exec(request.url)![0] === APP_URL;
+    const firstWords = isWindow ? await takeFirstWords() : null;
     const page = file === startPage ? await readStartPage(file, { vault: vault(), firstWords }) : null;
     const content = page ? new TextEncoder().encode(page.text) : await readFile(file);
     const headers = {

@@ -1,6 +1,9 @@
+import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
 import { deviceTexts } from "../platform/device-texts";
 import { fileKeyOf } from "../vault/index/path-rules";
 import { forgetLeftWords } from "./last-note/page-end";
+import { recentItems } from "./window-recents";
+import { openVaultData } from "./workspace-vault";
 
 /**
  * Takes what a note says out of all that this device keeps beside the vault, as it is locked or deleted for good. Rejects
@@ -16,6 +19,14 @@ export async function forgetNoteTexts(noteId: string, path: string): Promise<voi
   withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
   await forgetTranslations();
   await forgetLeftWords(ids);
+  // The start has handed them over, unless it went wrong.
+  await deviceTexts.write(FIRST_WORDS_TEXT, null);
+  // A locked note keeps its title, by which people find it.
+  if (!openVaultData()?.getFile(noteId)) {
+    for (const { key, params } of recentItems.loadRecentItems()) {
+      if (Object.values(params).some((value) => ids.has(String(value)))) recentItems.removeRecentItem(key);
+    }
+  }
   await deviceTexts.settled();
   if (deviceTexts.unwritten.size > 0) throw new Error("Some texts of this device could not be written.");
 }

@@ -92,6 +92,7 @@ import { vaultIsOpening } from "./vault-opening";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { trackVisualViewportHeight } from "./viewport-height";
+import { recentItems } from "./window-recents";
 import { activeVaultKey, windowVault } from "./window-vault";
 import {
   builtPages,
@@ -100,7 +101,6 @@ import {
   loadCorePageModule,
   preloadCorePageModule,
 } from "./workspace-renderer/page-loader";
-import { RecentItems } from "./workspace-renderer/recent-items";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer/workspace-renderer";
 import { openVaultData, whenVaultOpens, workspaceVault } from "./workspace-vault";
@@ -116,7 +116,6 @@ let filePanel: FilePanel | null = null;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const itemFavourites = createItemFavourites(openVaultData);
-const recentItems = new RecentItems({ store: windowTexts, vaultKey: activeVaultKey });
 const lastNoteMayDiffer = rememberLastNote({
   store: windowTexts,
   vaultKey: activeVaultKey,
