@@ -15,6 +15,7 @@ beforeEach(async () => {
     Client: { type: "reference", label: "Customer" },
     Stage: { type: "list", options: ["in review", "done"] },
     "Two words": { type: "checkbox" },
+    Price: { type: "number" },
   };
   const never = async () => {
     throw new Error("read only");
@@ -114,6 +115,12 @@ it("chooses for the whole word, also when the key came before what it chooses fr
   type("tag:wor");
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
   await expect.poll(() => input.value).toBe("tag:work ");
+});
+
+it.each(["due:today", "Price:5", "Price:>1"])("searches for a value that is whole: %s", (text) => {
+  const { input, type, press, rows } = openInput();
+  type(text);
+  expect([rows().length > 0, press("Enter"), input.value]).toEqual([true, false, text]);
 });
 
 it("leaves Enter to the search until a row is chosen, and Shift+Tab to the focus", () => {

@@ -20,9 +20,13 @@ export interface QuerySuggestion {
   readonly addTrailingSpace: boolean;
   readonly closeOnApply?: boolean;
   readonly disabled?: boolean;
+  /** It goes on with a word that is whole by itself, such as "today": Enter looks for that. */
+  readonly goesOn?: boolean;
 }
 
 const MAX_SUGGESTIONS = 30;
+/** A number, or a limit. What is suggested behind it are samples. */
+const NUMBER = /^[<>]?=?-?\d+$/;
 
 /** The word before the caret. */
 export interface QueryWord {
@@ -138,12 +142,22 @@ export function suggestKeysAndValues(word: QueryWord, hints: readonly SearchOper
       }
       if (!typed.startsWith(key)) return [];
       const partial = typed.slice(key.length);
+      const goesOn = NUMBER.test(partial) || values.some((value) => value.toLowerCase() === partial);
       return values.flatMap((value) => {
         const lower = value.toLowerCase();
         if (!lower.startsWith(partial) || lower === partial) return [];
         const insert = `${negation}${prefix}${value === '""' ? value : quoteQueryValue(value)}`;
         return [
-          { label: insert, description: value, from, to, insert, kind: "value" as const, addTrailingSpace: endsText },
+          {
+            label: insert,
+            description: value,
+            from,
+            to,
+            insert,
+            kind: "value" as const,
+            addTrailingSpace: endsText,
+            ...(goesOn && { goesOn }),
+          },
         ];
       });
     })

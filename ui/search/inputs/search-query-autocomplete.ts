@@ -145,7 +145,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
     suggestions = list;
     const isTyped =
       list.length === 1 && input.value.slice(first.from, first.to).toLowerCase() === first.insert.toLowerCase();
-    active = first.kind === "value" && !first.disabled && !isTyped ? 0 : -1;
+    active = first.kind === "value" && !first.disabled && !first.goesOn && !isTyped ? 0 : -1;
     menu.hidden = false;
     // Older engines and tests have no top layer.
     if (menu.isConnected) menu.showPopover?.();
