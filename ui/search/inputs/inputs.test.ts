@@ -126,7 +126,8 @@ it.each(["due:today", "Price:5", "Price:>1"])("searches for a value that is whol
 it("leaves Enter to the search until a row is chosen, and Shift+Tab to the focus", () => {
   const { input, autocomplete, type, press } = openInput();
   type("garden st");
-  expect([press("Enter"), press("Tab", { shiftKey: true })]).toEqual([false, false]);
+  expect([press("Tab", { shiftKey: true }), press("Enter"), autocomplete.menu.hidden]).toEqual([false, false, true]);
+  type("garden st");
   expect(press("Tab")).toBe(true);
   expect(input.value).toBe("garden status:");
   expect(autocomplete.menu.hidden).toBe(false);

@@ -256,7 +256,11 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
         if (event.key === "Tab" && event.shiftKey) return false;
         const first = event.key === "Tab" && isPlain ? suggestions.find(({ disabled }) => !disabled) : undefined;
         const accepted = isUsable ? chosen : first;
-        if (!accepted) return false;
+        if (!accepted) {
+          // What is found shows below, where the list stands.
+          hide();
+          return false;
+        }
         apply(accepted);
         break;
       }
