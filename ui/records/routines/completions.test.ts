@@ -170,7 +170,9 @@ describe("flashcards", () => {
 
   it("say when they are due", () => {
     const later = readFlashcardSchedule({ custom: { due: "2026-05-05" } });
-    const earlier = readFlashcardSchedule({ dueAt: "2026-05-01T00:00:00Z", due: "2026-09-01" });
+    const earlier = readFlashcardSchedule({ dueAt: "2026-05-01T12:00:00Z", due: "2026-05-01" });
+    const changed = readFlashcardSchedule({ dueAt: "2026-05-01T12:00:00Z", due: "2026-09-01" });
+    expect(flashcardDueTime(changed)).toBe(new Date(2026, 8, 1).getTime());
     expect([later, earlier, {}].map((card) => isFlashcardDue(card, now))).toEqual([false, true, true]);
     expect(nextFlashcardDueAt([later, earlier, {}], now)).toBe(new Date(2026, 4, 5).getTime());
     expect(nextFlashcardDueAt([earlier], now)).toBeNull();

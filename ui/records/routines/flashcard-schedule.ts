@@ -1,7 +1,8 @@
 import { dateOfDayKey } from "../../../shared/day-keys";
 import { asPlainObject, hasOwn } from "../../../shared/json/values";
 import { FLASHCARD_STATES } from "../../note/types/builtins";
-import { validDateKey } from "./date-keys";
+import { localDateKey } from "./completion-inputs";
+import { type DateKey, validDateKey } from "./date-keys";
 import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";
 import type { FlashcardSchedule } from "./types";
 
@@ -42,8 +43,7 @@ export function readFlashcardSchedule(card: unknown): StoredFlashcardSchedule {
 /** The `flashcardDueTime` of a card's schedule, of which nothing else is read: ten thousand cards are counted at once. */
 export function readFlashcardDueTime(card: unknown): number | null {
   const fieldOf = fieldsOf(card);
-  const time = readTime(fieldOf("dueAt"));
-  return time ?? flashcardDueTime({ due: validDateKey(fieldOf("due")) ?? undefined });
+  return dueTimeOf(readTime(fieldOf("dueAt")), validDateKey(fieldOf("due")));
 }
 
 function fieldsOf(card: unknown): (field: string) => unknown {
@@ -54,7 +54,13 @@ function fieldsOf(card: unknown): (field: string) => unknown {
 
 /** When a card is asked next, in milliseconds. Null for one that was never asked. */
 export function flashcardDueTime({ dueAt, due }: StoredFlashcardSchedule): number | null {
-  return dueAt !== undefined ? Date.parse(dueAt) : due !== undefined ? dateOfDayKey(due)!.getTime() : null;
+  return dueTimeOf(dueAt === undefined ? null : Date.parse(dueAt), due ?? null);
+}
+
+/** A review writes the day and the time. Whoever wants the card on another day changes only the day that lists show. */
+function dueTimeOf(time: number | null, day: DateKey | null): number | null {
+  if (day === null || (time !== null && localDateKey(time) === day)) return time;
+  return dateOfDayKey(day)!.getTime();
 }
 
 /** Whether a card is to be asked now. New ones always are. */
