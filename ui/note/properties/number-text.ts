@@ -3,7 +3,8 @@ function decimalSign(): string {
   return new Intl.NumberFormat().formatToParts(0.5).find(({ type }) => type === "decimal")?.value ?? ".";
 }
 
-const TYPED = /^([+-]?)([\d.,'’\s]*\d[\d.,'’\s]*)(e[+-]?\d+)?$/i;
+// Looks ahead for a digit: to try each one in turn would take minutes where somebody pastes a whole column.
+const TYPED = /^([+-]?)((?=[.,'’\s]*\d)[\d.,'’\s]+)(e[+-]?\d+)?$/i;
 /** Thousands, or as India groups them. */
 const GROUPED = /^\d{1,3}(?:([.,'’\s])\d{2,3})*(?:[.,'’\s]\d{3})$/;
 
