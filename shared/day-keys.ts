@@ -164,7 +164,21 @@ export function instantText(time: number): string {
 /** The fields that calendars and mails write. There, midnight in UTC is a moment as any other. */
 const MOMENTS = new Set(["start", "end", "emailDate"]);
 
-/** The value of a field, which may hold a date: moments that look like a bare day are given as a `Date`. */
-export function datedValue(field: string, value: unknown): unknown {
-  return MOMENTS.has(field) && typeof value === "string" && UTC_MIDNIGHT.test(value) ? new Date(value) : value;
+/** What tells whose days an event has. */
+export interface EventDays {
+  readonly type?: unknown;
+  readonly start?: unknown;
+  readonly custom?: Readonly<Record<string, unknown>> | null | undefined;
+}
+
+/**
+ * The value of a field, which may hold a date: moments that look like a bare day are given as a `Date`. People call the last
+ * day of an event its end; outside calendars write the day after it.
+ */
+export function datedValue(field: string, value: unknown, event?: EventDays): unknown {
+  if (!MOMENTS.has(field) || typeof value !== "string") return value;
+  if (UTC_MIDNIGHT.test(value)) return new Date(value);
+  const isOutside = event?.type === "event" && event.custom?.["calendarManaged"] === true;
+  const day = field === "end" && isOutside && value !== event.start ? dayNumberOf(value) : null;
+  return day === null ? value : dayKeyOf(day - 1);
 }

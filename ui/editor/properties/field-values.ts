@@ -99,7 +99,9 @@ function valueKindOf({ type }: PropertyFieldSpec): FieldValueKind {
 /** A value as text, as rows that can't be edited and notes that name it show it. */
 export function formatPropertyDisplayValue(field: PropertyFieldSpec, value: unknown): string {
   const { describe } = valueKindOf(field);
-  return describe ? describe(value, field) : textOf(value);
+  const { key, calendarEvent } = field;
+  const shown = calendarEvent ? datedValue(key, value, calendarEvent) : value;
+  return describe ? describe(shown, field) : textOf(shown);
 }
 
 /** Templates and views hold values as they were written. What can't be read stays, to be reported. */

@@ -1,3 +1,4 @@
+import type { EventDays } from "../../../shared/day-keys";
 import type { ColorPair, ConditionalStyle, ListOption, RelationPropertyType } from "./definition";
 
 /** What kind of control shows and edits a property. `FIELD_KINDS` has all there is to say of each. */
@@ -71,6 +72,9 @@ export interface PropertyFieldSpec {
   readonly expression?: string;
   readonly calculatedResult?: CalculatedResult;
   readonly derivedRelation?: RelationPropertyType;
+
+  /** The event whose calendar writes the property. */
+  readonly calendarEvent?: EventDays;
 
   readonly conditionalStyle?: ConditionalStyle;
   readonly conditionalStyleForValue?: (value: unknown) => ConditionalStyle | undefined;

@@ -162,6 +162,7 @@ describe("the properties of a note", () => {
     expect(managed.byKey.get("start")).toMatchObject({
       type: "formatted-date",
       classification: "policy-managed",
+      readOnly: true,
     });
     expect(managed.byKey.get("type")).toMatchObject({ readOnly: true, options: ["event"] });
     expect(buildNotePropertySchema({ noteType: "event", frontmatter: event, readOnly: true }).addressable.size).toBe(0);

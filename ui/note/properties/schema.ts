@@ -173,7 +173,15 @@ function classifyFields(fields: readonly PropertyFieldSpec[], note: SchemaNote):
   const { noteType, declaredType, values, readOnly, registry, context } = note;
   return applyBuiltinPropertyConfig(fields, context).map((field) => {
     const classification = classifyPropertyField(field, noteType, values, readOnly);
-    const classified = { ...field, classification };
+    const classified = {
+      ...field,
+      classification,
+      // What somebody wrote there, the calendar would undo a moment later.
+      ...(classification === PropertyFieldClass.POLICY_MANAGED && {
+        ...FIXED,
+        calendarEvent: { type: "event", start: values["start"], custom: { calendarManaged: true } },
+      }),
+    };
     return field.key === "type" ? withTypeOptions(classified, declaredType, registry) : classified;
   });
 }
@@ -245,5 +253,7 @@ function withTypeOptions(field: ClassifiedField, type: string, registry: SchemaR
   if (!readOnly) return { ...field, ...choice };
   const classification =
     field.classification === PropertyFieldClass.ADDRESSABLE ? PropertyFieldClass.READ_ONLY : field.classification;
-  return { ...field, ...choice, readOnly: true, removable: false, editable: false, classification };
+  return { ...field, ...choice, ...FIXED, classification };
 }
+
+const FIXED = { readOnly: true, removable: false, editable: false } as const;

@@ -84,6 +84,8 @@ it.each([
   ["Total", { custom: { Price: 2, Rate: 3 } }, "6"],
   ["Undefined", { custom: { Undefined: ["a", 2] } }, "a, 2"],
   ["fileModified", { fileModified: -1 }, ""],
+  ["end", { type: "event", start: "2026-05-06", end: "2026-05-08", custom: { calendarManaged: true } }, "7 May 2026"],
+  ["end", { type: "event", start: "2026-05-06", end: "2026-05-08" }, "8 May 2026"],
   ["City", { derived: { "named:City": { status: "ok", display: "Bern", value: "Bern", ids: [] } } }, "Bern"],
   ["City", { derived: { "named:City": { status: "unreadable", display: "", value: null, ids: [] } } }, "Not shared"],
   ["derived:gone", {}, ""],

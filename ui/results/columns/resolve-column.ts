@@ -67,7 +67,10 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
       readOnly: column.readOnly ?? false,
       get: isDate
         ? (row) =>
-            shownDate(datedValue(key, get(row)), key === "due" && row.type === "task" ? taskFormat(config) : config)
+            shownDate(
+              datedValue(key, get(row), row),
+              key === "due" && row.type === "task" ? taskFormat(config) : config,
+            )
         : get,
     };
   }

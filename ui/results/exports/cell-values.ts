@@ -65,7 +65,8 @@ export function exportCellValue(
   }
   const value = readRowValue(row, key);
   if (source === "builtin") {
-    if (["due", "date", "start", "end", "created", "updated"].includes(key)) return dayText(datedValue(key, value));
+    if (["due", "date", "start", "end", "created", "updated"].includes(key))
+      return dayText(datedValue(key, value, row));
     if (key === "habitQuantity") return numberCell(value);
     if (key === "fileModified") return typeof value === "number" ? value : null;
     if (key === "icon") return row.type;

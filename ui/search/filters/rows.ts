@@ -49,7 +49,7 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
   // Filters work on the index's records, too.
   if (property === "updated") return changedAt(row) || own;
-  return datedValue(property, own);
+  return datedValue(property, own, row);
 }
 
 function ownField(row: FilterRow, name: string): unknown {

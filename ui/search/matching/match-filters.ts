@@ -102,7 +102,7 @@ function matches(
       if (!stored) return false;
       const { value2, dateOperand, dateOperand2 } = filter;
       const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };
-      return matchesDateOperand(datedValue(field, stored), rule, context);
+      return matchesDateOperand(datedValue(field, stored, row), rule, context);
     }
   }
   if (!field.startsWith(CUSTOM)) return true;
