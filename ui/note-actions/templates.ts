@@ -1,6 +1,8 @@
 import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
+import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue } from "../note/text/records";
+import { noteFromTemplate } from "../records/history/note-records";
 import { expandTemplatePlaceholders } from "../records/note-actions/placeholders";
 import type { LinkOperations } from "../vault/data-layer/operations/links";
 import { isTemplate } from "../vault/index/templates";
@@ -112,13 +114,15 @@ export function createTemplates(data: TemplateData): NoteTemplates {
     const note = await data.get(noteId);
     const custom = note?.customProperties;
     if (!note || custom?.["template"] !== true) return null;
+    const written = recordFrom(Object.entries({ ...note.frontmatter, ...custom }));
+    const given = noteFromTemplate({ frontmatter: written, content: note.content });
     const frontmatter: Record<string, FrontmatterValue | undefined> = {};
-    for (const [key, value] of Object.entries({ ...note.frontmatter, ...custom })) {
+    for (const [key, value] of Object.entries(given.frontmatter)) {
       const isKept = Object.hasOwn(custom, key) || preservePresence || isSet(value);
       if (isKept && !OWN_KEYS.includes(key)) frontmatter[key] = Array.isArray(value) ? [...value] : value;
     }
     // Editors count a line end as one sign, and so must the caret's place.
-    return { body: liveBodyText(note.content), frontmatter, targetType: textOrNull(custom["target-type"]) };
+    return { body: liveBodyText(given.content), frontmatter, targetType: textOrNull(custom["target-type"]) };
   }
 
   /** A template is there to be copied, also where it stays on this device itself. */

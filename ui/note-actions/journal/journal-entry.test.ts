@@ -36,6 +36,13 @@ it("writes on in the file that another program made for a day", async () => {
   expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Diary/1 May.md"]);
 });
 
+it("writes no day into the template of others", async () => {
+  const { data } = await openTestVault({
+    "Day.md": "---\ntype: journal\ntemplate: true\ndate: 2026-05-01\n---\n# Plan\n",
+  });
+  expect((await ensureJournalEntry(data, "2026-05-01")).title).toBe("Journal — 2026-05-01");
+});
+
 it("goes on in the first of two entries that devices made for one day, and names the other", async () => {
   const entry = (id: string, hour: number) =>
     noteText(

@@ -3,6 +3,7 @@ import { copyTemplateBlocks } from "../../editor/kit/copy-blocks";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FileKey, NoteMeta } from "../../vault/index/records";
+import { isTemplate } from "../../vault/index/templates";
 import { headerOfTemplate, sanitizeCreationFields } from "../create-note";
 import { createTemplates } from "../templates";
 
@@ -35,7 +36,8 @@ export function journalDateOf({ date, title }: { readonly date?: unknown; readon
 export function listJournalEntries(data: Pick<VaultDataLayer, "listFilesOfType">): readonly JournalEntry[] {
   const byDate = new Map<string, JournalEntry>();
   for (const meta of data.listFilesOfType("journal")) {
-    const entry = entryOf(meta);
+    // Words of a day would come back on each day after it.
+    const entry = isTemplate(meta) ? null : entryOf(meta);
     if (!entry) continue;
     const known = byDate.get(entry.date);
     const [first, other] = !known || isEarlier(entry, known) ? [entry, known] : [known, entry];

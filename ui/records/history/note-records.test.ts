@@ -3,7 +3,7 @@ import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { readProperties } from "../../note/properties/read-properties";
 import { noteFileText } from "../../note/text/note-file";
 import { projectCalendarEventNote } from "../calendar/event-note";
-import { joinNotes, movedNote, restoredNote } from "./note-records";
+import { joinNotes, movedNote, noteFromTemplate, restoredNote } from "./note-records";
 
 const noteOf = (text: string) => {
   const { own: frontmatter, content } = readProperties(text);
@@ -121,4 +121,27 @@ it("joins the reviews of two flashcards below the words of both", () => {
   const join = (a: string, b: string) => [a, b].map((text) => text.trim()).join("\n\n");
   expect(joinNotes(cardOf("One", 1, 3), cardOf("Two", 2), join)).toBe(cardOf("One\n\nTwo", 1, 2, 3));
   expect(joinNotes("One", "## Reviews\n\nGood book", join)).toBe("One\n\n## Reviews\n\nGood book");
+});
+
+it.each([
+  [
+    "a repeating task that was done",
+    note(`type: task\nstatus: done\ndue: 2026-01-05\nrepeat: ${rule(1, '"count":4,"completedUntil":"2026-01-04"')}`),
+    note(`type: task\ndue: 2026-01-05\nrepeat: ${rule(1, "").replace(",}", "}")}`),
+  ],
+  ["a task that was begun", note("type: task\nstatus: in-progress"), note("type: task\nstatus: in-progress")],
+  [
+    "a habit",
+    note(`type: habit\nstatus: archived\nhabitSchedule: ${daily(',"pausedUntil":"2030-01-01"')}`, log("2026-01-02")),
+    note(`type: habit\nhabitSchedule: ${daily(',"pausedUntil":null')}`),
+  ],
+  [
+    "a flashcard",
+    note("type: flashcard\nfront: a\nreps: 1", "Why\n\n## Reviews\n\n- 2026-01-01 10:00: good, next on 2026-01-03\n"),
+    note("type: flashcard\nfront: a", "Why\n\n"),
+  ],
+  ["a recipe", note("type: recipe\nservings: 2\ntimesCooked: 7"), note("type: recipe\nservings: 2")],
+])("notes made from the template of %s begin anew", (_, template, expected) => {
+  const { frontmatter, content } = noteFromTemplate(noteOf(template));
+  expect(noteFileText(frontmatter, content)).toBe(expected);
 });

@@ -5,13 +5,14 @@ import { noteTypeOf } from "../../note/types/type-names";
 import { isManagedCalendarNote } from "../calendar/event-frontmatter";
 import { withManagedBlockOf, withoutManagedBlock } from "../calendar/managed-body";
 import { takeOutReviews, withReviews, withReviewsOf } from "../routines/flashcard-reviews";
-import { joinHabitLogs, withCheckInsOf } from "../routines/habit-log";
-import { withPausesOf } from "../routines/habit-pauses";
+import { joinHabitLogs, withCheckInsOf, withoutHabitLog } from "../routines/habit-log";
+import { withoutPauses, withPausesOf } from "../routines/habit-pauses";
 import { FLASHCARD_STEP_FIELDS, hasLaterStep } from "../routines/routine-step";
-import { withTaskProgressOf } from "../routines/task-progress";
+import { withoutTaskProgress, withTaskProgressOf } from "../routines/task-progress";
 
 // Beside a person's words, notes hold what the application has recorded: check-ins, reviews, what a calendar says. A
-// text that is restored or merged into another note brings words, and records only where they are true.
+// text that is restored, merged into another note or a template for new ones brings words, and records only where they
+// are true.
 
 /** A note taken apart. */
 export interface NoteText {
@@ -35,6 +36,8 @@ interface RecordsOfKind {
   readonly restoreBody?: (earlier: string, present: string) => string;
   /** The body without what stays behind when it goes into another note. */
   readonly leaveBehind?: (body: string) => string;
+  /** What a note has of them that is made from such a template. Nothing by default. */
+  readonly begin?: (template: NoteFrontmatter) => NoteFrontmatter;
   /** Which notes of the type have such records. All by default. */
   readonly isIn?: (note: NoteFrontmatter) => boolean;
 }
@@ -50,6 +53,7 @@ const NOTE_RECORDS: Readonly<Record<BuiltinNoteType, RecordsOfKind>> = {
       habitSchedule: withPausesOf(earlier["habitSchedule"], present["habitSchedule"]),
     }),
     restoreBody: withCheckInsOf,
+    begin: ({ habitSchedule }) => ({ habitSchedule: withoutPauses(habitSchedule) }),
   },
   flashcard: {
     properties: FLASHCARD_STEP_FIELDS,
@@ -57,7 +61,12 @@ const NOTE_RECORDS: Readonly<Record<BuiltinNoteType, RecordsOfKind>> = {
     restore: (earlier, present) => pick(FLASHCARD_STEP_FIELDS, hasLaterStep(earlier, present) ? earlier : present),
     restoreBody: withReviewsOf,
   },
-  task: { properties: ["due", "status", "repeat", "remindAt"], reach: "any note", restore: withTaskProgressOf },
+  task: {
+    properties: ["due", "status", "repeat", "remindAt"],
+    reach: "any note",
+    restore: withTaskProgressOf,
+    begin: withoutTaskProgress,
+  },
   recipe: { properties: ["timesCooked", "lastCooked"], reach: "notes of this type" },
   meal: {
     properties: ["mealStatus", "cookedAfter"],
@@ -115,6 +124,15 @@ export function movedNote<Note extends NoteText>(source: Note, target: NoteFront
   if (reach === "any note" || (reach === "notes of this type" && isSameType)) return source;
   const frontmatter = Object.entries(source.frontmatter).filter(([name]) => !properties.includes(name));
   return { ...source, frontmatter: recordFrom(frontmatter), content: leaveBehind?.(source.content) ?? source.content };
+}
+
+/** What a template gives to the notes made from it: what somebody wrote there, and nothing that was done of it since. */
+export function noteFromTemplate({ frontmatter, content }: NoteText): NoteText {
+  const { properties, begin, leaveBehind } = recordsIn(frontmatter);
+  const written = Object.entries(frontmatter).filter(([name]) => !properties.includes(name));
+  const begun = Object.entries(begin?.(frontmatter) ?? {}).filter(([, value]) => value !== undefined);
+  const [, text] = takeOutReviews("", withoutHabitLog(leaveBehind?.(content) ?? content)).texts;
+  return { frontmatter: recordFrom([...written, ...begun]), content: text };
 }
 
 /** Joins the texts of two notes that become one, with the records of both in one place. */

@@ -113,6 +113,11 @@ export function withCheckInsOf(earlier: string, present: string): string {
   return write(items.map((raw, index) => readHabitLogItem(raw.split("\n"), "", index)));
 }
 
+/** A body without its check-ins. */
+export function withoutHabitLog(body: string): string {
+  return readLog(body, "").rest ?? body;
+}
+
 function requireHabitId(habitId: string): string {
   const id = typeof habitId === "string" ? habitId.trim() : "";
   if (id === "") throw new TypeError("habitId is required");

@@ -50,3 +50,11 @@ export function withPausesOf(
   const schedule = Object.entries({ ...before, ...recorded }).filter(([, value]) => value !== undefined);
   return Object.fromEntries(schedule) as FrontmatterValue;
 }
+
+/** A schedule, as notes hold it, for a habit that has never rested. */
+export function withoutPauses(schedule: FrontmatterValue | undefined): FrontmatterValue | undefined {
+  const stored = readStoredMap(schedule);
+  if (!stored) return schedule;
+  const { pausedFrom: _, earlierPauses: __, ...kept } = stored;
+  return { ...kept, pausedUntil: null } as FrontmatterValue;
+}

@@ -4,6 +4,7 @@ import { readStoredMap } from "./read-values";
 import { hasLaterStep } from "./routine-step";
 import { dueParts, nextTaskDue } from "./task-occurrence-plan";
 import { normalizeTaskRepeatRule } from "./task-repeat";
+import { isTaskOpen } from "./task-state";
 import type { TaskRepeatRule } from "./types";
 
 /**
@@ -28,6 +29,17 @@ export function withTaskProgressOf(earlier: NoteFrontmatter, present: NoteFrontm
     due: next === null ? due : next + time,
     status: next === null ? "done" : "todo",
     repeat: { ...before, count, completedUntil, enabled: next !== null } as FrontmatterValue,
+    remindAt,
+  };
+}
+
+/** What a task says of when it is due, as if nobody had ever finished it. */
+export function withoutTaskProgress({ due, status, repeat, remindAt }: NoteFrontmatter): NoteFrontmatter {
+  const { completedUntil, count: _, ...rule } = readStoredMap(repeat) ?? {};
+  return {
+    due,
+    status: isTaskOpen({ status }) ? status : undefined,
+    repeat: completedUntil ? ({ ...rule, enabled: true } as FrontmatterValue) : repeat,
     remindAt,
   };
 }
