@@ -111,6 +111,18 @@ it("keeps headings and blocks of one name apart, for all that leads to either", 
   expect(JSON.parse((await text("Board.canvas.json"))!)).toMatchObject(JSON.parse(canvas("b", "x-2")));
 });
 
+it("leads links on to a file without an id, from one of the same name", async () => {
+  const { data, text } = await openTestVault({
+    "a/Plan.md": "# Same\nOne\n",
+    "b/Plan.md": "# Same\nTwo\n",
+    "c.md": note("c", "", "[[a/Plan]] [[a/Plan#Same]] [[b/Plan#Same]]"),
+  });
+  const [sourceId, targetId] = ["a/Plan", "b/Plan"].map((name) => data.resolveTitle(name)!);
+  await mergeNotes({ data, sourceId: sourceId!, targetId: targetId! });
+  const ids = [...(await text("b/Plan.md"))!.matchAll(/# Same <!--\^=([\w-]+)-->/g)].map(([, id]) => id);
+  expect((await data.get("c"))!.content).toBe(`[[Plan]] [[Plan#Same^${ids[1]}]] [[b/Plan#Same^${ids[0]}]]`);
+});
+
 it("lets cards, favourites and planned meals that show the merged note show the other one", async () => {
   const card = (id: string, target: object) => ({ id, type: "card", props: { target } });
   const canvas = (shown: string) =>

@@ -33,13 +33,15 @@ export function mendUnresolvedLinks(
     if (partOf) continueChange(partOf, batch, data.now());
     const port = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
     const ports = portsOf(data);
+    // A file without an id may have got one since somebody chose it.
+    const present = rules.map(({ raw, targetId }) => ({ raw, targetId: data.index.currentKeyOf(targetId) }));
     const sessionId = ports.createSessionId();
     const groups = await listUnresolvedLinkGroups(ports, { fuzzyMatch: () => [] });
     let changedNotes = 0;
     try {
       const sources = [...new Set(groups.flatMap(({ sourceIds }) => sourceIds))];
       const isComplete = await rewriteAll(data, port, sources, async (sourceIds, watched) => {
-        const result = await applyUnresolvedLinkCleanup(ports, rules, watched, { sessionId, sourceIds });
+        const result = await applyUnresolvedLinkCleanup(ports, present, watched, { sessionId, sourceIds });
         changedNotes += result.sourcesRewritten;
       });
       return { changedNotes, isComplete };
