@@ -266,6 +266,8 @@ export function sentenceOf(error) {
   const { code, port, path: place, syscall } = error ?? {};
   if (code === "EADDRINUSE")
     return `Another program uses port ${port} on this computer. End it, or choose another port.`;
+  if (code === "EACCES" && port) return `Port ${port} is for the system's own programs. Choose one above 1023.`;
+  if (code === "ERR_SOCKET_BAD_PORT") return "A port is a number below 65536.";
   if (code === "ENOENT" && syscall?.startsWith("spawn")) return `The program ${place} is not installed.`;
   const text = `${code} path: '${place ?? root}'`;
   return CAUSES.find(([sign]) => sign.test(text))?.[1](text) ?? null;

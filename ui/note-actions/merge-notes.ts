@@ -222,7 +222,7 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
 
 async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): Promise<NoteMeta | null> {
   const items = lastChangedFirst(notes.filter((note) => note.id !== source.id && isMergeableNote(note))).map((note) => {
-    return { title: mergeNoteTitle(note), detail: notePath(note), note };
+    return { title: mergeNoteTitle(note), subdir: note.subdir, detail: notePath(note), note };
   });
   const chosen = await openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
     showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Search notes…" }),

@@ -36,8 +36,10 @@ it("finds an item by its title alone and gives back the item itself", async () =
 });
 
 it("takes the exact name before those that only hold it", async () => {
-  const notes = ["Water plants", "Old plan", "Plan"].map((title) => ({ title }));
+  const notes = ["Water plants", "Old plan", "Plan"].map((title) => ({ title, subdir: "Home" }));
   const answer = showTemplatePickerDialog(notes);
+  type("home/w");
+  expect(rows()).toEqual(["Water plants"]);
   type("plan");
   expect(rows()).toEqual(["Plan", "Old plan", "Water plants"]);
   press("Enter");

@@ -8,6 +8,8 @@ export interface TemplatePickerItem {
   readonly title: string;
   /** A second, smaller line. */
   readonly detail?: string;
+  /** The folder of a note, which finds it where a slash is typed. */
+  readonly subdir?: string;
   /** The type of the notes a template is for; shown where there is no detail. */
   readonly targetType?: string;
 }
@@ -68,8 +70,8 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     });
     const entries = new TitleEntries<TitledEntry & { readonly item: T }>();
     for (const [at, item] of items.entries()) {
-      const { title, detail } = item;
-      entries.put(String(at), { title, item, ...(searchesDetails && detail && { keywords: detail }) });
+      const { title, subdir = "", detail } = item;
+      entries.put(String(at), { title, subdir, item, ...(searchesDetails && detail && { keywords: detail }) });
     }
     void inSlices(entries.readyTexts());
     let shown: EntryRows<T> = items;

@@ -111,7 +111,7 @@ export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
 
   async function pickNote(choose: (noteId: string) => void): Promise<void> {
     const items = [...files.values()]
-      .map(({ id, title, subdir, filename = title }) => ({ id, title, detail: joinPath(subdir, filename) }))
+      .map(({ id, title, subdir, filename = title }) => ({ id, title, subdir, detail: joinPath(subdir, filename) }))
       .sort((a, b) => compareNames(a.title, b.title));
     const picked = await showTemplatePickerDialog(items, { heading: "Link to…", placeholder: "Search notes…" });
     if (picked) choose(picked.id);
