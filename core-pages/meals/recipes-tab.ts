@@ -7,6 +7,7 @@ import type { RecipeExtractMode } from "../../ui/meals/import/recipe-extract-dia
 import { normalizeSearchConfig, type SearchConfig } from "../../ui/records/search/search-config";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
+import { rowsWithoutTemplates } from "../../ui/results/live-session";
 import { mountSearchView } from "../../ui/results/mount";
 import { pageViewOptions } from "../../ui/shell/page-host";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
@@ -149,6 +150,7 @@ export class RecipesTab implements TabView {
         ...pageViewOptions(this.ports.services.ctx),
         source: "meals",
         searchNodeKey: "meals-recipes",
+        rowSource: rowsWithoutTemplates(this.ports.services.data),
         emptyState: {
           icon: "meals",
           title: "No recipes yet",

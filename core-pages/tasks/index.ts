@@ -9,7 +9,7 @@ import { parseTasksViewConfig, serializeTasksViewConfig } from "../../ui/records
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
-import { createLiveQuerySession } from "../../ui/results/live-session";
+import { rowsWithoutTemplates } from "../../ui/results/live-session";
 import { mountSearchView } from "../../ui/results/mount";
 import { pageViewOptions } from "../../ui/shell/page-host";
 import { mountAskedPage } from "../../ui/shell/vault-page";
@@ -147,8 +147,7 @@ class TasksPage {
       allowDataExport: true,
       rowHandlePlacement: "inline",
       searchNodeKey: "tasks",
-      // Not in the query itself: who makes a Saved View of it finds templates, too.
-      rowSource: (session) => createLiveQuerySession({ ...session, narrowedBy: "NOT template:true" }, this.data),
+      rowSource: rowsWithoutTemplates(this.data),
       autoAssignIdOnConfigWrite: false,
       persistActiveView: false,
       presentationLocal: true,

@@ -11,7 +11,7 @@ import { normalizeQueryText } from "../search/live/search-result";
 import type { SearchResult } from "../search/result";
 import { SLOW_SEARCH_MS, VIEW_DATE_INTERVAL_MS, VIEW_DEBOUNCE_MS } from "./constants";
 import type { ViewRow } from "./contract/columns";
-import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
+import type { RowSourceFactory, ViewRowSource, ViewSessionOptions } from "./contract/session";
 import { combineQueryWithExpression } from "./query-text";
 
 /** What the session asks of the vault for rows whose text has changed. */
@@ -22,6 +22,13 @@ interface TextSource {
 /** Keeps the rows of a view current with the open vault, for as long as the view can be seen. */
 export function createLiveQuerySession(options: ViewSessionOptions, texts: TextSource | null): ViewRowSource {
   return new LiveSession(options, texts);
+}
+
+/**
+ * For pages that show all notes of a type. Their query doesn't say it: who makes a Saved View of it finds templates, too.
+ */
+export function rowsWithoutTemplates(texts: TextSource | null): RowSourceFactory {
+  return (session) => createLiveQuerySession({ ...session, narrowedBy: "NOT template:true" }, texts);
 }
 
 class LiveSession implements ViewRowSource {
