@@ -3,6 +3,7 @@ import { wallTimeInZone } from "../../shared/day-keys";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import { systemTimeZone } from "../../ui/records/routines/habit-today";
+import { placeOfTimeZone } from "../../ui/records/routines/time-zones";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../ui/vault/index/records";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
@@ -47,19 +48,19 @@ export class ZoneOffer {
 
   private show(here: string): void {
     const { shown } = this;
-    const zones = [...new Set(shown.map(({ habitTimezone }) => placeOf(habitTimezone!)))];
+    const zones = [...new Set(shown.map(({ habitTimezone }) => placeOfTimeZone(habitTimezone!)))];
     const which =
       shown.length === 1
         ? `“${shown[0]!.title}” still counts its`
         : `${countOf(shown.length, "habit")} still count their`;
     const where = zones.length === 1 ? `${zones[0]} time` : "other time zones";
-    const text = `This computer is in ${placeOf(here)} time now. ${which} days in ${where}.`;
+    const text = `This computer is in ${placeOfTimeZone(here)} time now. ${which} days in ${where}.`;
     if (text === this.text) return;
     this.text = text;
     this.element.replaceChildren(
       buildElement("p", { text }),
       createButton({
-        label: `Use ${placeOf(here)} time`,
+        label: `Use ${placeOfTimeZone(here)} time`,
         kind: "primary",
         small: true,
         onClick: () => void this.move(here),
@@ -84,9 +85,4 @@ export class ZoneOffer {
         : this.data.setValues(id, () => ({ timezone: here }), { source: HABITS_SOURCE });
     });
   }
-}
-
-/** "America/Argentina/Buenos_Aires" is Buenos Aires. */
-function placeOf(zone: string): string {
-  return zone.slice(zone.lastIndexOf("/") + 1).replaceAll("_", " ");
 }

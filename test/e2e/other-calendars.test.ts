@@ -46,7 +46,7 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByRole("button", { name: "Next month" }).click();
   await page.getByText("Choir").nth(3).waitFor();
   await page.getByText("Choir").first().click();
-  await page.getByText(/^Time: \d+ \w+ \d{4} \d\d:\d\d — \d\d:\d\d$/).waitFor();
+  await page.getByText(/^Time: \d+ \w+ \d{4} \d\d:\d\d — \d\d:\d\d/).waitFor();
   await page.locator(".cm-content").filter({ hasText: "Open provider event" }).press("Control+End");
   await page.keyboard.type("Bring the scores");
   const notes = async () => {
@@ -61,6 +61,10 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByRole("button", { name: "Refresh all calendars" }).click();
   await expect.poll(written).toContain("title: Big choir\n");
   await page.getByText("Big choir").first().waitFor();
+
+  standIn.google.signIn.revoke();
+  await page.getByRole("button", { name: "Refresh all calendars" }).click();
+  await page.getByText("“Work” can’t be updated. Sign in to that calendar again.").waitFor();
 
   await server.stop();
   await page.getByText("Calendars can’t be updated just now.").waitFor();

@@ -239,6 +239,9 @@ class CalendarSection {
     this.work = null;
     if (this.failure === null) await this.reload();
     else this.draw();
+    // The server takes on what the provider then refuses, which its card says.
+    const isRefused = this.snapshot?.connections.some(({ state }) => state === "reauthorization-required");
+    if (work.kind.startsWith("refresh") && isRefused) this.say("");
   }
 
   /** What is shown stays until there is something newer. */

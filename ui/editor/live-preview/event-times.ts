@@ -1,7 +1,7 @@
 import { Decoration, WidgetType } from "@codemirror/view";
 import { datedValue, dayKeyOf, dayNumberOf, wallTimeInZone } from "../../../shared/day-keys";
 import { buildElement } from "../../kit/build-element";
-import { isValidTimeZone } from "../../records/routines/time-zones";
+import { isValidTimeZone, placeOfTimeZone } from "../../records/routines/time-zones";
 import { getSettings } from "../../vault/settings/settings";
 import { formatDateTime, toInputDateTime } from "../properties/date-times";
 
@@ -10,8 +10,8 @@ const ZONE_LABEL = "Timezone: ";
 const TIME = /^Time: (\d{4}-\d\d-\d\d(?:T[\d:.]+Z)?) — (\d{4}-\d\d-\d\d(?:T[\d:.]+Z)?)(?: \((.+)\))?$/;
 
 /**
- * When an event is, from the line in which a calendar writes it; null for any other line. The clock is that of the time
- * zone that the line below names, or else of this device.
+ * When an event is, from the line in which a calendar writes it; null for any other line. The clock is that of this
+ * device. What the clocks show in the time zone that the line below names is a remark, where it is something else.
  */
 function readableEventTime(line: string, zoneLine: string): string | null {
   const [, start = "", end = "", remark = ""] = TIME.exec(line) ?? [];
@@ -22,18 +22,20 @@ function readableEventTime(line: string, zoneLine: string): string | null {
     const lastDay = start === end ? end : dayKeyOf(next - 1);
     return start === lastDay ? `${show(start)}, all day` : `${show(start)} — ${show(lastDay)}, all day`;
   }
-  const zone = zoneLine.startsWith(ZONE_LABEL) ? zoneLine.slice(ZONE_LABEL.length) : "";
-  const [from, to] = [clockTimeOf(start, zone), clockTimeOf(end, zone)];
+  const [from, to] = [start, end].map((instant) => toInputDateTime(datedValue("start", instant))) as [string, string];
   if (!start.includes("T") || from === "" || to === "") return null;
-  if (start === end) return show(from);
-  const isSameDay = from.slice(0, 10) === to.slice(0, 10);
-  return `${show(from)} — ${isSameDay ? to.slice(11) : show(to)}`;
-}
-
-function clockTimeOf(instant: string, zone: string): string {
-  const here = toInputDateTime(datedValue("start", instant));
-  if (here === "" || !isValidTimeZone(zone)) return here;
-  return new Date(wallTimeInZone(Date.parse(instant), zone)).toISOString().slice(0, 16);
+  const showSpan = (first: string, last: string, day: string) => {
+    const showOn = (time: string, known: string) => (time.slice(0, 10) === known ? time.slice(11) : show(time));
+    return first === last ? showOn(first, day) : `${showOn(first, day)} — ${showOn(last, first.slice(0, 10))}`;
+  };
+  const here = showSpan(from, to, "");
+  const zone = zoneLine.startsWith(ZONE_LABEL) ? zoneLine.slice(ZONE_LABEL.length) : "";
+  if (!isValidTimeZone(zone)) return here;
+  const clockThere = (instant: string) =>
+    new Date(wallTimeInZone(Date.parse(instant), zone)).toISOString().slice(0, 16);
+  const [fromThere, toThere] = [clockThere(start), clockThere(end)];
+  if (fromThere === from && toThere === to) return here;
+  return `${here} (${showSpan(fromThere, toThere, from.slice(0, 10))} in ${placeOfTimeZone(zone)})`;
 }
 
 /** Shows the time of an event in place of what stands behind its label; null for any other line. */

@@ -29,6 +29,7 @@ const views: EditorView[] = [];
 
 afterEach(() => {
   for (const view of views.splice(0)) view.destroy();
+  vi.unstubAllEnvs();
 });
 
 /** An editor with its caret where the text has a "¦". Without one, the caret stands on an empty last line. */
@@ -81,9 +82,19 @@ it.each([
   ["the days of an event", "2026-12-30 — 2027-01-02 (all-day; end exclusive)", "30 Dec 2026 — 1 Jan 2027, all day"],
   ["a single day", "2026-12-30 — 2026-12-31 (all-day; end exclusive)", "30 Dec 2026, all day"],
   ["no time", "2026-99-99T18:00Z — soon", "2026-99-99T18:00Z — soon"],
-])("shows %s as people read it, on the clock of its time zone", (_, time, drawn) => {
+])("shows %s as people read it", (_, time, drawn) => {
+  vi.stubEnv("TZ", "Europe/Berlin");
   const text = `${CALENDAR_MANAGED_START_MARKER}\nTime: ${time}\nTimezone: Europe/Berlin`;
   expect(shown(open(text))).toEqual([`Time: ${drawn}`, "Timezone: Europe/Berlin"]);
+});
+
+it.each([
+  ["2026-12-29T14:00:00Z — 2026-12-29T15:00:00Z", "29 Dec 2026 15:00 — 16:00 (09:00 — 10:00 in New York)"],
+  ["2026-12-29T02:00:00Z — 2026-12-29T02:00:00Z", "29 Dec 2026 03:00 (28 Dec 2026 21:00 in New York)"],
+])("shows the time of an event elsewhere as it is here, with that of its own clocks behind it", (time, drawn) => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  const text = `${CALENDAR_MANAGED_START_MARKER}\nTime: ${time}\nTimezone: America/New_York`;
+  expect(shown(open(text))[0]).toBe(`Time: ${drawn}`);
 });
 
 it.each([

@@ -24,6 +24,11 @@ export function isValidTimeZone(name: unknown): name is string {
   return isValid;
 }
 
+/** "America/Argentina/Buenos_Aires" is Buenos Aires. */
+export function placeOfTimeZone(zone: string): string {
+  return zone.slice(zone.lastIndexOf("/") + 1).replaceAll("_", " ");
+}
+
 /** The day that an instant falls on in a time zone, or null when either is unknown or too far away for habits. */
 export function dateInTimeZone(instant: Date | number | string, zone: string): DateKey | null {
   const time = readTime(instant);

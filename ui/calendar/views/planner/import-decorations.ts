@@ -1,4 +1,4 @@
-import { CALENDAR_PROVIDERS } from "../../../../shared/calendar/constants";
+import { CALENDAR_PROVIDERS, type CalendarProvider } from "../../../../shared/calendar/constants";
 import { calendarSortKey, type ProviderCalendar } from "../../../../shared/calendar/service-records";
 import type { NoteMeta } from "../../../vault/index/records";
 import { normalizeCalendarColor } from "../calendar-rows";
@@ -10,6 +10,11 @@ export interface CalendarDecorations {
   readonly colors: ReadonlyMap<string, string>;
   readonly statuses: readonly CalendarImportStatus[];
 }
+
+const SIGNED_OUT: Pick<CalendarImportStatus, "state" | "error"> = {
+  state: "error",
+  error: { code: "reauthorization-required" },
+};
 
 /**
  * Asks for the colours of the imported calendars, and how their imports are. What can't be had is left out; a calendar
@@ -26,11 +31,16 @@ export async function loadCalendarDecorations(
   ]);
   const selectedCalendars = settings?.selectedCalendars ?? [];
   const providers = CALENDAR_PROVIDERS.filter((id) => selectedCalendars.some(({ provider }) => provider === id));
+  // The server learns only by asking that a sign-in has ended, and its own word about the imports is older.
+  const refused = new Set<CalendarProvider>();
   const lists = await Promise.all(
     providers.map((provider) =>
       manager.getCalendars(provider).then(
         ({ calendars }) => calendars,
-        () => [],
+        (error: { readonly code?: unknown } | null) => {
+          if (error?.code === "reauthorization_required") refused.add(provider);
+          return [];
+        },
       ),
     ),
   );
@@ -45,7 +55,9 @@ export async function loadCalendarDecorations(
   const states = new Map(health?.calendars.map((calendar) => [calendarSortKey(calendar), calendar]));
   const statuses = selectedCalendars.map(({ provider, calendarId }): CalendarImportStatus => {
     const key = calendarSortKey({ provider, calendarId });
-    const { state = "idle", lastSuccessAt = null, error = null } = states.get(key) ?? {};
+    const known = states.get(key);
+    const lastSuccessAt = known?.lastSuccessAt ?? null;
+    const { state = "idle", error = null } = refused.has(provider) ? SIGNED_OUT : (known ?? {});
     const label = listed.get(key)?.label || labelInEvents(getEvents(), provider, calendarId) || `${provider} calendar`;
     return { provider, calendarId, label, color: colors.get(key) ?? null, state, lastSuccessAt, error };
   });
