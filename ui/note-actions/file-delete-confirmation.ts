@@ -4,6 +4,7 @@ import { type ConfirmDialogOptions, showConfirmDialog } from "../kit/dialogs";
 import { createIcon } from "../kit/icons";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { type SlowWorkOptions, toastWhileSlow } from "../kit/toast";
+import { isOutsideEvent } from "../note/properties/field-class";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";
@@ -20,7 +21,7 @@ export type DeletedItem =
     };
 
 type Items = DeletedItem | null | undefined | readonly (DeletedItem | null | undefined)[];
-type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion">;
+type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion"> & Partial<Pick<VaultDataLayer, "getFile">>;
 type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
 
 /** A check that takes longer shows that it runs. */
@@ -33,8 +34,14 @@ let isAsking = false;
  * is open, another call answers false.
  */
 export async function confirmFileDeletion(data: DeletionVault, items: Items): Promise<boolean> {
-  const texts = fileDeleteConfirmationOptions(items);
-  if (!texts || isAsking) return false;
+  const question = fileDeleteConfirmationOptions(items);
+  if (!question || isAsking) return false;
+  const isImported = (item: DeletedItem) =>
+    typeof item === "object" && item.id !== undefined && isOutsideEvent(data.getFile?.(item.id)?.custom ?? {});
+  const returning = presentItems(items).some(isImported)
+    ? " Other calendars bring their events back, unless you delete them there, too."
+    : "";
+  const texts = { ...question, message: `${question.message}${returning}` };
   isAsking = true;
   try {
     const checking = checkReferences(data, presentItems(items), texts);

@@ -174,6 +174,39 @@ it("moves the note of an event that is gone into the trash, but never one that h
   expect(await text(pathOf(written!))).toMatch(/Status: confirmed[\s\S]*Agenda/);
 });
 
+it("brings a deleted event back with what a person had written, and leaves the trash no second one", async () => {
+  const vault = await open();
+  const { data, text } = vault;
+  const [written, plain] = ["a", "b"].map((providerEventId) => event({ providerEventId }));
+  await outcomes(vault, upsert(written!), upsert(plain!));
+  await data.reviseNote(idOf(written!), "editor", (body) => ({ body: `${body}Agenda`, fields: { mood: "good" } }));
+  await data.moveFile(idOf(written!), "Team");
+  for (const record of [written!, plain!]) await data.delete_(idOf(record));
+  const again = [written!, plain!].map((record) => ({ ...record, title: "Again", feedVersion: 9 }));
+  expect(await outcomes(vault, ...again.map(upsert))).toEqual(["updated", "created", true]);
+  const noteInTeam = `Team/${idOf(written!)}.md`;
+  expect(await text(noteInTeam)).toMatch(/title: Again\n[\s\S]*mood: good\n[\s\S]*## Notes\nAgenda/);
+  expect(await data.listTrash()).toEqual([]);
+});
+
+it("puts the words of a deleted event into the note that it has by now", async () => {
+  const vault = await open();
+  const { data } = vault;
+  const record = event();
+  await outcomes(vault, upsert(record));
+  const id = idOf(record);
+  const fresh = (await vault.text(pathOf(record)))!;
+  await data.reviseNote(id, "editor", (body) => ({ body: `${body}Agenda` }));
+  await data.delete_(id);
+  // Another device has made it anew.
+  await vault.fs.write(pathOf(record), new TextEncoder().encode(fresh));
+  await data.refreshFolderChildren("events");
+  const [entry] = await data.listTrash();
+  expect(await data.restoreTrashEntry(entry!)).toBe(pathOf(record));
+  expect(await vault.text(pathOf(record))).toContain("## Notes\nAgenda");
+  expect([await data.listTrash(), data.index.listNoteMetaOfType("event")]).toMatchObject([[], [{ id }]]);
+});
+
 it("keeps lines between those of the calendar also while the event is cancelled, and once it takes place after all", async () => {
   const vault = await open();
   const record = event({ description: "Bring tea" });

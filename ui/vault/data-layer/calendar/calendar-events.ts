@@ -19,6 +19,7 @@ import {
   type CalendarReconcileResult,
 } from "../operations/calendar-events";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { DeletedEvents } from "./deleted-events";
 import { EventRetention } from "./event-retention";
 import { removeEvent } from "./remove-event";
 import { takeInEvent } from "./take-in-event";
@@ -52,10 +53,11 @@ async function reconcile(
   const results: CalendarReconcileEntry[] = [];
   const batch = createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
   const cutoff = retention.cutoff(data.now());
+  const deleted = new DeletedEvents(data);
   const slices = new Slices();
   const inSlice = async (operation: CalendarReconcileOperation) => {
     if (slices.due()) await slices.rest();
-    return signal?.aborted ? ABORTED : carryOut(data, operation, batch, cutoff);
+    return signal?.aborted ? ABORTED : carryOut(data, operation, batch, { cutoff, deleted });
   };
   let checkpointSafe = true;
   try {
@@ -101,11 +103,12 @@ async function carryOut(
   data: DataLayerInternals,
   operation: CalendarReconcileOperation,
   batch: IndexChangeBatch,
-  cutoff: number,
+  { cutoff, deleted }: { readonly cutoff: number; readonly deleted: DeletedEvents },
 ): Promise<Outcome> {
   const outcomeOf = async (): Promise<CalendarReconcileOutcome> => {
     if (operation.kind === "tombstone") return removeEvent(data, operation.change, batch, data.now());
-    return calendarRecordExpired(operation.record, cutoff) ? "unchanged" : takeInEvent(data, operation.record, batch);
+    if (calendarRecordExpired(operation.record, cutoff)) return "unchanged";
+    return takeInEvent(data, operation.record, batch, deleted);
   };
   try {
     return { outcome: await outcomeOf(), error: null };

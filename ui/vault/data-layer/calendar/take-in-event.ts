@@ -26,24 +26,34 @@ import { knownFolder } from "../notes/note-names";
 import { CALENDAR_CHANGE_ORIGIN, type CalendarReconcileOutcome } from "../operations/calendar-events";
 import type { NoteFields, NoteFileRead } from "../operations/notes";
 import type { TextChange } from "../operations/texts";
+import type { DeletedEvents } from "./deleted-events";
 
 /** Makes the note of an event, or has it say what the provider says now. */
 export async function takeInEvent(
   data: DataLayerInternals,
   record: CalendarEventRecord,
   batch: IndexChangeBatch,
+  deleted: DeletedEvents,
 ): Promise<CalendarReconcileOutcome> {
   const projection = projectCalendarEventNote({ version: 1, record });
-  const { noteId, frontmatter } = projection;
+  const { noteId, eventKey, frontmatter } = projection;
   if (data.index.isDuplicateNoteId(noteId)) {
     throw new CalendarReconcileConflict("id-collision", "Several files say that they are the note of this event.");
   }
-  const meta = data.index.getNoteMeta(noteId);
-  if (!meta) return createEventNote(data, projection, record, batch);
+  let meta = data.index.getNoteMeta(noteId);
+  if (!meta) {
+    const clearTrash = await deleted.bringBack(noteId, eventKey);
+    meta = data.index.getNoteMeta(noteId);
+    if (!meta) {
+      const outcome = await createEventNote(data, projection, record, batch, deleted);
+      await clearTrash();
+      return outcome;
+    }
+  }
   assertNotLocked(meta);
   const isAsItWas = meta.calendarManagedBodyValid && calendarMetaMatchesProjection(meta, frontmatter);
   if (isAsItWas && !data._isOpenInEditor(noteId)) return "unchanged";
-  return updateEventNote(data, meta, projection, record, batch);
+  return updateEventNote(data, meta, projection, record, batch, deleted);
 }
 
 async function createEventNote(
@@ -51,6 +61,7 @@ async function createEventNote(
   { noteId, frontmatter, body, markdown }: CalendarEventProjection,
   record: CalendarEventRecord,
   batch: IndexChangeBatch,
+  deleted: DeletedEvents,
 ): Promise<CalendarReconcileOutcome> {
   const folder = knownFolder(data, calendarEventFolder);
   const filename = `${noteId}.md`;
@@ -65,7 +76,7 @@ async function createEventNote(
     // It may be the note itself, brought by somebody who told nobody.
     if (found.kind === "file") {
       await data.index.reindexVaultPath(data.fs, path, "modified", batch, { authoritative: true });
-      if (data.index.getNoteMeta(noteId)) return takeInEvent(data, record, batch);
+      if (data.index.getNoteMeta(noteId)) return takeInEvent(data, record, batch, deleted);
     }
     throw new CalendarReconcileConflict("path-collision", "Something else is where the note of this event belongs.");
   }
@@ -77,6 +88,7 @@ async function updateEventNote(
   { noteId, eventKey, managedBody, frontmatter: { title } }: CalendarEventProjection,
   record: CalendarEventRecord,
   whole: IndexChangeBatch,
+  deleted: DeletedEvents,
 ): Promise<CalendarReconcileOutcome> {
   // What moves references is committed once they have followed, and would tell of all the others each time.
   const batch = meta.title === title ? whole : createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
@@ -110,7 +122,7 @@ async function updateEventNote(
   const isThere = await (meta.title === title
     ? revise()
     : data._runReferenceMove(() => [{ from: path, to: path, title }], rename, { changeSet: batch }));
-  if (!isThere) return takeInEvent(data, record, whole);
+  if (!isThere) return takeInEvent(data, record, whole, deleted);
   if (isChanged) return "updated";
   if (!meta.calendarManagedBodyValid) {
     data.index.patchNoteMeta(noteId, { calendarManagedBodyValid: true });

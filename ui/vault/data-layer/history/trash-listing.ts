@@ -12,7 +12,13 @@ import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
 import type { TrashEntry } from "../operations/history";
-import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "../vault-files";
+import {
+  DUPLICATE_TRASH_FOLDER,
+  NOTE_COMPANION_SUFFIXES,
+  pathBesideNote,
+  SAVED_VIEW_TRASH_FOLDER,
+  TRASH_FOLDER,
+} from "../vault-files";
 import { canRead } from "../workspace/workspace-policies";
 import { noteOfCompanion } from "./companion-copies";
 import { type NoteTrashName, parseNoteTrashName } from "./trash-names";
@@ -47,29 +53,48 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     .sort((a, b) => Number(isReplaced(a)) - Number(isReplaced(b)) || timeOf(b) - timeOf(a));
 }
 
-/** The names of notes in the trash. Many cards may ask at once, and need them but once. */
-const namesBeingRead = new WeakMap<DataLayerInternals, Promise<ReadonlyMap<string, string>>>();
+/** The file of a deleted note, as far as its name tells. */
+export interface TrashedNoteFile {
+  readonly id: string;
+  readonly trashFilename: string;
+  readonly originalPath: string;
+  /** Other files have gone into the trash with it. */
+  readonly hasCompanions: boolean;
+}
+
+/** The notes in the trash by their ids, without a look into any of them. */
+export async function listTrashedNotes(data: DataLayerInternals): Promise<ReadonlyMap<string, TrashedNoteFile>> {
+  const names = new Set((await filesOf(data, TRASH_FOLDER)).map(({ name }) => name));
+  const notes = new Map<string, TrashedNoteFile>();
+  for (const trashFilename of names) {
+    const parsed = isMarkdownPath(trashFilename) ? parseNoteTrashName(trashFilename) : null;
+    if (!parsed) continue;
+    const hasCompanions = NOTE_COMPANION_SUFFIXES.some((suffix) => names.has(pathBesideNote(trashFilename, suffix)));
+    // A name without a folder is that of a note from the vault's root.
+    const originalPath = parsed.originalPath ?? parsed.filename;
+    notes.set(parsed.id, { id: parsed.id, trashFilename, originalPath, hasCompanions });
+  }
+  return notes;
+}
+
+/** Many cards may ask at once, and need the notes in the trash but once. */
+const notesBeingListed = new WeakMap<DataLayerInternals, ReturnType<typeof listTrashedNotes>>();
 
 /** What a note was called that was deleted. Null when the trash and History know nothing of it. */
 export async function titleOfDeleted(data: DataLayerInternals, noteId: string): Promise<string | null> {
   const { isPersonal, policy } = data.workspace;
   if (data.index.getNoteMeta(noteId)) return null;
-  let reading = namesBeingRead.get(data);
-  if (!reading) {
-    reading = filesOf(data, TRASH_FOLDER).then(
-      (files) =>
-        new Map(
-          files.flatMap(({ name }) => (isMarkdownPath(name) ? [[parseNoteTrashName(name)?.id ?? "", name]] : [])),
-        ),
-    );
-    namesBeingRead.set(data, reading);
-    const forget = () => namesBeingRead.delete(data);
-    reading.then(forget, forget);
+  let listing = notesBeingListed.get(data);
+  if (!listing) {
+    listing = listTrashedNotes(data);
+    notesBeingListed.set(data, listing);
+    const forget = () => notesBeingListed.delete(data);
+    listing.then(forget, forget);
   }
-  const name = (await reading).get(noteId);
-  const parsed = name === undefined ? null : parseNoteTrashName(name);
-  if (parsed && (isPersonal || canRead(policy, parsed.originalPath ?? parsed.filename, "trash"))) {
-    return titleInTrash(parseNoteFile(await data.fs.read(`${TRASH_FOLDER}/${name}`)).frontmatter, parsed);
+  const note = (await listing).get(noteId);
+  if (note && (isPersonal || canRead(policy, note.originalPath, "trash"))) {
+    const { frontmatter } = parseNoteFile(await data.fs.read(`${TRASH_FOLDER}/${note.trashFilename}`));
+    return titleInTrash(frontmatter, splitPath(note.originalPath));
   }
   const latest = isPersonal ? await data._readLatestVersion(noteId) : null;
   // Without a title in its header, a version has only its own name.

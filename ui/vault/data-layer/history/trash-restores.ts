@@ -12,7 +12,9 @@ import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import { renewPropertyNames } from "../audit/followed-names";
+import { joinDeletedEvent } from "../calendar/deleted-events";
 import { writeSceneBeside } from "../files/drawings";
 import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
@@ -84,8 +86,10 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     if (originalPath === undefined) throw new WorkspacePolicyError("outside-authorized-root", "restore");
     data._assertNoDuplicateNoteId(id, "restore");
   }
+  const there = data.index.getNoteMeta(id);
+  if (there?.type === "event" && (await joinEvent(data, there, name))) return notePath(there);
   // A copy of the note may have its id by now.
-  const noteId = data.index.getNoteMeta(id) ? data.createId() : id;
+  const noteId = there ? data.createId() : id;
   const restore = async () => {
     const bytes = await fs.read(`${TRASH_FOLDER}/${name}`);
     // A sealed text opens only under its own id.
@@ -118,6 +122,16 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
   };
   // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
   return inLinkTurn(data, () => data._lockedWrite(noteId, restore));
+}
+
+/** A calendar makes the note of its event anew. Another one beside it would be a second event. */
+async function joinEvent(data: DataLayerInternals, there: NoteMeta, name: string): Promise<boolean> {
+  for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
+    if (await data.fs.stat(`${TRASH_FOLDER}/${pathBesideNote(name, suffix)}`)) return false;
+  }
+  if (!(await joinDeletedEvent(data, there, await data.fs.read(`${TRASH_FOLDER}/${name}`)))) return false;
+  await deleteTrashFile(data.fs, TRASH_FOLDER, name);
+  return true;
 }
 
 async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {
