@@ -3,17 +3,18 @@ import { createMermaidView } from "./mermaid-view";
 import { parseDiagramSizing } from "./sizing";
 
 /**
- * Draws a fence's diagram into its place in a preview. Code that is no diagram shows as the code it is. Never
- * fails, and touches only a place that is still in the page.
+ * Draws a fence's diagram into its place in a preview, as long as `isCurrent` says that this still shows it. Code that
+ * is no diagram shows as the code it is. Never fails.
  */
 export async function renderMermaidBlock(
   placeholder: HTMLElement,
   { content, info }: { readonly content: string; readonly info: string },
+  isCurrent: () => boolean,
   createFallback: () => HTMLElement,
 ): Promise<void> {
   try {
     const svg = await renderMermaidSvg(content);
-    if (!placeholder.isConnected) return;
+    if (!isCurrent()) return;
     const { figure, toolbar } = createMermaidView({
       svg,
       text: content,
@@ -24,6 +25,6 @@ export async function renderMermaidBlock(
     placeholder.className = "md-mermaid";
     placeholder.replaceChildren(toolbar, figure);
   } catch {
-    if (placeholder.isConnected) placeholder.replaceWith(createFallback());
+    if (isCurrent()) placeholder.replaceWith(createFallback());
   }
 }

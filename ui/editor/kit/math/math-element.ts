@@ -44,7 +44,7 @@ export function createMathElement(
   // The vault's macros are followed only while an editor is open.
   Promise.all([loadMathTypesetter(), mathMacros.settle().catch(() => known)]).then(
     ([typesetter, { macros, generation }]) => {
-      if (element.isConnected && (!loaded || generation !== known.generation)) show(typesetter, macros);
+      if (!loaded || generation !== known.generation) show(typesetter, macros);
     },
     () => element.classList.remove("md-math-loading"),
   );

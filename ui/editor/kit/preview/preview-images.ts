@@ -25,7 +25,7 @@ export async function resolvePreviewImages(element: HTMLElement, options: Previe
         const name = holder.dataset.filename ?? "";
         const isBeside = holder.dataset.besideNote === "true";
         const address = await findAddress(name, isBeside, options).catch(() => null);
-        if (!options.isCurrent() || !holder.isConnected) return;
+        if (!options.isCurrent() || !element.contains(holder)) return;
         const image = holder.querySelector("img");
         if (address && image) image.src = address;
         else {

@@ -109,7 +109,8 @@ function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: Render
   const text = "Rendering diagram…";
   const placeholder = buildElement("div", { class: "md-mermaid md-mermaid-loading", ...lines, text });
   parent.append(placeholder);
-  context.pendingBlockMounts.push(renderMermaidBlock(placeholder, block, () => renderBasicBlock(block, context)));
+  const createFallback = () => renderBasicBlock(block, context);
+  context.pendingBlockMounts.push(renderMermaidBlock(placeholder, block, context.isCurrent, createFallback));
   return true;
 }
 

@@ -254,3 +254,17 @@ it("shows one box where a task of a list is a link to a task note, and two where
   const tasks = [...element.querySelectorAll(".md-task")];
   expect(tasks.map(({ classList }) => classList.contains("md-task--linked"))).toEqual([true, false]);
 });
+
+it("finishes a text whose place comes into the page later, as that of a dialog does", async () => {
+  const apart = document.createElement("div");
+  const data: LinkData = {
+    ...personal,
+    resolveAssetPath: async (name) => name,
+    getAssetUrl: async (path) => `/${path}`,
+    resolveWikilinkTarget: async () => ({ kind: "lost", reason: "note", stable: true }),
+  };
+  await renderMarkdown(apart, "![[a.png]] [[b]]\n```mermaid\nno diagram\n```", { dataModule: data });
+  expect(apart.querySelector("img")?.getAttribute("src")).toBe("/a.png");
+  expect(apart.querySelector(".md-wikilink--broken")).not.toBeNull();
+  expect(apart.querySelector("code")?.textContent).toContain("no diagram");
+});

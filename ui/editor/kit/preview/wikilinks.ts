@@ -207,7 +207,7 @@ export async function resolveRenderedWikilinks(
           parts,
           sourceNoteId ? { sourceNoteId, targetSpec: parts, ...(targetNoteId && { targetNoteId }) } : undefined,
         );
-        if (!link.isConnected || !result) return;
+        if (!container.contains(link) || !result) return;
         if (result.kind === "lost") markWikilinkBroken(link, result.reason);
         else applyWikilinkResolution(link, result, data);
       } catch {
