@@ -7,6 +7,9 @@ export interface DiagramPage {
   readonly fontFamily: string;
 }
 
+/** Charts of time are drawn as wide as there is room. Made narrower afterwards, their words would be too small to read. */
+const READING_WIDTH = 640;
+
 // No diagram may run anything, and a failure is an error, never a picture of one. Labels are never HTML here.
 mermaid.initialize({ startOnLoad: false, securityLevel: "strict", suppressErrorRendering: true });
 
@@ -16,7 +19,7 @@ mermaid.initialize({ startOnLoad: false, securityLevel: "strict", suppressErrorR
  */
 export async function renderDiagram(id: string, text: string, { isDark, fontFamily }: DiagramPage): Promise<string> {
   const draw = async (theme: "dark" | "default") =>
-    (await mermaid.render(id, text, { config: { theme, fontFamily } })).svg;
+    (await mermaid.render(id, text, { config: { theme, fontFamily }, availableWidth: READING_WIDTH })).svg;
   const { theme, themeVariables } = (await mermaid.parse(text)).config;
   if (!theme && !Object.entries(themeVariables ?? {}).some(isColour)) {
     const svg = await draw(isDark ? "dark" : "default");

@@ -39,6 +39,7 @@ export function createMermaidView(options: MermaidViewOptions): MermaidView {
   const show = (text: string) => {
     const svg = parseSvg(text);
     naturalWidth = readSvgNaturalWidth(svg);
+    for (const axis of svg.querySelectorAll(".grid")) thinOut(axis.querySelectorAll(".tick > text"));
     svg.removeAttribute("width");
     svg.removeAttribute("height");
     svg.style.maxWidth = "";
@@ -124,6 +125,20 @@ async function redrawAll(): Promise<void> {
     if (svg) show(svg);
   }
 }
+
+/** Takes away the dates of an axis that would run into those before them. */
+function thinOut(dates: Iterable<Element>): void {
+  let end = Number.NEGATIVE_INFINITY;
+  for (const date of dates) {
+    const middle = Number(date.getAttribute("x"));
+    const half = (Number(date.getAttribute("font-size")) * DIGIT_WIDTH * date.textContent.length) / 2;
+    if (middle - half < end) date.remove();
+    else end = middle + half;
+  }
+}
+
+/** In ems, with what parts two dates. */
+const DIGIT_WIDTH = 0.7;
 
 function parseSvg(text: string): SVGSVGElement {
   const holder = document.createElement("template");
