@@ -47,6 +47,8 @@ ${DIAGRAMS[0]}
     \`\`\`
 
 ![[p.png]]
+
+==$x$ is marked==, and ~~$y$~~ isn't
 `;
 
 /** A part of a drawing: its name, its place and size within the whole, and its colours. */
@@ -106,11 +108,11 @@ interface Libraries {
 }
 
 /** What differs between drawings of ours and those of the libraries. */
-function differences(ours: Drawing, bare: Drawing, tolerance: number): string[] {
+function differences(ours: Drawing, bare: Drawing, tolerance: number, ofColours = true): string[] {
   const found = ours.parts.flatMap(([name, place, colours], index) => {
     const [otherName, otherPlace = [], otherColours] = bare.parts[index] ?? [];
     const isMoved = place.some((length, side) => !(Math.abs(length - otherPlace[side]!) <= tolerance));
-    const isSame = name === otherName && !isMoved && colours === otherColours;
+    const isSame = name === otherName && !isMoved && (!ofColours || colours === otherColours);
     return isSame ? [] : `${name} at ${place}, ${colours}, for ${otherName} at ${otherPlace}, ${otherColours}`;
   });
   return ours.parts.length === bare.parts.length && ours.parts.length > 0 ? found : [...found, "other parts"];
@@ -168,7 +170,9 @@ it("shows formulas, diagrams, tables and pictures as they were written, wherever
   const compare = async (place: string, drawing: Locator, source: string, theme = "default") => {
     const differing = async () => {
       const ours = await drawing.evaluate(readDrawing);
-      return differences(ours, await drawBare(source, ours, theme), isFormula(source) ? 0.06 : 3);
+      const bare = await drawBare(source, ours, theme);
+      // At night, an author's colours in formulas are as light as it takes to read them.
+      return isFormula(source) ? differences(ours, bare, 0.06, theme !== "dark") : differences(ours, bare, 3);
     };
     await expect.poll(differing, { message: `${place}: ${source}` }).toEqual([]);
   };
@@ -180,7 +184,9 @@ it("shows formulas, diagrams, tables and pictures as they were written, wherever
     // Colours of its own make the first one a picture for light pages everywhere.
     await compare(place, diagrams.first(), DIAGRAMS[0]);
     await compare(place, diagrams.nth(1), DIAGRAMS[1], theme);
-    for (const [index, formula] of FORMULAS.entries()) await compare(place, root.locator(".katex").nth(index), formula);
+    for (const [index, formula] of FORMULAS.entries()) {
+      await compare(place, root.locator(".katex").nth(index), formula, theme);
+    }
 
     for (const figure of FIGURES) {
       const lines = await root.getByText(figure, { exact: true }).evaluate((cell) => {
@@ -195,6 +201,8 @@ it("shows formulas, diagrams, tables and pictures as they were written, wherever
     await expect
       .poll(() => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth), { message: place })
       .toBe(10);
+    await root.locator(":is(mark, .cm-highlight) .katex").waitFor();
+    await root.locator(":is(del, .cm-crossed-out) .katex").waitFor();
     expect(await root.locator("strong, .cm-text-strong").first().innerText(), place).toContain("Bold");
     await root.getByRole("link", { name: "Plan" }).first().waitFor();
     expect(await root.innerText(), place).not.toMatch(/\*\*|\[\[|<br>/);

@@ -13,7 +13,7 @@ import { highlightedText } from "./highlighted-text";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { listGuides } from "./list-guides";
-import { mathPreview } from "./math";
+import { drawnMath } from "./math";
 import { toldLines } from "./told-lines";
 
 const TEXT = `# Aims and **more**
@@ -45,7 +45,7 @@ function open(doc: string, anchor: number): EditorView {
     structureIndexField,
     highlightedText(markdownHighlight),
     inlineDecorations,
-    mathPreview,
+    drawnMath,
     lineDecorations,
     toldLines,
     listGuides,

@@ -58,6 +58,8 @@ const MARGIN = 2000;
 
 const hidden = Decoration.replace({});
 const inlineCode = Decoration.mark({ class: "cm-inline-code" });
+/** Around all that is crossed out. Its words have a look of their own, and formulas get theirs from this. */
+const crossedOut = Decoration.mark({ class: "cm-crossed-out" });
 const tagPill = Decoration.mark({ class: "cm-tag-pill" });
 const mentionPill = Decoration.mark({ class: "cm-mention-pill" });
 const plainBrackets = Decoration.mark({ class: "cm-plain-brackets" });
@@ -234,6 +236,7 @@ class InlineDrawing {
       const [from, to] = [marks[0]?.to ?? node.from, marks.at(-1)?.from ?? node.to];
       if (from < to) this.ranges.push(inlineCode.range(from, to));
     }
+    if (node.name === "Strikethrough") this.ranges.push(crossedOut.range(node.from, node.to));
     const mark = SYNTAX_MARKS[node.name];
     if (!mark || this.isEdited(node.from, node.to)) return;
     for (const { from, to } of node.node.getChildren(mark)) this.hide(from, to);
@@ -338,7 +341,7 @@ class InlineDrawing {
     const attributes = linkAttributes(this.state, destination);
     if (!attributes || from >= to) return;
     this.taken.push({ from: node.from, to: node.to });
-    this.drawPressable(node, from, to, Decoration.mark(attributes));
+    this.drawPressable(node, from, to, Decoration.mark({ ...attributes, inclusive: true }));
     if (this.isEdited(node.from, node.to)) return;
     this.hide(node.from, from);
     this.hide(to, node.to);
@@ -354,6 +357,8 @@ class InlineDrawing {
       const to = markupTo + markerLength;
       const mark = Decoration.mark({
         class: color ? "cm-highlight cm-highlight--colored" : "cm-highlight",
+        // It goes around formulas at its ends, too.
+        inclusive: true,
         attributes: {
           "data-highlight-from": String(from),
           "data-highlight-to": String(to),

@@ -26,7 +26,7 @@ import {
 import "../kit/math/math.css";
 import type { TextInView } from "../kit/visible-lines";
 import { type BlockNode, findBlockNodes } from "./block-nodes";
-import { arrowsEnterBlocks, blockReplacements } from "./block-replacements";
+import { blockReplacements } from "./block-replacements";
 import { changesPreview } from "./preview-changes";
 
 /** A formula in the editor's text. */
@@ -355,5 +355,8 @@ const inlineMath = ViewPlugin.fromClass(
   },
 );
 
-/** Shows formulas as they read, and their source while they are edited. */
-export const mathPreview: Extension = [blockMath, inlineMath, arrowsEnterBlocks];
+/**
+ * Shows formulas as they read, and their source while they are edited. What marks text goes around them if it comes
+ * later.
+ */
+export const drawnMath: Extension = [blockMath, inlineMath];

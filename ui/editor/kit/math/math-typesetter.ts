@@ -13,6 +13,9 @@ export type MathTypesetter = Pick<typeof katex, "renderToString">;
 const MAX_SIZE = 20;
 const MAX_EXPANSIONS = 1000;
 
+/** Colours that an author chose for a light page. On a dark one they are as light as it takes to read them. */
+const OWN_COLOUR = /( style="(?:[^"]*;)?color:)([#\w]+)/g;
+
 let loading: Promise<MathTypesetter> | null = null;
 let loaded: MathTypesetter | null = null;
 
@@ -49,7 +52,7 @@ export function typesetMath(
       // What a formula defines is written into this map, and must not reach the next formula.
       macros: { ...macros },
     });
-    return { ok: true, html };
+    return { ok: true, html: html.replace(OWN_COLOUR, "$1light-dark($2, oklch(from $2 max(l, 0.65) c h))") };
   } catch (error) {
     return { ok: false, source, message: messageOf(error) };
   }
