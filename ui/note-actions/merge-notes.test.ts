@@ -51,7 +51,7 @@ it("counts the check-ins of both where two habits become one", async () => {
   const counted = (await data.listHabitCompletions("b")).map(({ date, note: by }) => [date, by]);
   expect(counted.sort()).toEqual([
     ["2024-01-01", "a"],
-    ["2025-01-01", "b"],
+    ["2025-01-01", "a\nb"],
     ["2025-01-02", "b"],
   ]);
   expect((await data.get("b"))?.content).toMatch(/^Every day\n\n```[^`]+```\n\nSlowly\n$/);

@@ -32,6 +32,29 @@ export function mergeHabitLogs(base: string, ours: string, theirs: string): stri
   return (/\n$/.test(ours || theirs) ? `${text}\n` : text).replaceAll("\n", lineBreak);
 }
 
+/**
+ * The check-ins of two habits that become one. A day that both have gets the one in which more was done, with the notes of
+ * both: the next change of that day would take the other one away.
+ */
+export function joinCheckIns(own: readonly HabitLogItem[], other: readonly HabitLogItem[]): readonly HabitLogItem[] {
+  const joined = [...own];
+  const places = new Map(own.map(({ date }, place) => [date, place]));
+  for (const item of other) {
+    const place = places.get(item.date) ?? -1;
+    const present = joined[place];
+    if (!present?.record || !item.record) joined.push(item);
+    else {
+      const isMore = amountOf(item) > amountOf(present);
+      joined[place] = isMore ? withEarlier(undefined, present, item) : withEarlier(undefined, item, present);
+    }
+  }
+  return joined;
+}
+
+function amountOf({ record }: HabitLogItem): number {
+  return record?.status === "completed" ? (record.value ?? 0) : -1;
+}
+
 interface Side {
   readonly log: HabitLogText;
   readonly byDate: ReadonlyMap<DateKey, HabitLogItem>;

@@ -92,6 +92,16 @@ it("joins the logs of two habits only where nothing but check-ins moves", () => 
   ]);
 });
 
+it("joins two check-ins of one day, so that neither goes with the next change", () => {
+  const [walked, skipped] = (["completed", "skipped"] as const).map((status) =>
+    set("", "2026-05-09", { status, note: status }),
+  ) as [string, string];
+  for (const logs of [[walked, skipped] as const, [skipped, walked] as const]) {
+    const [item, ...more] = readHabitLogItems(joinHabitLogs(...logs)[0], "run");
+    expect([item?.record, more]).toMatchObject([{ status: "completed", note: "skipped\ncompleted" }, []]);
+  }
+});
+
 describe("writing", () => {
   it("has one stored form", () => {
     const input = {

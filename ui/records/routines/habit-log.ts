@@ -11,6 +11,7 @@ import {
   writeHabitLogItem,
   writeHabitLogText,
 } from "./habit-log-items";
+import { joinCheckIns } from "./habit-log-merge";
 import { readHabitNote } from "./habit-occurrence";
 import { normalizeHabitTarget, readHabitAmount, readHabitUnit } from "./habit-target";
 import { isoTime, readTime } from "./read-values";
@@ -98,7 +99,7 @@ export function joinHabitLogs(first: string, second: string): readonly [first: s
   const added = other.log.items.map(({ raw }, index) =>
     readHabitLogItem(reindentHabitLogItem(raw, indent).split("\n"), "", items.length + index),
   );
-  return [own.write([...items, ...added]), other.rest];
+  return [own.write(joinCheckIns(items, added)), other.rest];
 }
 
 /** An earlier text of a habit with its check-ins of now, and with those of days that only the earlier text has. */
