@@ -86,9 +86,11 @@ it.each([
   ],
   [
     "the day on which a meal was cooked",
-    note("type: meal\ndate: 2026-01-01\nslot: lunch\nmealStatus: planned"),
-    note("type: meal\ndate: 2026-01-02\nslot: dinner\nmealStatus: cooked\ncookedAfter: never"),
-    note("type: meal\ndate: 2026-01-02\nslot: lunch\nmealStatus: cooked\ncookedAfter: never"),
+    note("type: meal\ntitle: 1 lunch\ndate: 2026-01-01\nslot: lunch\nservings: 2\nmealStatus: planned"),
+    note("type: meal\ntitle: 2 dinner\ndate: 2026-01-02\nslot: dinner\nmealStatus: cooked\ncookedAfter: never"),
+    note(
+      "type: meal\ntitle: 2 dinner\ndate: 2026-01-02\nslot: dinner\nservings: 2\nmealStatus: cooked\ncookedAfter: never",
+    ),
   ],
 ])("an earlier text brings back the words, and leaves %s", (_, earlier, present, expected) => {
   expect(restored(earlier, present)).toBe(expected);

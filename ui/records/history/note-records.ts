@@ -71,9 +71,12 @@ const NOTE_RECORDS: Readonly<Record<BuiltinNoteType, RecordsOfKind>> = {
   meal: {
     properties: ["mealStatus", "cookedAfter"],
     reach: "no other note",
-    // A meal that was cooked counts for its recipe, on its day.
+    // A meal that was cooked counts for its recipe, on its day. Its title tells of both.
     restore: (_, present) =>
-      pick(["mealStatus", "cookedAfter", ...(present["cookedAfter"] ? ["date", "recipe"] : [])], present),
+      pick(
+        ["mealStatus", "cookedAfter", ...(present["cookedAfter"] ? ["title", "date", "slot", "recipe"] : [])],
+        present,
+      ),
   },
   event: {
     properties: [...CALENDAR_MANAGED_KEYS],
