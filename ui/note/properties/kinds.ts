@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { CatalogValueType } from "../types/builtins";
 import { readYesNo } from "../yes-no";
 import type { ConditionalType, PropertyDefinition, PropertyType, StoredPropertyType } from "./definition";
@@ -236,7 +237,8 @@ function calculate(definition: PropertyDefinition, { key, values, context }: Fie
   if (!calculations) return PENDING;
   const id = ownValue(values, "id");
   const related = typeof id === "string" ? calculations.createDerivedValueResolver(id, { defs }) : undefined;
-  const getValue = (name: string) => ownValue(values, name);
+  const event = { type: ownValue(values, "type"), start: ownValue(values, "start"), custom: values };
+  const getValue = (name: string) => datedValue(name, ownValue(values, name), event);
   const result = calculations.evaluateCalculatedProperty(key, definition, { defs, getValue, related });
   return related?.pending ? PENDING : result;
 }

@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
 import { evaluateCalculatedProperty } from "../../search/formulas/calculated";
@@ -30,6 +31,7 @@ export function computeCalculatedValue(
 ): FormulaResult {
   const related = createDerivedValueResolver(row.id, { defs, row });
   const getValue = (key: string) =>
-    (OWN_FIELDS.includes(key as OwnField) ? row[key as OwnField] : ownValue(row.custom, key)) ?? "";
+    (OWN_FIELDS.includes(key as OwnField) ? datedValue(key, row[key as OwnField], row) : ownValue(row.custom, key)) ??
+    "";
   return evaluateCalculatedProperty(name, definition, { defs, getValue, ...(related && { related }) });
 }

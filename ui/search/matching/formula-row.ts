@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
@@ -26,6 +27,8 @@ const OWN_FIELDS: readonly (keyof SearchRecord)[] = [
 /** The fields that formulas find by name, in any letter case. */
 const FIELDS: ReadonlyMap<string, FieldReader> = new Map([
   ...OWN_FIELDS.map((field) => [field.toLowerCase(), (row: SearchRecord) => row[field]] as const),
+  ["start", (row) => datedValue("start", row.start)],
+  ["end", (row) => datedValue("end", row.end, row)],
   ["updated", changedAt],
   ["tag", (row) => row.tags],
   ["folder", (row) => row.folder ?? row.subdir],

@@ -50,6 +50,13 @@ function matches(text: string, row: SearchRecord = note): boolean {
   return byTree;
 }
 
+it("finds what an outside calendar writes of whole days by the last of them", () => {
+  const fair = { type: "event", start: "2026-05-06", end: "2026-05-08", custom: { calendarManaged: true } };
+  for (const query of ["end:2026-05-07", "where:\"prop('end') == '2026-05-07'\""]) {
+    expect(matches(query, { ...note, ...fair })).toBe(true);
+  }
+});
+
 it.each([
   ["type:Task", true],
   ["type:note", false],

@@ -1,3 +1,4 @@
+import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
 import { FIELD_KINDS } from "../../note/properties/field-kinds";
 import { PROPERTY_KINDS, valueTypeOf } from "../../note/properties/kinds";
@@ -42,6 +43,6 @@ export function calculateField(
   defs: PropertyDefinitions = {},
   options: FormulaOptions = {},
 ): FormulaResult {
-  const getValue = (name: string) => noteFieldValue(note, name);
+  const getValue = (name: string) => datedValue(name, noteFieldValue(note, name), note);
   return evaluateCalculatedProperty(key, def ?? {}, { defs, getValue }, options);
 }
