@@ -8,7 +8,7 @@ import { ARROW_NODE, CANVAS_LAYOUT_FIELDS, CANVAS_LAYOUT_STAMP_FIELD } from "./c
 export type NodeLayout = Readonly<PlainObject>;
 
 const POINTS = "props/points";
-const ENDS = ["start", "end"] as const;
+export const ARROW_ENDS = ["start", "end"] as const;
 
 /**
  * The layout of a node: its place and size. The course of an arrow is layout too, since it follows the nodes at
@@ -23,7 +23,7 @@ export function layoutOf(node: object): NodeLayout {
   if (members["type"] !== ARROW_NODE) return layout;
   const props = asPlainObject(members["props"]);
   if (props["points"] !== undefined) layout[POINTS] = props["points"];
-  for (const end of ENDS) {
+  for (const end of ARROW_ENDS) {
     const anchor = asPlainObject(props["bindings"])[end];
     if (isPlainObject(anchor)) layout[`props/bindings/${end}`] = { side: anchor["side"], ratio: anchor["ratio"] };
   }
@@ -40,7 +40,7 @@ export function contentOf(node: object): PlainObject {
   const { bindings } = others;
   if (!isPlainObject(bindings)) return { ...content, props: others };
   const bound: PlainObject = { ...bindings };
-  for (const end of ENDS) {
+  for (const end of ARROW_ENDS) {
     const anchor = bound[end];
     if (!isPlainObject(anchor)) continue;
     const { side: _side, ratio: _ratio, ...rest } = anchor;
@@ -66,7 +66,7 @@ export function joinNode(content: PlainObject, layout: NodeLayout, spare: NodeLa
   const { bindings } = props;
   const bound = isPlainObject(bindings) ? { ...bindings } : bindings;
   if (isPlainObject(bound)) {
-    for (const end of ENDS) {
+    for (const end of ARROW_ENDS) {
       const place = layout[`props/bindings/${end}`] ?? spare[`props/bindings/${end}`];
       if (isPlainObject(bound[end])) bound[end] = { ...bound[end], ...asPlainObject(place) };
     }

@@ -1,8 +1,8 @@
-import { cloneJson, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import { CANVAS_LAYOUT_STAMP_FIELD } from "./constants";
+import { asPlainObject, cloneJson, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
+import { ARROW_NODE, CANVAS_LAYOUT_STAMP_FIELD } from "./constants";
 import { compareCanvasLayoutStamps, normalizeCanvasLayoutStamp } from "./layout-stamps";
 import { mergeCanvasValues } from "./merge-values";
-import { contentOf, joinNode, layoutOf, withoutStamp } from "./node-layout";
+import { ARROW_ENDS, contentOf, joinNode, layoutOf, withoutStamp } from "./node-layout";
 import {
   areStampsTrusted,
   type CanvasClassifyOptions,
@@ -138,10 +138,11 @@ function mergeLayouts(content: PlainObject, parsed: ParsedCanvases, acceptedInco
   }
 
   const { version, nodes: _, edges, ...others } = content;
+  const isGone = (id: string) => !kept.has(id) && versionsOf(parsed, id).some((node) => node !== undefined);
   return {
     value: withViewportOf(parsed.base, {
       version,
-      nodes,
+      nodes: nodes.map((node) => withFreeEnds(node, isGone)),
       edges,
       viewport: parsed.theirs.source["viewport"],
       ...others,
@@ -150,6 +151,16 @@ function mergeLayouts(content: PlainObject, parsed: ParsedCanvases, acceptedInco
     ...(lostTheirs && { discardedIncomingLayout: true }),
     ...((lostOurs || lostTheirs) && { discardedDeletionLayout: true }),
   };
+}
+
+/** One side may draw an arrow to a node that the other one removes. It lets go, as others did when that was removed. */
+function withFreeEnds(node: PlainObject, isGone: (id: string) => boolean): PlainObject {
+  const props = asPlainObject(node["props"]);
+  const bindings = asPlainObject(props["bindings"]);
+  const free = ARROW_ENDS.filter((end) => isGone(String(asPlainObject(bindings[end])["nodeId"])));
+  if (node["type"] !== ARROW_NODE || free.length === 0) return node;
+  const ends = Object.fromEntries(free.map((end) => [end, null]));
+  return { ...node, props: { ...props, bindings: { ...bindings, ...ends } } };
 }
 
 /** Whether a side moved a node that the merged canvas lacks. */

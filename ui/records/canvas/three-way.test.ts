@@ -104,6 +104,21 @@ describe("three-way merge", () => {
     expect(classifyCanvasThreeWay(base, ours, theirs).classification).toBe(classification);
   });
 
+  it("lets go of a node that one side removes while the other draws an arrow to it", () => {
+    const bindings = {
+      start: { nodeId: "a", side: "right", ratio: 0.5 },
+      end: { nodeId: "c", side: "left", ratio: 0.5 },
+    };
+    const points = [0, 90].map((x) => ({ x, y: 0 }));
+    const arrow = { ...card("arrow"), type: "arrow", props: { points, bindings } };
+    const drawn = { ...BASE, nodes: [...BASE.nodes, arrow] };
+    const removed = edited("b", { c: null });
+    for (const result of [merged(drawn, removed), merged(removed, drawn)]) {
+      const props = result.kind === "clean" && result.value.nodes.find(({ id }) => id === "arrow")?.props;
+      expect(props).toEqual({ points, bindings: { ...bindings, end: null } });
+    }
+  });
+
   it("lets the later move of one card win, and says so", () => {
     const first = edited("me", { a: { x: 5 } });
     const second = edited("you", { a: { x: 7 } }, edited("you", { b: { x: 1 } }));
