@@ -60,7 +60,8 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   }
 
   function start(event: DragEvent): void {
-    const row = tree.rowAt(event.target);
+    // While rows are ticked, a finger that rests on one isn't there to take it away.
+    const row = tree.isSelecting ? null : tree.rowAt(event.target);
     const items = row ? itemsOf(row) : [];
     if (writeVaultDragPayload(event.dataTransfer, items).length === 0) {
       event.preventDefault();
