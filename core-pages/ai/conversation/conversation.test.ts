@@ -3,7 +3,7 @@ import { ConversationStore, shortenOldConversations } from "../../../ui/ai/assis
 import { withholdNotes } from "../../../ui/ai/assistant/withhold-notes";
 import type { ChatMessage } from "../../../ui/records/ai/chat";
 import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage, withAttached } from "./conversation";
-import { describeCopy, exportAssistantConversationMarkdown } from "./markdown";
+import { describeCopy, exportAssistantConversationMarkdown, inDollarSigns } from "./markdown";
 
 function openStore() {
   const kept = new Map<string, string>();
@@ -128,6 +128,14 @@ it.each([
   [[], "AI — conversation"],
 ])("proposes a title", (messages, title) => {
   expect(proposedTitle(messages)).toBe(title);
+});
+
+it.each([
+  ["\\( x_1 \\) and \\[\na\\\\[1em]b\n\\] and $y$", "$x_1$ and $$a\\\\[1em]b$$ and $y$"],
+  ["`\\(x\\)` and\n```\n\\[x\\]\n```", "`\\(x\\)` and\n```\n\\[x\\]\n```"],
+  ["a \\[ \\] b \\( c", "a \\[ \\] b \\( c"],
+])("has formulas of answers between dollar signs: %j", (answer, shown) => {
+  expect(inDollarSigns(answer)).toBe(shown);
 });
 
 it("names the pictures that a saved answer would load from the web, and none that the person wrote", () => {

@@ -3,7 +3,7 @@ import { type RenderMarkdownOptions, renderMarkdown } from "../../../ui/editor/k
 import { buildElement } from "../../../ui/kit/build-element";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { createIcon } from "../../../ui/kit/icons";
-import { warnOfPictures } from "../conversation/markdown";
+import { inDollarSigns, warnOfPictures } from "../conversation/markdown";
 
 /** The last blocks of an answer may still become others: a line turns into a table with the next one. */
 const UNSETTLED_BLOCKS = 2;
@@ -78,7 +78,7 @@ export class AnswerView {
   private draw(isWhole = false): void {
     const parts: { source: string; from: number }[] = [];
     let from = this.settled;
-    for (const { type, source } of splitMarkdownBlocks(this.text.slice(this.settled))) {
+    for (const { type, source } of splitMarkdownBlocks(inDollarSigns(this.text).slice(this.settled))) {
       if (type !== "blank") parts.push({ source, from });
       from += source.length + 1;
     }

@@ -165,7 +165,8 @@ function createBlockElement(block: MarkdownBlock, context: RenderContext, depth:
     case "list":
       return createList(block.items, context);
     case "paragraph":
-      return withText("p", block.content, context);
+      // Blanks before a formula with a line to itself would be a line, too.
+      return withText("p", block.content.replace(/^[ \t]+(?=\$\$)/gm, ""), context);
   }
 }
 
