@@ -1,6 +1,7 @@
 import { highlightedCodeBlock, strikethrough, taskListItems } from "@joplin/turndown-plugin-gfm";
 import { createDocument } from "@mixmark-io/domino";
 import TurndownService from "turndown";
+import { raisedText } from "../raised-text";
 import { normalizeContentId } from "./content-ids";
 import type { EmailMessage } from "./message";
 
@@ -96,6 +97,14 @@ function createEmailMarkdownConverter(
         return size > 0 && size <= 2;
       });
       return isTracker ? "" : image((node.getAttribute("src") ?? "").trim(), node.getAttribute("alt") ?? "");
+    },
+  });
+  converter.addRule("raised-digits", {
+    filter: ["sup", "sub"],
+    replacement: (content, node) => {
+      const text = node.textContent ?? "";
+      const raised = raisedText(text, node.nodeName === "SUP" ? "above" : "below");
+      return raised === text ? content : raised;
     },
   });
   converter.addRule("unsafe-links", {

@@ -142,6 +142,11 @@ it.each([
     '<a href="https://a.org/x"><img src="cid:logo"></a><p><a href="https://b.org"><img src="cid:logo" alt="Home"></a>',
     "![[logo.png]] [a.org](https://a.org/x)\n\n![[logo.png]] [Home](https://b.org)",
   ],
+  [
+    "digits above and below the line",
+    "10<sup>-6</sup> m<sup>2</sup> H<sub>2</sub>O, the 1<sup>st</sup>",
+    "10⁻⁶ m² H₂O, the 1st",
+  ],
   ["styles and scripts", "<style>p{}</style><script>x</script><p>z", "z"],
   [
     "a form, whose words are the mail's and whose controls are of no use in a note",

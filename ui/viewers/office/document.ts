@@ -58,6 +58,8 @@ export interface OfficeFormatting {
   readonly italic?: boolean;
   readonly underline?: boolean;
   readonly strike?: boolean;
+  /** Above or below the line, as the tags have it. */
+  readonly script?: "sup" | "sub" | null;
 }
 
 export type OfficeInline =

@@ -36,15 +36,17 @@ export async function readDocxDocument(
   state: OfficeViewState,
 ): Promise<{ blocks: readonly OfficeBlock[]; images: readonly OfficeImage[] }> {
   const relationships = opened.relationships.get(main);
-  const part = async (word: string, root: string) => {
-    const path = findRelationshipTarget(relationships, word);
-    return path && opened.archive.entry(path) ? readOfficePartTree(opened, path, root, NAMESPACES, state) : undefined;
+  /** However much there is of one of these parts, the next one and the text have a budget of their own. */
+  const part = async (name: "styles" | "numbering") => {
+    const path = findRelationshipTarget(relationships, name);
+    if (!path || !opened.archive.entry(path)) return undefined;
+    const tree = await readOfficePartTree(opened, path, name, NAMESPACES, state);
+    if (state.notices.delete("Document complexity limit reached")) state.notices.add("Some formatting");
+    state.nodes = 0;
+    return tree;
   };
-  const styles = new Styles(await part("styles", "styles"));
-  const numbering = new Numbering(await part("numbering", "numbering"), state);
-  // However many styles there are, the text has a budget of its own.
-  if (state.notices.delete("Document complexity limit reached")) state.notices.add("Some formatting");
-  state.nodes = 0;
+  const styles = new Styles(await part("styles"));
+  const numbering = new Numbering(await part("numbering"), state);
   const document = await readOfficePartTree(opened, main, "document", NAMESPACES, state);
   const body = childOf(document, "body");
   if (!body) {
@@ -372,13 +374,19 @@ const OFF = new Set(["0", "false", "off", "none"]);
 
 function withFormatting(formatting: OfficeFormatting, properties: OfficeXmlNode | undefined): OfficeFormatting {
   if (!properties) return formatting;
-  const result = { ...formatting };
+  const place = valOf(properties, "vertAlign");
+  const result = { ...formatting, ...(place !== "" && { script: SCRIPTS.get(place) ?? null }) };
   for (const [name, key] of FORMATTING) {
     const toggle = childOf(properties, name);
     if (toggle) result[key] = !OFF.has(attributeOf(toggle, "val"));
   }
   return result;
 }
+
+const SCRIPTS = new Map<string, "sup" | "sub">([
+  ["superscript", "sup"],
+  ["subscript", "sub"],
+]);
 
 const FORMATTING = [
   ["b", "bold"],

@@ -1,4 +1,5 @@
 import { findRelationshipTarget, type OfficePackage, relationshipHasType } from "../../import/ooxml/package";
+import { raisedText } from "../raised-text";
 import type { OfficeSlide } from "./document";
 import { attributeOf, childOf, childrenOf, descendantsOf, type OfficeXmlNode, readOfficePartTree } from "./part-tree";
 import type { OfficeViewState } from "./view-state";
@@ -80,5 +81,8 @@ function textsOf(element: OfficeXmlNode, state: OfficeViewState): string[] {
 
 function plainText(element: OfficeXmlNode): string {
   if (element.name === "t") return element.text;
-  return element.name === "br" ? "\n" : element.children.map(plainText).join("");
+  if (element.name === "br") return "\n";
+  const text = element.children.map(plainText).join("");
+  const height = Number(attributeOf(childOf(element, "rPr"), "baseline"));
+  return height ? raisedText(text, height > 0 ? "above" : "below") : text;
 }

@@ -49,7 +49,7 @@ const outline = (blocks: readonly OfficeBlock[]): unknown[] =>
 
 it("reads headings and formatting from styles and from the text itself", async () => {
   const { blocks } = await readDocx(
-    paragraph(run("a", `<w:b/><w:i w:val="0"/>`), `<w:pStyle w:val="Sub"/>`) +
+    paragraph(run("a", `<w:b/><w:i w:val="0"/><w:vertAlign w:val="superscript"/>`), `<w:pStyle w:val="Sub"/>`) +
       paragraph(run("b"), `<w:pStyle w:val="Heading2"/>`) +
       paragraph(run("c"), `<w:outlineLvl w:val="0"/>`) +
       paragraph(run("d"), `<w:pStyle w:val="Sub"/><w:outlineLvl w:val="9"/>`),
@@ -59,7 +59,9 @@ it("reads headings and formatting from styles and from the text itself", async (
     },
   );
   expect(blocks.map((block) => block.kind === "paragraph" && block.heading)).toEqual([3, 2, 1, 0]);
-  expect(blocks[0]).toMatchObject({ inlines: [{ text: "a", bold: true, italic: false, underline: true }] });
+  expect(blocks[0]).toMatchObject({
+    inlines: [{ text: "a", bold: true, italic: false, underline: true, script: "sup" }],
+  });
 });
 
 it("leaves out what it can't show, and says so", async () => {
@@ -172,28 +174,35 @@ it("cuts a long document at a whole character", async () => {
 
 it("has room for the text however many styles there are, and tells a document of which nothing can be shown", async () => {
   const styles = `<w:style>${"<w:qFormat/>".repeat(20)}</w:style>`;
-  const view = { maxNodes: 12 };
+  const numbering = `<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:abstractNum w:abstractNumId="0">
+    <w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/></w:lvl></w:abstractNum>`;
+  const view = { maxNodes: 14 };
   const formatted = paragraph(run("a", "<w:rFonts/><w:sz/><w:color/><w:lang/>"), "<w:spacing/><w:jc/>");
-  const long = await readDocx(formatted + paragraph(run("b")), { styles, view });
+  const item = paragraph(run("b"), `<w:numPr><w:numId w:val="1"/></w:numPr>`);
+  const long = await readDocx(formatted + item, { styles, numbering, view });
   expect([outline(long.blocks), isBlankDocument(long), long.notices]).toEqual([["a", "b"], false, ["Some formatting"]]);
+  expect(long.blocks[1]).toMatchObject({ list: { format: "bullet" } });
   const cell = `<w:tbl><w:tr><w:tc>${paragraph(run(" "))}</w:tc></w:tr></w:tbl>`;
   expect(isBlankDocument(await readDocx(cell + paragraph("<w:r><w:pict/></w:r>")))).toBe(true);
 });
 
 it("reads what slides say, without what they repeat", async () => {
   const shape = (text: string, placeholder?: string) =>
-    `<p:sp>${placeholder ? `<p:ph type="${placeholder}"/>` : ""}<a:p xmlns:a="urn:a"><a:t>${text}</a:t></a:p></p:sp>`;
+    `<p:sp>${placeholder ? `<p:ph type="${placeholder}"/>` : ""}<a:p xmlns:a="urn:a">${text}</a:p></p:sp>`;
+  const words = (text: string, baseline = 0) => `<a:r><a:rPr baseline="${baseline}"/><a:t>${text}</a:t></a:r>`;
   const part = (root: string, content: string) =>
     `<p:${root} xmlns:p="${SLIDES}" xmlns:r="urn:r">${content}</p:${root}>`;
+  const point = words("10") + words("−6", 30_000) + words(" m H") + words("2", -25_000) + words("O");
+  const slide = shape(words("3"), "sldNum") + shape(point) + shape(words("Title"), "title");
   const bytes = testPackage(["ppt/presentation.xml", `${OFFICE}.presentationml.presentation.main+xml`], {
     "ppt/presentation.xml": part("presentation", `<p:sldIdLst><p:sldId id="256" r:id="s"/></p:sldIdLst>`),
     "ppt/_rels/presentation.xml.rels": relationshipsXml([["s", "slide", "slides/slide1.xml"]]),
-    "ppt/slides/slide1.xml": part("sld", shape("3", "sldNum") + shape("Point") + shape("Title", "title")),
+    "ppt/slides/slide1.xml": part("sld", slide),
     "ppt/slides/_rels/slide1.xml.rels": relationshipsXml([["n", "notesSlide", "../notes/n1.xml"]]),
-    "ppt/notes/n1.xml": part("notes", shape("1", "sldImg") + shape("Say hello", "body")),
+    "ppt/notes/n1.xml": part("notes", shape(words("1"), "sldImg") + shape(words("Say hello"), "body")),
   });
   const { slides } = await readOfficeDocument(bytes, { fileName: "a.pptx" });
-  expect(slides).toEqual([{ title: "Title", paragraphs: ["Point"], notes: ["Say hello"] }]);
+  expect(slides).toEqual([{ title: "Title", paragraphs: ["10⁻⁶ m H₂O"], notes: ["Say hello"] }]);
   await expect(readOfficeDocument(bytes, { fileName: "a.docx" })).rejects.toMatchObject({
     code: "unsupported-package",
   });

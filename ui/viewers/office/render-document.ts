@@ -180,7 +180,8 @@ class DocumentRenderer {
 }
 
 function formatted(inline: Extract<OfficeInline, { kind: "text" }>): Node {
-  const marks = [inline.bold && "strong", inline.italic && "em", inline.underline && "u", inline.strike && "s"];
+  const { bold, italic, underline, strike, script } = inline;
+  const marks = [bold && "strong", italic && "em", underline && "u", strike && "s", script];
   return marks.reduce<Node>(
     (content, tag) => (tag ? buildElement(tag, null, content) : content),
     document.createTextNode(inline.text),
