@@ -3,6 +3,7 @@ import { openExternalLink } from "../../editor/kit/external-links";
 import { installLinkHover } from "../../editor/kit/interactions/link-hover";
 import { pressWikilink } from "../../editor/kit/interactions/link-presses";
 import { renderInlineMarkdown } from "../../editor/kit/preview/render-markdown";
+import { keepOneBox } from "../../editor/kit/preview/task-links";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { useSurface } from "./surface-context";
 
@@ -28,7 +29,9 @@ export function MindmapWikilinkLabel({
 
   useLayoutEffect(() => {
     const options = { dataModule: vault, sourceNoteId: noteId, hideBlockAnchors: true };
-    if (label.current) renderInlineMarkdown(label.current, text, options);
+    if (!label.current) return;
+    renderInlineMarkdown(label.current, text, options);
+    keepOneBox(label.current);
   }, [vault, text, noteId]);
 
   useEffect(() => {
