@@ -10,6 +10,8 @@ it.each([
   ["erDiagram\n A ||--o{ B : has", null],
   ["stateDiagram-v2\n [*] --> A\n state A {\n B --> C\n }", null],
   ['%%{init: {"themeVariables": {"fontSize": "20px"}}}%%\nflowchart LR\n A-->B', null],
+  ["flowchart LR\n A-->B\n style A color:#00f", "light"],
+  ["classDiagram\n class A { +x }\n style A color:#000", "light"],
   ["flowchart LR\n subgraph one\n A-->B\n end\n style one fill:#ffc", "light"],
   ["flowchart LR\n A-->B\n linkStyle 0 stroke:#333", "light"],
   ["sequenceDiagram\n rect rgb(230, 240, 255)\n A->>B: hi\n end", "light"],

@@ -23,7 +23,7 @@ export async function renderDiagram(id: string, text: string, { isDark, fontFami
   const { theme, themeVariables } = (await mermaid.parse(text)).config;
   if (!theme && !Object.entries(themeVariables ?? {}).some(isColour)) {
     const svg = await draw(isDark ? "dark" : "default");
-    if (!isDark || !COLOURED_GROUND.test(svg)) return svg;
+    if (!isDark || !COLOURED_PART.test(svg)) return svg;
   }
   const ground = theme && /dark/.test(theme) ? "dark" : "light";
   return (await draw("default")).replace("<svg ", `<svg data-made-for="${ground}" `);
@@ -34,6 +34,14 @@ function isColour([name, value]: readonly [name: string, value: unknown]): boole
   return name !== "fontFamily" && !/^[\d.]/.test(String(value));
 }
 
-/** Regions and lines in a colour of their own. The words and lines upon them would have the page's. */
-const COLOURED_GROUND =
-  /class="(?:cluster"[^>]*><rect|rect"|outer"|treemapLeaf")[^>]* fill="(?!var\()|class="(?:edge [^>]*><path|c4-rel)[^>]* stroke="(?!var\()/;
+/**
+ * Regions and lines in a colour of their own, upon which words and lines would have the page's, and words in one upon the
+ * page's.
+ */
+const COLOURED_PART = new RegExp(
+  [
+    `class="(?:cluster"[^>]*><rect|rect"|outer"|treemapLeaf")[^>]* fill="(?!var\\()`,
+    `class="(?:edge [^>]*><path|c4-rel)[^>]* stroke="(?!var\\()`,
+    `class="node [^>]*><\\w+[^>]* fill="var\\([^>]*>(?:<path[^>]*>)*<text[^>]* fill="(?!var\\()`,
+  ].join("|"),
+);
