@@ -73,12 +73,12 @@ function vaultOf(bodies: Record<string, string>) {
       return id;
     },
   } as unknown as AssistantData;
-  return { data, notes, updated };
+  const context: AssistantToolContext = { data, workspaceContext: { kind: "personal" }, sessionId: "tab" };
+  return { data, context, notes, updated };
 }
 
 it("writes what was shown, into notes that went on meanwhile, and leaves those that changed in the same place", async () => {
-  const { data, notes, updated } = vaultOf({ a: "old words", b: "old words", c: "old words" });
-  const context: AssistantToolContext = { data, workspaceContext: { kind: "personal" }, sessionId: "tab" };
+  const { context, notes, updated } = vaultOf({ a: "old words", b: "old words", c: "old words" });
   const input = { filter: "", operations: [{ op: "body_replace", find: "old", replace: "new" }] };
   const preparation = await vaultAction.prepare!(input, context);
   notes.set("a", "old words. Typed.");
@@ -96,8 +96,7 @@ it("writes what was shown, into notes that went on meanwhile, and leaves those t
 });
 
 it("leaves notes as they are whose title would be gone", async () => {
-  const { data, updated } = vaultOf({ a: "words" });
-  const context: AssistantToolContext = { data, workspaceContext: { kind: "personal" }, sessionId: "tab" };
+  const { context, updated } = vaultOf({ a: "words" });
   const input = { filter: "", operations: [{ op: "frontmatter_delete", field: "title" }] };
   const answer = joinToolAnswer(await vaultAction.execute(input, context)).content;
   expect([updated, answer]).toEqual([[], expect.stringContaining("0 will change")]);
@@ -117,6 +116,12 @@ it.each([
   const tasks = { ...data, get: async (id: string) => ({ ...(await get(id))!, type: "task" }) };
   const { changes, errors } = await planVaultAction("", [{ op: "frontmatter_set", field, value }], tasks);
   expect([changes.length, errors.length]).toEqual(isKept ? [1, 0] : [0, 1]);
+});
+
+it("changes nothing where the filter has another name", async () => {
+  const { context } = vaultOf({ a: "" });
+  const input = { query: "b", operations: [{ op: "frontmatter_set", field: "status", value: "done" }] };
+  await expect(vaultAction.prepare!(input, context)).rejects.toThrow("filter is missing");
 });
 
 it("refuses a filter that finds too much", async () => {

@@ -136,7 +136,10 @@ async function announce({ changes }: VaultActionPlan, { actionTracker, data }: A
 
 async function makePlan(input: ToolInput, { data, signal }: AssistantToolContext): Promise<VaultActionPlan> {
   const operations = validateVaultOperations(input["operations"]);
-  return planVaultAction(optionalText(input, "filter") ?? "", operations, data, { signal });
+  const filter = optionalText(input, "filter");
+  // Whoever gives it another name means some notes, and would change all of them.
+  if (filter === undefined) throw new Error("filter is missing. An empty text means all notes.");
+  return planVaultAction(filter, operations, data, { signal });
 }
 
 /** Writes what was planned and nothing else, into the note as it is by then. Gives its id. */
