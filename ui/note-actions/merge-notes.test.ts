@@ -113,14 +113,16 @@ it("keeps headings and blocks of one name apart, for all that leads to either", 
 
 it("leads links on to a file without an id, from one of the same name", async () => {
   const { data, text } = await openTestVault({
-    "a/Plan.md": "# Same\nOne\n",
-    "b/Plan.md": "# Same\nTwo\n",
-    "c.md": note("c", "", "[[a/Plan]] [[a/Plan#Same]] [[b/Plan#Same]]"),
+    "a/Plan.md": "# Same\nOne ^x\n",
+    "b/Plan.md": "# Same\nTwo ^x\n",
+    "c.md": note("c", "", "[[a/Plan]] [[ a/Plan # same ]] [[a/Plan#^x]] [[b/Plan#Same]]"),
   });
   const [sourceId, targetId] = ["a/Plan", "b/Plan"].map((name) => data.resolveTitle(name)!);
   await mergeNotes({ data, sourceId: sourceId!, targetId: targetId! });
   const ids = [...(await text("b/Plan.md"))!.matchAll(/# Same <!--\^=([\w-]+)-->/g)].map(([, id]) => id);
-  expect((await data.get("c"))!.content).toBe(`[[Plan]] [[Plan#Same^${ids[1]}]] [[b/Plan#Same^${ids[0]}]]`);
+  expect((await data.get("c"))!.content).toBe(
+    `[[Plan]] [[ Plan # same ^${ids[1]}]] [[Plan#^x-2]] [[b/Plan#Same^${ids[0]}]]`,
+  );
 });
 
 it("lets cards, favourites and planned meals that show the merged note show the other one", async () => {

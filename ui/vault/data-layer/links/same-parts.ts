@@ -72,10 +72,12 @@ function anchorsOf(body: string) {
 /** Gives ids to the headings to which something leads by a name that another text has, too. */
 async function nameSharedHeadings(
   data: DataLayerInternals,
-  key: FileKey,
+  given: FileKey,
   own: string,
   other: string,
 ): Promise<PartNames> {
+  // A file without an id has one since a block of it was renamed.
+  const key = data.index.currentKeyOf(given);
   const [find, findOther] = [headingFinder(own), headingFinder(other)];
   const isShared = ({ text }: HeadingOutlineNode) => findOther(text).length > 0;
   const names = new Map<string, string>();
@@ -94,7 +96,7 @@ function headingNamesInLinks(data: DataLayerInternals, key: FileKey): readonly s
   return [...links.getHeadingSources(key), key].flatMap((source) =>
     [...links.getOutgoingLinkMap(source).keys()].flatMap((raw) => {
       const { heading, block } = parseWikilinkTarget(raw);
-      return heading && block === undefined ? heading : [];
+      return heading && block === undefined ? heading.trim() : [];
     }),
   );
 }
@@ -104,7 +106,7 @@ async function followParts(data: DataLayerInternals, given: FileKey, names: Part
   const key = data.index.currentKeyOf(given);
   const sessionId = crypto.randomUUID().slice(0, 8);
   const idOf = ({ heading, block }: WikilinkTarget) =>
-    names.get(block === undefined ? (heading ?? "") : `^${block.trim()}`) ?? null;
+    names.get(block === undefined ? (heading ?? "").trim() : `^${block.trim()}`) ?? null;
   await inLinkTurn(data, async () => {
     const batch = createIndexChangeBatch();
     try {
