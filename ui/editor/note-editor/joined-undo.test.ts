@@ -34,13 +34,15 @@ it("takes a block back from another text in one step, and moves it again", () =>
   expect(read()).toEqual(["New One ", "a Two"]);
 });
 
-it("leaves a block where it is once somebody has written on in it", () => {
+it.each(["source", "target"] as const)("leaves a block whole that was written on, undone in the %s", (from) => {
   const [source, target] = [openText("One\nTwo"), openText("a\n")];
   target.text.insert(2, "Two");
   source.text.delete(3, 4);
   source.manager.join(target.manager, followInsertedLines("a\n", "a\nTwo"));
-  target.text.insert(5, " more");
   source.manager.undo();
+  source.manager.redo();
+  target.text.doc!.transact(() => target.text.insert(5, " more"), "another program");
+  ({ source, target })[from].manager.undo();
   expect([source.text.toString(), target.text.toString()]).toEqual(["One", "a\nTwo more"]);
 });
 

@@ -7,8 +7,8 @@ type Direction = "undo" | "redo";
 interface Counterpart {
   readonly manager: JoinedUndoManager;
   readonly step: Step;
-  /** Whether the other text can still give back what it got. */
-  readonly isWhole?: ((text: string) => boolean) | undefined;
+  /** Whether the text that got something can still give it back. */
+  readonly isWhole?: (() => boolean) | undefined;
 }
 
 /** What was done beside the text, as in the settings of a block. */
@@ -71,8 +71,10 @@ export class JoinedUndoManager extends UndoManager {
    * Makes one step of the last one here and the last one of another text. With `isWhole`, that text has got something: the
    * step stays in both where somebody has written on in it, or their words alone would be left there.
    */
-  join(other: JoinedUndoManager, isWhole?: Counterpart["isWhole"]): void {
-    this.link("undo", other, isWhole);
+  join(other: JoinedUndoManager, isWhole?: (text: string) => boolean): void {
+    // Words that are typed next are undone before it.
+    for (const manager of [this, other]) manager.stopCapturing();
+    this.link("undo", other, isWhole && (() => isWhole(other.text.toString())));
   }
 
   /**
@@ -106,7 +108,7 @@ export class JoinedUndoManager extends UndoManager {
     if (!counterpart) return super[direction]();
     const { manager, isWhole } = counterpart;
     const canFollow = manager.canFollow() && manager.steps(direction).includes(counterpart.step);
-    if (!canFollow || isWhole?.(manager.text.toString()) === false) {
+    if (!canFollow || (direction === "undo" && isWhole?.() === false)) {
       steps.pop();
       showToast({ message: canFollow ? IS_CHANGED : CANNOT_FOLLOW });
       return null;
@@ -114,7 +116,7 @@ export class JoinedUndoManager extends UndoManager {
     manager.bringForward(direction, counterpart.step);
     manager.moveAlone(direction);
     const moved = super[direction]();
-    this.link(direction === "undo" ? "redo" : "undo", manager);
+    this.link(direction === "undo" ? "redo" : "undo", manager, isWhole);
     return moved;
   }
 
@@ -144,7 +146,7 @@ export class JoinedUndoManager extends UndoManager {
     const [own, theirs] = [this.steps(direction).at(-1), other.steps(direction).at(-1)];
     if (!own || !theirs) return;
     this.counterparts.set(own, { manager: other, step: theirs, isWhole });
-    other.counterparts.set(theirs, { manager: this, step: own });
+    other.counterparts.set(theirs, { manager: this, step: own, isWhole });
   }
 
   private steps(direction: Direction): Step[] {
