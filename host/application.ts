@@ -1,6 +1,7 @@
 import path from "node:path";
 import { version } from "../package.json";
 import { openingElsewhere } from "../shared/asset-viewer-registry/open-elsewhere";
+import { CLEAR_STORE_IPC } from "../shared/bridge/channels";
 import { FIRST_WORDS_TEXT } from "../shared/bridge/device-texts";
 import { PLUGIN_RESOURCES_PATH } from "../shared/bridge/plugin-resources";
 import { readAccountServer } from "./account-server";
@@ -167,6 +168,10 @@ async function runApplication(desktop: Desktop | null): Promise<void> {
   });
 
   registerDeviceTextsIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, texts: deviceTexts });
+  desktop.channels.handle(CLEAR_STORE_IPC, async (event) => {
+    if (!isTrustedIpcSender(event)) throw new Error("Untrusted request to clear the store.");
+    await mainWindow?.clearStore();
+  });
   registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
   registerDownloadSavedIpc({

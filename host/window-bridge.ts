@@ -1,6 +1,7 @@
 import type { GenerateEvent, GenerateRequest, GenerationHandle, ModelManagerEvent } from "../shared/ai/local/ports";
 import {
   APP_INFO_IPC,
+  CLEAR_STORE_IPC,
   DEEPL_IPC,
   DEVICE_TEXTS_IPC,
   DOWNLOAD_SAVED_IPC,
@@ -52,6 +53,7 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
       read: call(DEVICE_TEXTS_IPC.read, 1),
       write: call(DEVICE_TEXTS_IPC.write, 2),
     }),
+    clearStore: call(CLEAR_STORE_IPC, 0),
     fetchImage: call(NATIVE_FETCH_IPC.image, 1),
     fetchRecipePage: call(NATIVE_FETCH_IPC.recipePage, 1),
     youtube: Object.freeze({ fetchCaptions: call(NATIVE_FETCH_IPC.youtubeCaptions, 1) }),

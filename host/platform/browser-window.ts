@@ -116,6 +116,11 @@ export class BrowserWindow implements AppWindow {
     this.parts.openEntry(toBrowserUrl(url));
   }
 
+  async clearStore(): Promise<void> {
+    // Of a single address, the files would go on to have what was deleted.
+    await this.page.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "local_storage" });
+  }
+
   async show(): Promise<void> {
     const { windowId, bounds } = await this.windowState();
     if (bounds.windowState === "minimized") await this.setBounds(windowId, { windowState: "normal" });

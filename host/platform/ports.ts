@@ -128,6 +128,8 @@ export interface AppWindow {
   readonly contents: WindowContents;
   setNavigationPolicy(policy: NavigationPolicy): void;
   load(url: string): Promise<void>;
+  /** Empties the browser's own store of strings, also of what was deleted there before. */
+  clearStore(): Promise<void>;
   /** Brings the window to the front and gives it the focus. */
   show(): Promise<void>;
   isFocused(): boolean;

@@ -80,6 +80,8 @@ export const DEVICE_TEXTS_IPC = Object.freeze({
   write: "quimbel:device-texts:write",
 } as const);
 
+export const CLEAR_STORE_IPC = "quimbel:clear-store";
+
 export const DEEPL_IPC = "quimbel:deepl";
 
 export const REMINDERS_SYNC_IPC = "quimbel:reminders:sync";

@@ -15,6 +15,8 @@ export interface QuimbelNative {
   readonly reminders: { sync(plan: ReminderNotificationPlan): Promise<void> };
   readonly appInfo: { get(): Promise<AppInfo> };
   readonly deviceTexts: DeviceTextFiles;
+  /** Empties the browser's own store of strings, also of what was deleted there before. */
+  clearStore(): Promise<void>;
   fetchImage(url: string): Promise<FetchedImage>;
   fetchRecipePage(url: string): Promise<FetchedPage>;
   readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };

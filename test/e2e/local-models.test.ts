@@ -90,8 +90,7 @@ it("answers with a model on the device, and sends nothing anywhere until another
   expect(web.requests).toHaveLength(sent);
 
   // A long answer is kept while it is written.
-  const kept = () => page.evaluate(() => JSON.stringify({ ...localStorage }));
-  await expect.poll(kept).toMatch(/assistant[^}]*(\w+ ){20}/);
+  await expect.poll(() => app.readDeviceTexts()).toMatch(/assistant[^}]*(\w+ ){20}/);
   await app.restart();
   const again = app.page;
   const model = again.getByRole("combobox", { name: "Model" });

@@ -20,6 +20,8 @@ it("leaves no word of a note on the disk that was there at the start, and gives 
   await application.page.keyboard.press("Control+End");
   await application.page.keyboard.type("Zanzibarly");
   await expect.poll(() => application.read("Diary.md")).toContain("Zanzibarly");
+  // Where earlier versions kept them.
+  await application.page.evaluate(() => localStorage.setItem("quimbel-translations", "Orchardlane"));
   // The window leaves the words with which it begins next time.
   await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");
   await application.stop();

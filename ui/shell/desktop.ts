@@ -10,6 +10,7 @@ import { isRenamingOptions } from "../note/properties/rename-option-values";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import { pauseNoteSessionInput } from "../note-session/note-sessions";
 import { flushOpenDocuments } from "../note-session/open-documents";
+import { cleanStore } from "../platform/clean-store";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { registerNativePluginNetworkTransport } from "../platform/desktop/registered-plugin-transport";
@@ -86,6 +87,11 @@ function quitParticipants(): QuitParticipants {
     isBusy: () => hasWrittenDialog() || isRenamingOptions(),
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
-    prepareNextStart: leaveFirstWords,
+    async prepareNextStart() {
+      await leaveFirstWords();
+      await cleanStore().catch((error: unknown) =>
+        console.warn("[shell] Old words stay in the browser's store:", error),
+      );
+    },
   };
 }

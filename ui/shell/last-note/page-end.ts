@@ -8,6 +8,7 @@ import { watchPageHide } from "../../kit/page-hide";
 import { isRenamingOptions } from "../../note/properties/rename-option-values";
 import { flushNoteSessions, unsavedNoteTexts } from "../../note-session/note-sessions";
 import { flushOpenDocuments, hasUnsavedDocument } from "../../note-session/open-documents";
+import { restoreStore } from "../../platform/clean-store";
 import { deviceTexts, windowTexts } from "../../platform/device-texts";
 import { PageEndTexts } from "../../platform/page-end-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -59,7 +60,7 @@ async function save(): Promise<void> {
 /** Loads how the window was left, with what an earlier page could only leave. */
 export async function loadWindowTexts(): Promise<void> {
   await openPageEnd()?.take().catch(console.warn);
-  await windowTexts.load();
+  await Promise.all([windowTexts.load(), restoreStore().catch(console.warn)]);
 }
 
 function openPageEnd(): PageEndTexts | null {
