@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { testRoutine } from "../../import/routines/test-routine";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { renamedProperties } from "../../note/properties/former-keys";
 import { normalizeSearchConfig } from "../../records/search/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
@@ -198,4 +199,9 @@ it("knows the Saved Views that would ask for a tag in vain", () => {
   ].map((config) => ({ config: normalizeSearchConfig(config) }));
   expect(viewsWithTag(views, "work")).toEqual(views.slice(0, 3));
   expect(viewsWithTag(views, "@work")).toEqual(views.slice(3));
+});
+
+it("takes no property of the application for the former name of another one", () => {
+  const definitions = { shown: { formerKeys: ["private"] }, private: { formerKeys: ["mood"] } };
+  expect(renamedProperties({ private: true, mood: "calm" }, definitions as never, () => false)).toEqual([]);
 });

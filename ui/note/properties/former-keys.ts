@@ -4,6 +4,7 @@ import { renamePropertyTokens } from "../text/property-tokens";
 import type { FrontmatterValue, NoteFrontmatter } from "../text/records";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
 import { ownValue, recordFrom } from "./plain-data";
+import { isCustomPropertyKey } from "./property-keys";
 
 export interface RenamedProperty {
   readonly from: string;
@@ -32,6 +33,8 @@ export function renamedProperties(
       !Object.hasOwn(frontmatter, to) &&
       !Object.hasOwn(definitions, from) &&
       all.filter((other) => other.from === from).length === 1 &&
+      // A vault may say that "private" was the former name of another one.
+      [from, to].every(isCustomPropertyKey) &&
       !isInUse(from),
   );
 }
