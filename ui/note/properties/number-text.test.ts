@@ -1,15 +1,13 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { parseNumberText, showNumber } from "./number-text";
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => vi.restoreAllMocks());
 
 function speak(language: string) {
-  class NumberFormat extends Intl.NumberFormat {
-    constructor() {
-      super(language);
-    }
-  }
-  vi.stubGlobal("Intl", { ...Intl, NumberFormat });
+  const { format } = new Intl.NumberFormat(language);
+  vi.spyOn(Number.prototype, "toLocaleString").mockImplementation(function (this: number) {
+    return format(this);
+  });
 }
 
 it.each([
@@ -37,13 +35,14 @@ it.each([
   for (const language of ["en-US", "de-DE"]) {
     speak(language);
     expect(parseNumberText(text)).toBe(expected);
-    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
   }
 });
 
 it.each([
   ["en-US", "1,234", 1234, "1.5"],
   ["de-DE", "1,234", 1.234, "1,5"],
+  ["ar-EG", "1,234", 1234, "1.5"],
 ])("takes a comma before three digits as %s does", (language, text, expected, shown) => {
   speak(language);
   expect([parseNumberText(text), showNumber(1.5)]).toEqual([expected, shown]);

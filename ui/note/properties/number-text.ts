@@ -1,6 +1,6 @@
-/** The sign before the decimals, as the window's language writes it. */
-function decimalSign(): string {
-  return new Intl.NumberFormat().formatToParts(0.5).find(({ type }) => type === "decimal")?.value ?? ".";
+/** The sign before the decimals, as the window's language writes it. One that nobody reads here is a point. */
+function decimalSign(): "," | "." {
+  return (0.5).toLocaleString().includes(",") ? "," : ".";
 }
 
 // Looks ahead for a digit: to try each one in turn would take minutes where somebody pastes a whole column.
@@ -47,5 +47,5 @@ function isGrouped(whole: string): boolean {
 
 /** A number as a field shows it: in the window's language, so that nobody takes its decimals for thousands. */
 export function showNumber(value: number): string {
-  return String(value).replace(".", decimalSign());
+  return String(value).replace(".", decimalSign);
 }

@@ -4,7 +4,7 @@ import type { TabularCell, TabularValueType } from "../../import/tabular-export"
 import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
 import { readReference } from "../../note/properties/services";
 import { isChecked } from "../../note/yes-no";
-import { displayText, isEmptyValue } from "../../search/formulas/values";
+import { displayText, isEmptyValue, shownText } from "../../search/formulas/values";
 import type { SearchViewData } from "../contract/options";
 import {
   type Cleanup,
@@ -38,7 +38,7 @@ const TEXT: CellKind = { text: plainText, draw: drawWritten, exportType: "text",
 export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {
   text: TEXT,
   wikitext: TEXT,
-  number: { text: plainText, draw: drawWords, exportType: "number", exported: numberCell },
+  number: { text: shownText, draw: drawWords, exportType: "number", exported: numberCell },
   date: {
     text: shownDate,
     draw: drawWords,

@@ -13,6 +13,7 @@ import {
 import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { formulaDependencies } from "../../search/formulas/compile";
+import { shownText } from "../../search/formulas/values";
 import { derivedColumnId, isLookupSortable, terminalValueType } from "../../search/relations/columns";
 import { describeRollup } from "../../search/relations/labels";
 import { resolveDerivedSpec } from "../../search/relations/resolve";
@@ -23,7 +24,7 @@ import { propertyNameOf } from "../group-values";
 import { builtinColumn } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
 import { CELL_KINDS } from "./cell-kinds";
-import { MISSING_VALUE_LABELS, plainText, shownDate } from "./value-text";
+import { MISSING_VALUE_LABELS, shownDate } from "./value-text";
 
 export interface ResolveContext {
   readonly derivedColumns?: SearchDerivedColumns;
@@ -92,7 +93,7 @@ function resolveCustomColumn(
 ): SearchColumnDef {
   const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
   const read = (row: ViewRow) => ownValue(row.custom, name);
-  if (!definition) return { ...column, source: "custom", get: (row) => plainText(read(row)) };
+  if (!definition) return { ...column, source: "custom", get: (row) => shownText(read(row)) };
   const { source, field, fieldSettings } = propertyKindOf(definition);
   if (source === "formula") {
     const { expression = "" } = definition;

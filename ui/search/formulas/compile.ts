@@ -4,7 +4,7 @@ import type { CompiledFormula, FormulaMode, FormulaOptions, FormulaResult, Formu
 import { type Evaluation, FORMULA_FUNCTIONS } from "./functions";
 import { type CallNode, type FormulaNode, FormulaParser } from "./parser";
 import { scanFormulaProperties, tokenizeFormula } from "./tokenize";
-import { compareValues, displayText, isPlainText, toNumber, tryCompare } from "./values";
+import { compareValues, isPlainText, shownText, toNumber, tryCompare } from "./values";
 
 /** Makes a formula ready to run. A text that is none gives a record that says why. */
 export function compileFormula(text: unknown, options: { readonly mode?: FormulaMode } = {}): CompiledFormula {
@@ -58,7 +58,7 @@ function evaluate(run: Evaluation, row: FormulaRow, options: FormulaOptions): Fo
     const value = run(row, options);
     // What isn't a number after all is no value.
     const settled = value === undefined || (typeof value === "number" && !Number.isFinite(value)) ? null : value;
-    return { ok: true, value: settled, display: displayText(settled), error: null };
+    return { ok: true, value: settled, display: shownText(settled), error: null };
   } catch (error) {
     if (options.rethrow && OUTERMOST_ERROR.test(messageOf(error))) throw error;
     return failedFormula(messageOf(error));

@@ -1,5 +1,6 @@
 import { calendarDayNumber, dayKeyOf, dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { isPlainObject } from "../../../shared/json/values";
+import { showNumber } from "../../note/properties/number-text";
 import { numberOf } from "../dates/match";
 
 // Formulas know numbers, texts, true and false, lists, and nothing. A calendar day is its text, "YYYY-MM-DD",
@@ -50,6 +51,12 @@ export function displayText(value: unknown): string {
   return Object.entries(value)
     .map(([name, member]) => `${name}: ${displayText(member)}`)
     .join(", ");
+}
+
+/** The same on screen, where numbers stand as the fields have them in which they are typed. */
+export function shownText(value: unknown): string {
+  const isNumber = typeof value === "number" && !Number.isNaN(value);
+  return isNumber ? showNumber(Number(value.toPrecision(15))) : displayText(value);
 }
 
 /** The values of a list, or the one value, as texts. */

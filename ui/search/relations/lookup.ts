@@ -4,7 +4,7 @@ import type { ReadReference } from "../../note/properties/references";
 import { readReference } from "../../note/properties/services";
 import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
 import type { FormulaOptions } from "../formulas/formula";
-import { displayText, isEmptyValue } from "../formulas/values";
+import { isEmptyValue, shownText } from "../formulas/values";
 import { normaliseResolvedSpec } from "./normalise";
 import { calculateField, type FieldSource, noteFieldValue, refersToNotes } from "./note-fields";
 import type { DerivedValue, ResolvedLookup } from "./spec";
@@ -68,7 +68,7 @@ function readTerminal(
   }
   const value = noteFieldValue(note, terminal.key);
   if (isEmptyValue(value)) return without("empty");
-  if (!refersToNotes(terminal)) return { status: "ok", value, display: displayText(value), ids: [] };
+  if (!refersToNotes(terminal)) return { status: "ok", value, display: shownText(value), ids: [] };
   return joined(
     followed(note.id, value, related).map(({ id, status, meta }): DerivedValue => {
       if (!meta) return { ...without(status, [id]), value: id };
