@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { FrontmatterValue } from "../text/records";
 import { readYesNo } from "../yes-no";
 import { itemsOf } from "./join-lists";
+import { parseNumberText } from "./number-text";
 
 /**
  * A value as the note has held it: boards, cells and language models know only its text. A number stays a number, a yes
@@ -16,8 +17,12 @@ export function inHeldKind(
   if (typeof value !== "string") return value;
   if (typeof held === "boolean") return readYesNo(value) ?? value;
   if (value === "" && typeof held === "string" && isDayKey(held.slice(0, 10))) return undefined;
-  // "007" and "1e3" say more than their number.
-  return typeof held === "number" && String(Number(value)) === value ? Number(value) : value;
+  if (typeof held !== "number") return value;
+  // "007", "1e3" and version "3.10" say more than their number. With a comma, people write amounts.
+  const isAmount = value.includes(",");
+  const number = isAmount ? parseNumberText(value) : Number(value);
+  const isRead = isAmount ? !Number.isNaN(number) : String(number) === value;
+  return isRead ? number : value;
 }
 
 /**

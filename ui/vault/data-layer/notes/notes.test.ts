@@ -332,13 +332,21 @@ it("makes a copy a note of its own also where its note lay before", async () => 
 
 it("keeps the kind of each value that comes as text, and tells what stood there", async () => {
   const { data, text } = await openTestVault({
-    "A.md": "---\nSize: 4\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\nDay: 2026-05-17T09:30\n---\n",
+    "A.md": "---\nSize: 4\nPrice: 2\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\nDay: 2026-05-17T09:30\n---\n",
   });
-  const wanted = { Size: "5", Open: "true", In: "c", Code: "007", New: "1", Day: "" };
+  const wanted = { Size: "5", Price: "1.234,5", Open: "true", In: "c", Code: "007", New: "1", Day: "" };
   const replaced = await data.setValues("bare:A.md", () => wanted, { source: "board" });
-  expect(replaced).toEqual({ Size: 4, Open: false, In: ["a", "b"], Code: 7, New: undefined, Day: "2026-05-17T09:30" });
+  expect(replaced).toEqual({
+    Size: 4,
+    Price: 2,
+    Open: false,
+    In: ["a", "b"],
+    Code: 7,
+    New: undefined,
+    Day: "2026-05-17T09:30",
+  });
   const { frontmatter } = (await data.get("bare:A.md"))!;
-  expect(frontmatter).toMatchObject({ Size: 5, Open: true, In: ["c"], Code: "007", New: "1" });
+  expect(frontmatter).toMatchObject({ Size: 5, Price: 1234.5, Open: true, In: ["c"], Code: "007", New: "1" });
   expect(await text("A.md")).toContain("Seen: yes");
   expect(await text("A.md"), "an emptied date leaves the note").not.toContain("Day");
   await expect(data.setValues("bare:A.md", () => ({ title: "B" }), { source: "board" })).rejects.toThrow();
