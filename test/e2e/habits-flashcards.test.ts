@@ -104,6 +104,7 @@ it("checks in for today wherever somebody has moved to", async () => {
     },
   });
   await pickVault(application.page);
+  await application.page.getByText("No note selected").waitFor();
   const days = async () => {
     const { page } = application;
     await page
