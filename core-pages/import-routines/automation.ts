@@ -22,8 +22,8 @@ const PAUSES: Readonly<Record<ImportJobPause, string>> = {
   "source-unavailable": "Source unavailable",
   "preview-only": "Watching for preview",
   "approval-required": "Approval required",
-  "runner-not-designated": "Choose the device that runs it",
-  "runner-taken-over": "Runs on another device",
+  "runner-not-designated": "Runner device required",
+  "runner-taken-over": "Another runner selected",
   "initial-catch-up": "Waiting for initial sync",
 };
 
@@ -61,15 +61,15 @@ export function createAutomationControls(
     controls.hidden = !status;
     hint.hidden = !status || status.watching;
     if (!status) {
-      runner.textContent = "Looking whether it runs on this device…";
+      runner.textContent = "Checking this device’s local automation state…";
       return;
     }
     const { approved, watching, localRunner, expectedRunner } = status;
     runner.textContent = localRunner
-      ? "This device runs it."
+      ? "This device is the designated runner."
       : expectedRunner
         ? `“${expectedRunner.label}” runs it.`
-        : "No device is chosen yet to run it.";
+        : "No runner device is designated.";
     approval.textContent = approved ? "Revoke automatic approval" : "Approve automatic writes";
     approval.disabled = !approved && !watching;
     device.textContent = localRunner

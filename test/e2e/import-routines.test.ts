@@ -121,7 +121,7 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   await page.getByText("Approval required").waitFor();
   await page.getByRole("button", { name: "Approve automatic writes" }).click();
   await page.getByTestId("confirm-dialog-confirm").click();
-  await page.getByText("Choose the device that runs it").waitFor();
+  await page.getByText("Runner device required").waitFor();
   expect(await application.read("Customers/Ada.md")).toBe(ada);
   await page.getByRole("button", { name: "Use this device" }).click();
   await page.getByTestId("confirm-dialog-confirm").click();

@@ -41,10 +41,12 @@ export function mountPluginSecretSync(container: HTMLElement, secrets: SyncedSec
   const change = async (on: boolean) => {
     isChanging = true;
     toggle.disabled = true;
-    status.textContent = on ? "Encrypting secrets for your other devices…" : "Keeping the secrets on this device…";
+    status.textContent = on
+      ? "Enabling encrypted plugin secret sync…"
+      : "Copying usable values to this device before opting out…";
     const failure = await secrets.setSyncEnabled(on).then(
       () => null,
-      () => "This could not be changed.",
+      () => "Plugin secret storage mode could not be changed.",
     );
     isChanging = false;
     show();

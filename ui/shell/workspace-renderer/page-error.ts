@@ -36,7 +36,9 @@ export interface PluginViewErrorActions {
 export function createPluginViewError(title: string, error: unknown, actions: PluginViewErrorActions): HTMLElement {
   const isLate = (error as { readonly code?: unknown } | null)?.code === "plugin.view-mount-timeout";
   const message = createMessage(
-    isLate ? "It took longer than 10 seconds." : "Everything else goes on. Try again, or turn the plugin off.",
+    isLate
+      ? "This plugin view exceeded the 10-second mount limit."
+      : "Only this plugin pane failed. You can retry it or disable the plugin.",
   );
   const { onDisable } = actions;
   const disable = () =>
