@@ -19,7 +19,7 @@ export class LetterCase {
       if (!/^[ -~]*[a-z][ -~]*$/i.test(name)) continue;
       const other = name === name.toUpperCase() ? name.toLowerCase() : name.toUpperCase();
       const [one, two] = await lstatMany([name, other].map((each) => path.join(this.root, each)));
-      if (!one || one instanceof Error) continue;
+      if (!one || one instanceof Error || two instanceof Error) continue;
       // Some disks give one entry another number under each name.
       this.ignored = two !== null && !names.includes(other);
       return this.ignored;
@@ -28,22 +28,31 @@ export class LetterCase {
   }
 }
 
-/** The names below a folder as they are stored at this moment. Each folder is read once. */
+/** The names below a folder as they are stored at this moment, in whichever Unicode form. Each folder is read once. */
 export class StoredNames {
-  private readonly folders = new Map<string, Promise<ReadonlySet<string>>>();
+  private readonly folders = new Map<string, Promise<ReadonlySet<string> | null>>();
 
   constructor(private readonly root: string) {}
 
-  /** Whether a path is spelled as its entry and all folders above it are stored. */
+  /**
+   * Whether a path that leads to an entry is spelled as that and all folders above it are stored. A folder that can't be
+   * listed for a moment says nothing against it, or all of its files would be gone.
+   */
   async has(entry: string): Promise<boolean> {
     if (entry === "") return true;
     const { subdir: folder, filename: name } = splitPath(entry);
     let names = this.folders.get(folder);
     if (!names) {
-      const read = readdir(path.join(this.root, folder)).catch((): string[] => []);
-      names = read.then((list) => new Set(list));
+      names = readdir(path.join(this.root, folder)).then(
+        (list) => new Set(list.map(composed)),
+        () => null,
+      );
       this.folders.set(folder, names);
     }
-    return (await names).has(name) && this.has(folder);
+    return (await names)?.has(composed(name)) !== false && this.has(folder);
   }
+}
+
+function composed(name: string): string {
+  return name.normalize("NFC");
 }
