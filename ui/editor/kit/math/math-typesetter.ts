@@ -52,7 +52,9 @@ export function typesetMath(
       // What a formula defines is written into this map, and must not reach the next formula.
       macros: { ...macros },
     });
-    return { ok: true, html: html.replace(OWN_COLOUR, "$1light-dark($2, oklch(from $2 max(l, 0.65) c h))") };
+    const isColoured = html.includes("color:");
+    const readable = "$1light-dark($2, oklch(from $2 max(l, 0.65) c h))";
+    return { ok: true, html: isColoured ? html.replace(OWN_COLOUR, readable) : html };
   } catch (error) {
     return { ok: false, source, message: messageOf(error) };
   }

@@ -242,7 +242,9 @@ export function renderTextWithUrls(element: HTMLElement, text: string, context: 
     element.append(link);
     at = address.to;
   }
-  if (at < text.length) element.append(text.slice(at));
+  // Most elements hold a text and nothing else, which is faster to set.
+  if (at === 0 && !element.firstChild) element.textContent = text;
+  else if (at < text.length) element.append(text.slice(at));
 }
 
 const MAY_HOLD_ADDRESS = /:\/\//;
