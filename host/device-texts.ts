@@ -16,7 +16,7 @@ export class DeviceTexts implements DeviceTextFiles {
 
   async names(): Promise<readonly string[]> {
     const files = await unlessMissing(readdir(this.folder));
-    return (files ?? []).filter((file) => !file.endsWith(UNFINISHED)).map(textOfFile);
+    return (files ?? []).flatMap((file) => (file.endsWith(UNFINISHED) ? [] : (textOfFile(file) ?? [])));
   }
 
   async read(name: string): Promise<string | null> {

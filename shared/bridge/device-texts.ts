@@ -24,4 +24,12 @@ export function fileOfText(name: string): string {
   return encodeURIComponent(name).replaceAll("*", "%2A");
 }
 
-export const textOfFile = decodeURIComponent;
+/** The name of the text in a file; null for a file of somebody else. */
+export function textOfFile(file: string): string | null {
+  try {
+    const name = decodeURIComponent(file);
+    return fileOfText(name) === file ? name : null;
+  } catch {
+    return null;
+  }
+}

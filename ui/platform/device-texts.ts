@@ -174,7 +174,8 @@ class BrowserTextFiles implements DeviceTextFiles {
   async names(): Promise<readonly string[]> {
     const names: string[] = [];
     for await (const { kind, name } of (await this.folder())?.values() ?? []) {
-      if (kind === "file") names.push(textOfFile(name));
+      const text = kind === "file" ? textOfFile(name) : null;
+      if (text !== null) names.push(text);
     }
     return names;
   }
