@@ -4,6 +4,7 @@ import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { writtenMealStatus } from "../../records/meals/meal-summary";
+import { resumesHabit } from "../../records/routines/habit-pauses";
 import { completesRepeatingTask } from "../../records/routines/task-repeat";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { BY_HAND } from "../../vault/index/changed-by";
@@ -25,6 +26,7 @@ export interface PropertyDataApi extends Pick<VaultDataLayer, "setValues"> {
   deleteProperty?(noteId: string, key: string): Promise<unknown>;
   completeTaskOccurrence?(noteId: string, options: { readonly source: string }): Promise<unknown>;
   setMealStatus?: VaultDataLayer["setMealStatus"];
+  resumeHabit?: VaultDataLayer["resumeHabit"];
 }
 
 export interface NotePropertyWriteContext {
@@ -105,6 +107,7 @@ export async function writeNoteProperty(
   const mealStatus = writtenMealStatus(task, key, value);
   try {
     if (mealStatus && data.setMealStatus) await data.setMealStatus(noteId, mealStatus, BY_HAND.origin);
+    else if (resumesHabit(task, key, value) && data.resumeHabit) await data.resumeHabit(noteId, BY_HAND);
     else await writeValue(noteId, key, value, context);
   } catch (error) {
     if (!isLockedNoteError(error)) throw error;

@@ -30,6 +30,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
     completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
     setMealStatus: (...args) => data.setMealStatus(...args),
+    resumeHabit: (...args) => data.resumeHabit(...args),
     listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),
     updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
     async allowWriting(noteId) {

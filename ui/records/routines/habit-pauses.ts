@@ -1,7 +1,9 @@
+import { asPlainObject } from "../../../shared/json/values";
 import type { FrontmatterValue } from "../../note/text/records";
+import { noteTypeOf } from "../../note/types/type-names";
 import { addDaysToDateKey, type DateKey } from "./date-keys";
 import { readStoredMap } from "./read-values";
-import type { SchedulePause } from "./types";
+import type { HabitSchedule, SchedulePause } from "./types";
 
 /**
  * What a schedule knows of its pauses once the present one ends on another day, or there is none any more. `isResting`
@@ -25,6 +27,25 @@ export function pausesAfter(
     pausedFrom: pausedUntil !== null && pausedUntil >= today ? today : undefined,
     earlierPauses: first !== undefined && first <= end ? [...earlierPauses, `${first}/${end}`] : earlierPauses,
   };
+}
+
+/**
+ * The pause that a habit has had until today which rested without an end. Nobody noted its first day, so that it covers all
+ * since the last check-in.
+ */
+export function restSince(
+  checkIns: Iterable<{ readonly date: DateKey | null }>,
+  schedule: HabitSchedule,
+  today: DateKey,
+): readonly string[] {
+  let first = schedule.kind === "interval" ? schedule.anchorDate : schedule.start;
+  for (const { date } of checkIns) if (date !== null && date >= first) first = addDaysToDateKey(date, 1);
+  return first < today ? [`${first}/${addDaysToDateKey(today, -1)}`] : [];
+}
+
+/** Whether a value that is written has a habit go on. That notes on which days it rested: `resumeHabit`. */
+export function resumesHabit(note: unknown, property: string, value: unknown): boolean {
+  return property === "status" && value === "active" && noteTypeOf(asPlainObject(note)) === "habit";
 }
 
 /**

@@ -4,7 +4,8 @@ import { refuseUnknown, valueTakenBack } from "../../editor/pane/note-property-w
 import { createNoteRename } from "../../editor/pane/vault-pane-data";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import { type MealStatus, writtenMealStatus } from "../../records/meals/meal-summary";
+import { writtenMealStatus } from "../../records/meals/meal-summary";
+import { resumesHabit } from "../../records/routines/habit-pauses";
 import { completesRepeatingTask } from "../../records/routines/task-repeat";
 import type { ChangeOrigin } from "../../vault/data-layer/operations/notes";
 import type { DoneTaskOccurrence } from "../../vault/data-layer/operations/tasks";
@@ -68,7 +69,14 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
   };
   const isLocked = data.getFile(noteId)?.locked;
   let isKept = false;
-  let meal: { readonly status: MealStatus; readonly old: FrontmatterValue | undefined } | undefined;
+  /** More than the value changes. */
+  let larger: { readonly write: () => Promise<unknown>; readonly old: FrontmatterValue | undefined } | undefined;
+  const largerWrite = (held: NoteFrontmatter, next: unknown) => {
+    // A meal that had no status was planned.
+    const status = writtenMealStatus(held, name, undoes ? (next ?? "planned") : next);
+    if (status) return () => data.setMealStatus(noteId, status, typeof origin === "string" ? origin : origin.origin);
+    return resumesHabit(held, name, next) ? () => data.resumeHabit(noteId, options) : undefined;
+  };
   const takeBack = (held: FrontmatterValue | undefined, written: unknown) => {
     const old = name === "tags" && typeof value === "string" ? parseTagListText(value) : value;
     const next = valueTakenBack(held, written as FrontmatterValue, old as FrontmatterValue);
@@ -79,17 +87,16 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     refuse?.(held);
     const next = undoes ? takeBack(held[name], undoes.written) : join(held[name]);
     if (isKept) return {};
-    // A meal that had no status was planned.
-    const status = isLocked ? undefined : writtenMealStatus(held, name, undoes ? (next ?? "planned") : next);
-    meal = status && { status, old: held[name] };
-    if (meal) return {};
+    const write = isLocked ? undefined : largerWrite(held, next);
+    larger = write && { write, old: held[name] };
+    if (larger) return {};
     // Many notes may be cleared at once, also some that never had the property.
     const isEmpty = next === "" || (Array.isArray(next) && next.length === 0);
     return isEmpty && held[name] === undefined ? {} : { [name]: next as FrontmatterValue };
   };
   const replaced = await data.setValues(noteId, revise, options);
-  if (meal) await data.setMealStatus(noteId, meal.status, typeof origin === "string" ? origin : origin.origin);
-  onReplace?.(meal ? meal.old : replaced[name]);
+  await larger?.write();
+  onReplace?.(larger ? larger.old : replaced[name]);
   if (isKept) undoes?.onKeep();
   if (task) tellUnreadableRepeat(task, value);
 }

@@ -12,7 +12,7 @@ import {
   latestOfEachDay,
   readHabitLogItems,
 } from "../../../records/routines/habit-log";
-import { pausesAfter } from "../../../records/routines/habit-pauses";
+import { pausesAfter, restSince } from "../../../records/routines/habit-pauses";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../records/routines/habit-schedule";
 import { habitTargetToFields, normalizeHabitTarget } from "../../../records/routines/habit-target";
 import { habitToday } from "../../../records/routines/habit-today";
@@ -63,11 +63,10 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
         return { status: "active", habitSchedule: storedSchedule(habit, { ...schedule, pausedUntil }, data.now()) };
       });
     },
-    resumeHabit: (noteId, options) => resume(data, noteId, options),
+    resumeHabit: (noteId, options) => goOn(data, noteId, "habit-resume", options, { pausedUntil: null }),
     archiveHabit: (noteId, options) =>
       changeFields(data, noteId, "habit-archive", options, () => ({ status: "archived" })),
-    unarchiveHabit: (noteId, options) =>
-      changeFields(data, noteId, "habit-unarchive", options, () => ({ status: "active" })),
+    unarchiveHabit: (noteId, options) => goOn(data, noteId, "habit-unarchive", options, {}),
     async updateHabitRepeat(noteId, rule, options) {
       const repeat = rule === null || rule === undefined ? undefined : normalizeTaskRepeatRule(rule);
       if (repeat === null) throw new TypeError("Invalid repeat rule: rule must normalize successfully");
@@ -155,11 +154,29 @@ async function changeLog(
   });
 }
 
-function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
-  return changeFields(data, noteId, "habit-resume", options, (habit) => {
+/** Makes a habit active again. The days on which it rested count as none missed. */
+function goOn(
+  data: DataLayerInternals,
+  noteId: string,
+  defaultSource: string,
+  options: HabitChangeOptions | undefined,
+  pause: Partial<Pick<HabitSchedule, "pausedUntil">>,
+): Promise<void> {
+  return changeHabit(data, noteId, defaultSource, options, (body, habit) => {
+    assertHabit(habit);
     const schedule = parseHabitSchedule(habit["habitSchedule"]);
-    if (!schedule) return { status: "active" };
-    return { status: "active", habitSchedule: storedSchedule(habit, { ...schedule, pausedUntil: null }, data.now()) };
+    if (!schedule) return { fields: { status: "active" } };
+    const now = data.now();
+    const isResting = habit["status"] === "paused" || habit["status"] === "archived";
+    const rest = isResting
+      ? restSince(readHabitLogItems(body, noteId), schedule, habitToday(schedule.timezone, now))
+      : [];
+    const rested = {
+      ...readStoredMap(habit["habitSchedule"]),
+      earlierPauses: [...(schedule.earlierPauses ?? []), ...rest],
+    };
+    const habitSchedule = storedSchedule({ ...habit, habitSchedule: rested }, { ...schedule, ...pause }, now);
+    return { fields: { status: "active", habitSchedule } };
   });
 }
 

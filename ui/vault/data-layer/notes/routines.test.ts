@@ -96,6 +96,20 @@ it("pauses only the days of a pause, also once it is over or another one comes",
   expect(await text("Read.md")).toContain('"later":"kept"');
 });
 
+it("counts no day as missed on which a habit rested without an end", async () => {
+  const resting = ["paused", "archived"].map((status) => [
+    `${status}.md`,
+    habit.replace("status: active", `status: ${status}`).replace("id: h", `id: ${status}`),
+  ]);
+  vault = await openTestVault(Object.fromEntries(resting), { now: () => Date.parse("2026-05-10T12:00:00Z") });
+  await vault.data.resumeHabit("paused");
+  await vault.data.unarchiveHabit("archived");
+  for (const id of ["paused", "archived"]) {
+    const { status, habitSchedule } = vault.data.getFile(id)!;
+    expect([status, habitSchedule?.earlierPauses]).toEqual(["active", ["2026-04-29/2026-05-09"]]);
+  }
+});
+
 it("leaves a pause whose first day nobody noted as it is", async () => {
   const resting = habit.replace('pausedUntil":null', 'pausedUntil":"2026-05-01"');
   const endless = habit.replace("status: active", "status: paused").replace("id: h", "id: e");
