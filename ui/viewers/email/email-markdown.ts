@@ -102,7 +102,7 @@ function createEmailMarkdownConverter(
   converter.addRule("raised-digits", {
     filter: ["sup", "sub"],
     replacement: (content, node) => {
-      const text = node.textContent ?? "";
+      const text = (node.textContent ?? "").trim();
       const raised = raisedText(text, node.nodeName === "SUP" ? "above" : "below");
       return raised === text ? content : raised;
     },

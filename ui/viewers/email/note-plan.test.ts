@@ -144,7 +144,7 @@ it.each([
   ],
   [
     "digits above and below the line",
-    "10<sup>-6</sup> m<sup>2</sup> H<sub>2</sub>O, the 1<sup>st</sup>",
+    "10<sup>-6 </sup>m<sup>2</sup> H<sub>2</sub>O, the 1<sup>st</sup>",
     "10⁻⁶ m² H₂O, the 1st",
   ],
   ["styles and scripts", "<style>p{}</style><script>x</script><p>z", "z"],

@@ -192,7 +192,7 @@ it("reads what slides say, without what they repeat", async () => {
   const words = (text: string, baseline = 0) => `<a:r><a:rPr baseline="${baseline}"/><a:t>${text}</a:t></a:r>`;
   const part = (root: string, content: string) =>
     `<p:${root} xmlns:p="${SLIDES}" xmlns:r="urn:r">${content}</p:${root}>`;
-  const point = words("10") + words("−6", 30_000) + words(" m H") + words("2", -25_000) + words("O");
+  const point = words("10") + words("−6 ", 30_000) + words("m H") + words("2", -25_000) + words("O");
   const slide = shape(words("3"), "sldNum") + shape(point) + shape(words("Title"), "title");
   const bytes = testPackage(["ppt/presentation.xml", `${OFFICE}.presentationml.presentation.main+xml`], {
     "ppt/presentation.xml": part("presentation", `<p:sldIdLst><p:sldId id="256" r:id="s"/></p:sldIdLst>`),
