@@ -70,7 +70,8 @@ export function updateStructureModeState(before: StructureModeState, transaction
     }
   }
   if (!transaction.docChanged || mode.level >= STRUCTURE_LEVEL_OFF) return mode;
-  return revealStructureAtCaret(revealInsertedLineBreak(mode, transaction), transaction.state);
+  mode = revealInsertedLineBreak(revealWhereDeleted(mode, transaction), transaction);
+  return revealStructureAtCaret(mode, transaction.state);
 }
 
 function modeOf(state: EditorState): StructureModeState {
@@ -95,6 +96,17 @@ function mapMode(mode: StructureModeState, { changes }: Transaction): StructureM
 function revealRange(mode: StructureModeState, { from, to }: TextRange): StructureModeState {
   if (mode.revealed.some((range) => range.from === from && range.to === to)) return mode;
   return { ...mode, revealed: [...mode.revealed, { from, to }] };
+}
+
+/** Deleting at the edge of hidden text joins it to what shows. As with a fold, nobody does that blindly. */
+function revealWhereDeleted(mode: StructureModeState, transaction: Transaction): StructureModeState {
+  const { startState, changes } = transaction;
+  if (!transaction.isUserEvent("delete")) return mode;
+  return hiddenLines(startState).reduce((next, { range, firstLine, lastLine }) => {
+    if (!changes.touchesRange(startState.doc.line(firstLine).from, startState.doc.line(lastLine).to)) return next;
+    const left = { from: changes.mapPos(range.from, -1), to: changes.mapPos(range.to, 1) };
+    return left.from < left.to ? revealRange(next, left) : next;
+  }, mode);
 }
 
 /** Enter in front of a heading makes a line at the end of hidden text. Only that line is to be seen. */

@@ -84,6 +84,13 @@ it("shows the new line above a heading, and nothing else of the hidden text ther
   expect(visibleText()).toEqual(["# A", "new", "# B"]);
 });
 
+it("shows the hidden text that Delete at the end of a heading reaches", () => {
+  open("# A|\n\nbody\n# B\nother");
+  view.dispatch({ effects: setStructureLevel.of(1) });
+  deleteCharForward(view);
+  expect(visibleText()).toEqual(["# A", "body", "# B"]);
+});
+
 it("keeps to the focused section, whatever is selected, typed and undone", async () => {
   open(NOTE);
   const at = positionOf("## B");
