@@ -117,7 +117,7 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
   await page.getByRole("gridcell", { name: seen("place.png") }).waitFor();
   await page.getByRole("treeitem", { name: "Lecture" }).click();
   await page.getByRole("button", { name: "Properties" }).click();
-  await page.getByRole("group", { name: "Attendees" }).getByRole("link", { name: "Ann" }).first().waitFor();
+  await page.getByRole("group", { name: "Attendees" }).getByText("Ann").first().waitFor();
   await page.getByRole("treeitem", { name: "Host" }).click();
   await page.getByText("sail").waitFor();
   const isHitByDoubleClick = wouldHitNextQuestion(page);

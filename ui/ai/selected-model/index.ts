@@ -6,7 +6,6 @@ export { onApiKeysChange, startApiKeys } from "./keys/api-keys";
 export { blocksText, contentBlocks } from "./messages";
 export {
   type ChosenModel,
-  chooseProviderModel,
   type ModelCapability,
   type ResolvedModel,
   readChosenModel,
