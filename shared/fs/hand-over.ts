@@ -4,7 +4,7 @@ import type { VaultWriteOptions } from "./types";
 const LONG_BYTES = 4 * 1024 * 1024;
 
 /** Whether so many bytes hold up the window where they are worked on in one go. */
-export function isLong({ length }: Uint8Array): boolean {
+export function isLong({ length }: Pick<Uint8Array, "length">): boolean {
   return length > LONG_BYTES;
 }
 

@@ -55,6 +55,14 @@ export async function hashInSlices(...files: readonly Uint8Array[]): Promise<str
   return bytesToHex(hash.digest());
 }
 
+/** The browser is faster than our own steps, but copies the bytes first, and the caller's thread waits for that. */
+const MOST_COPIED = 4 * 1024 * 1024;
+
+/** The same of a file, however long it is. */
+export function hashOfFile(bytes: Uint8Array): Promise<string> {
+  return bytes.length > MOST_COPIED ? hashInSlices(bytes) : hashOf(bytes);
+}
+
 const DIGITS = "0123456789abcdef";
 
 /** How stored documents name a revision: "sha256:" and the digest. */

@@ -362,7 +362,9 @@ export class Arrival {
     return {
       serverPath: path,
       serverRevId: revId,
-      baseBytesRef: isMergeable ? await context.revisions.putBaseBytes(meta.file, revId, bytes) : null,
+      baseBytesRef: isMergeable
+        ? await context.revisions.putBaseBytes(meta.file, revId, bytes, meta.contentHash)
+        : null,
       baseHash: meta.contentHash,
       baseSize: meta.size,
       baseCompression: meta.compression,

@@ -1,5 +1,4 @@
-import { isLong } from "../../../shared/fs/hand-over";
-import { hashInSlices, hashOf } from "../../../shared/json/digest";
+import { hashOfFile } from "../../../shared/json/digest";
 
 /** The SHA-256 of files' contents. Each is worked out once, and that of a film never holds up the window. */
 export class ContentHashes {
@@ -12,7 +11,7 @@ export class ContentHashes {
   async of(bytes: Uint8Array): Promise<string> {
     const known = this.known.get(bytes);
     if (known !== undefined) return known;
-    const hash = await (isLong(bytes) ? hashInSlices(bytes) : hashOf(bytes));
+    const hash = await hashOfFile(bytes);
     this.know(bytes, hash);
     return hash;
   }

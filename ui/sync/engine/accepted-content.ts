@@ -1,4 +1,4 @@
-import { hashOf } from "../../../shared/json/digest";
+import { hashOfFile } from "../../../shared/json/digest";
 import type { IncomingRevision } from "../../records/sync/apply";
 import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
@@ -12,7 +12,7 @@ export async function acceptedContent(
   const { serverRevId = null, baseBytesRef = null, baseHash = null } = engine.manifest.get(file) ?? {};
   if (revId === null || serverRevId !== revId) return null;
   const base = await keptBytes(engine, baseBytesRef);
-  return base && (await hashOf(base)) === baseHash ? base : null;
+  return base && (await hashOfFile(base)) === baseHash ? base : null;
 }
 
 /** Nobody moves that many at the same time. */

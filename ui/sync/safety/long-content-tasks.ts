@@ -1,13 +1,20 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { TaskContext } from "../../import/worker-task";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
+import { gunzipWithLimit } from "./gzip";
 import { type ContentToSeal, openContent, type SealedContent, sealContent } from "./payload";
 
 /** What is done with the content of a video. */
 export type LongContentTask =
   | { readonly kind: "hash"; readonly bytes: Uint8Array<ArrayBuffer> | Blob }
   | { readonly kind: "seal"; readonly vaultKey: Uint8Array; readonly content: ContentToSeal }
-  | { readonly kind: "open"; readonly vaultKey: Uint8Array; readonly content: ContentToOpen };
+  | { readonly kind: "open"; readonly vaultKey: Uint8Array; readonly content: ContentToOpen }
+  | { readonly kind: "unpack"; readonly packed: Uint8Array<ArrayBuffer>; readonly size: number };
+
+export interface UnpackedContent {
+  readonly bytes: Uint8Array;
+  readonly contentHash: string;
+}
 
 export interface ContentToOpen {
   readonly vaultId: string;
@@ -19,7 +26,7 @@ export interface ContentToOpen {
 export async function doLongContentTask(
   task: LongContentTask,
   { handOver }: Pick<TaskContext<never>, "handOver">,
-): Promise<string | SealedContent | Uint8Array> {
+): Promise<string | SealedContent | Uint8Array | UnpackedContent> {
   switch (task.kind) {
     case "hash":
       return task.bytes instanceof Blob ? hashOfBlob(task.bytes) : hashOf(task.bytes);
@@ -32,7 +39,17 @@ export async function doLongContentTask(
       handOver(bytes);
       return bytes;
     }
+    case "unpack": {
+      const unpacked = await unpack(task.packed, task.size);
+      handOver(unpacked.bytes);
+      return unpacked;
+    }
   }
+}
+
+export async function unpack(packed: Uint8Array, size: number): Promise<UnpackedContent> {
+  const bytes = await gunzipWithLimit(packed, size);
+  return { bytes, contentHash: await hashOf(bytes) };
 }
 
 export async function hashOfBlob(blob: Blob): Promise<string> {

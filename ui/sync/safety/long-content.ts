@@ -1,14 +1,23 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { isLong } from "../../../shared/fs/hand-over";
 import { hashOf } from "../../../shared/json/digest";
 import { runTask } from "../../import/worker-task";
 import type { SealOptions } from "../../records/locked-notes/sealed-envelope";
 import type { FilePayloadPlace } from "../../records/sync/file-payload";
-import { type ContentToOpen, hashOfBlob, type LongContentTask, openBlob } from "./long-content-tasks";
+import {
+  type ContentToOpen,
+  hashOfBlob,
+  type LongContentTask,
+  openBlob,
+  type UnpackedContent,
+  unpack,
+} from "./long-content-tasks";
 import {
   type ContentToSeal,
   type DecodedFilePayload,
   decodeFilePayload,
   FilePayloadError,
+  openContent,
   openFileMeta,
   type SealedBytes,
   type SealedContent,
@@ -40,9 +49,22 @@ export async function decodeRevision(
   content: string | SealedBytes | null,
   encryptedMeta: string,
 ): Promise<DecodedFilePayload> {
-  if (!(content instanceof Blob)) return decodeFilePayload(vaultKey, place, content, encryptedMeta);
+  if (!(content instanceof Blob)) return decodeFilePayload(vaultKey, place, content, encryptedMeta, openFromFrame);
   const meta = await openFileMeta(vaultKey, place, encryptedMeta);
   return { bytes: await openLongContent(vaultKey, { vaultId: place.vaultId, meta, sealed: content }), meta };
+}
+
+/** A short frame may hold a long table. */
+const openFromFrame: typeof openContent = (vaultKey, vaultId, meta, sealed) =>
+  meta.compression !== "identity" && isLong({ length: meta.size })
+    ? openLongContent(vaultKey, { vaultId, meta, sealed: new Blob([sealed as Uint8Array<ArrayBuffer>]) })
+    : openContent(vaultKey, vaultId, meta, sealed);
+
+/** Unpacks what may hold far more than its length tells, but no more than `size` bytes. The packed ones are gone then. */
+export function unpackContent(packed: Uint8Array<ArrayBuffer>, size: number): Promise<UnpackedContent> {
+  return isLong({ length: size }) && hasWorkers()
+    ? inWorker({ kind: "unpack", packed, size }, packed)
+    : unpack(packed, size);
 }
 
 async function openLongContent(vaultKey: Uint8Array, content: ContentToOpen): Promise<Uint8Array> {

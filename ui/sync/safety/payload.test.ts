@@ -4,6 +4,7 @@ import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { sha256Hex } from "../../../shared/json/digest";
 import { blobOfContent, contentOfBlob, travelsAsBlob } from "./blobs";
 import { gunzipWithLimit, gzipBytes } from "./gzip";
+import { decodeRevision } from "./long-content";
 import {
   decodeFilePayload,
   encodeFilePayload,
@@ -48,6 +49,9 @@ it("opens a revision only where its author put it, and only whole", async () => 
   const packed = await encodeFilePayload(key, { place, file: "f", bytes: video, now: 5 });
   expect(packed.compression).toBe("identity");
   expect((await decodeFilePayload(key, place, packed.encryptedContent, packed.encryptedMeta)).bytes).toEqual(video);
+  const table = await encodeFilePayload(key, { place, file: "f", bytes: new Uint8Array(5_000_000), now: 5 });
+  const long = await decodeRevision(key, place, table.encryptedContent, table.encryptedMeta);
+  expect(long.bytes).toHaveLength(5_000_000);
   const other = await encodeFilePayload(key, { place, file: "f", bytes: bytes.subarray(1), now: 5 });
   const foreign = await encodeFilePayload(key, { place, file: "g", bytes, now: 5 });
   await expect(decodeFilePayload(key, place, other.encryptedContent, sealed.encryptedMeta)).rejects.toMatchObject({

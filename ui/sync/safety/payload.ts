@@ -240,6 +240,7 @@ export async function decodeFilePayload(
   /** As base64 if it came in a frame. */
   encryptedContent: string | Uint8Array | null,
   encryptedMeta: string,
+  open: typeof openContent = openContent,
 ): Promise<DecodedFilePayload> {
   const meta = await openFileMeta(vaultKey, place, encryptedMeta);
   if (place.deleted) {
@@ -250,7 +251,7 @@ export async function decodeFilePayload(
     if (encryptedContent === null) throw new TypeError("The content is missing.");
     return typeof encryptedContent === "string" ? fromBase64(encryptedContent) : encryptedContent;
   });
-  return { bytes: await openContent(vaultKey, place.vaultId, meta, sealed), meta };
+  return { bytes: await open(vaultKey, place.vaultId, meta, sealed), meta };
 }
 
 /** Opens a file's content, which must be what its metadata tell. */

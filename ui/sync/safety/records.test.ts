@@ -260,8 +260,9 @@ it("keeps no version readable on the disk, also none from before they were seale
     );
   };
   const countReadable = async () => {
-    const kept = (await all(state, "v", STATE_KEYS.baseBytes)).flatMap(([, value]) => value as Uint8Array[]);
-    return kept.filter((part) => Buffer.from(part).includes("secret")).length;
+    const kept = (await all(state, "v", STATE_KEYS.baseBytes)).flatMap(([, value]) => value as BlobPart[]);
+    const texts = await Promise.all(kept.map((part) => new Blob([part]).text()));
+    return texts.filter((text) => text.includes("secret")).length;
   };
   const known = ["secret", null, "secret", long];
   expect([await countReadable(), await read(bases)]).toEqual([1, known]);

@@ -1,5 +1,5 @@
 import { holding, isSha256, isText, isWhole, listOf, oneOf, optional, orNull } from "../../../shared/account/checks";
-import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
 import { SHORT_SLICE_MS, Slices } from "../../../shared/slices";
 import { WriteQueues } from "../../../shared/write-queues";
 import { STATE_KEYS } from "../../records/sync/constants";
@@ -50,7 +50,7 @@ export class StoredRevisions implements RevisionStore {
   ) {}
 
   async putBaseBytes(file: string, revId: string, bytes: Uint8Array | null, contentHash?: string): Promise<string> {
-    const ref = this.refOf(file, revId, bytes && (contentHash ?? (await hashOf(bytes))));
+    const ref = this.refOf(file, revId, bytes && (contentHash ?? (await hashOfFile(bytes))));
     const sealed = bytes && this.key && (await sealBase(this.key, ref, bytes));
     await this.queues.run(file, async () => {
       const refs = await this.refsOf(file);
@@ -81,7 +81,7 @@ export class StoredRevisions implements RevisionStore {
   async getMergeBaseBytes(file: string, revId: string, ref: string): Promise<MergeAncestor> {
     const base = await this.getBaseBytes(ref);
     if (base.kind !== "known") return base;
-    const contentHash = base.bytes && (await hashOf(base.bytes));
+    const contentHash = base.bytes && (await hashOfFile(base.bytes));
     return this.refOf(file, revId, contentHash) === ref ? base : { kind: "unavailable" };
   }
 

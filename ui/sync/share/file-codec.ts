@@ -2,10 +2,14 @@ import { isCanonicalBase64 } from "../../../shared/account/checks";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { isShareId } from "../../../shared/account/share-records";
 import { fromBase64, toBase64 } from "../../../shared/base64";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { joinPath } from "../../../shared/fs/paths";
-import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
+import { copyInSlices } from "../../../shared/slices";
 import { openEnvelope, type SealOptions, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
-import { gunzipWithLimit, gzipBytes, gzipStreamsAvailable } from "../safety/gzip";
+import { gzipBytes, gzipStreamsAvailable } from "../safety/gzip";
+import { unpackContent } from "../safety/long-content";
+import type { UnpackedContent } from "../safety/long-content-tasks";
 import {
   checkIdentity,
   checkShareRevisionContext,
@@ -158,9 +162,9 @@ class Codec implements ShareFileCodec {
       const { deleted = input.bytes === null, createdAt = Date.now(), rootScopeId } = input;
       if (deleted !== (input.bytes === null)) throw new ShareCodecError("tombstone-mismatch");
       if (!Number.isSafeInteger(createdAt) || createdAt < 0) throw new ShareCodecError("invalid-input");
-      const bytes = input.bytes?.slice() ?? new Uint8Array();
+      const bytes = input.bytes ? await copyInSlices(input.bytes) : new Uint8Array();
       if (bytes.length > this.options.maxPlaintextBytes) throw new ShareCodecError("size-limit");
-      const contentHash = deleted ? EMPTY_HASH : await hashOf(bytes);
+      const contentHash = deleted ? EMPTY_HASH : await hashOfFile(bytes);
       const { packed, compression } = await this.pack(bytes, deleted, input.compression);
       checkIdentity(input);
       const { fileId = fileIdOfPath(input.relativePath), keyGeneration } = input;
@@ -218,10 +222,11 @@ class Codec implements ShareFileCodec {
       const sealed =
         typeof encryptedContent === "string" ? bytesOf(encryptedContent, MAX_CONTENT_LENGTH) : encryptedContent;
       if (sealed.length > MAX_CONTENT_BYTES) throw new ShareCodecError("size-limit");
-      const bytes = await unpack(await open(key, sealed, contentBinding(revision, meta)), meta);
+      const unpacked = await unpack(await open(key, sealed, contentBinding(revision, meta)), meta);
+      const { bytes } = unpacked;
       if (bytes.length > this.options.maxPlaintextBytes) throw new ShareCodecError("size-limit");
       if (bytes.length !== originalSize) throw new ShareCodecError("content-size-mismatch");
-      if ((await hashOf(bytes)) !== contentHash) throw new ShareCodecError("content-hash-mismatch");
+      if (unpacked.contentHash !== contentHash) throw new ShareCodecError("content-hash-mismatch");
       return { ...found, bytes };
     });
   }
@@ -302,16 +307,19 @@ class Codec implements ShareFileCodec {
   }
 }
 
-async function unpack(packed: Uint8Array, { compression, originalSize }: ShareFileMetadata): Promise<Uint8Array> {
-  if (compression === "identity") return packed;
+async function unpack(
+  packed: Uint8Array<ArrayBuffer>,
+  { compression, originalSize }: ShareFileMetadata,
+): Promise<UnpackedContent> {
+  if (compression === "identity") return { bytes: packed, contentHash: await hashOfFile(packed) };
   try {
-    return await gunzipWithLimit(packed, originalSize);
+    return await unpackContent(packed, originalSize);
   } catch (error) {
-    throw new ShareCodecError(error instanceof RangeError ? "size-limit" : "decompression-failed", error);
+    throw new ShareCodecError(isErrorNamed(error, "RangeError") ? "size-limit" : "decompression-failed", error);
   }
 }
 
-function open(key: Uint8Array, sealed: Uint8Array, binding: Uint8Array): Promise<Uint8Array> {
+function open(key: Uint8Array, sealed: Uint8Array, binding: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   return failingWith("authentication-failed", () => openEnvelope(key, sealed, binding));
 }
 

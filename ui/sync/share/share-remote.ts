@@ -12,7 +12,7 @@ import type {
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
 import { isMarkdownPath } from "../../../shared/fs/paths";
-import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
 import type { IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry, ManifestStore } from "../../records/sync/manifest";
@@ -271,7 +271,7 @@ export class ShareRemote implements SyncRemote {
   async sealContent(file: ContentOfFile): Promise<SealedContent> {
     await this.options.admit(file);
     const { bytes } = file;
-    return { content: bytes, contentHash: await hashOf(bytes), size: bytes.length, compression: "identity" };
+    return { content: bytes, contentHash: await hashOfFile(bytes), size: bytes.length, compression: "identity" };
   }
 
   async sealUpdate(): Promise<null> {
@@ -563,7 +563,7 @@ export class ShareRemote implements SyncRemote {
     if (bytes.length > ACCOUNT_LIMITS.maxShareBlobBytes) throw new WireCapacityError("field-too-large");
     const answer = await this.options.ask({
       ...{ type: "share-file-blob-upload-request", ...(await this.scopeOf(file)), encryptedMeta },
-      ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOf(bytes) },
+      ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOfFile(bytes) },
     });
     this.requireRoom(answer, bytes.length);
     const { uploadUrl, blobRef } = expected<ShareBlobUpload>(answer, "share-file-blob-upload");

@@ -1,6 +1,6 @@
 import { fileChangedError, isErrorNamed, readCancelledError } from "../../../shared/fs/errors";
 import type { VaultBytes, VaultCondition } from "../../../shared/fs/types";
-import { sha256Hex } from "../../../shared/json/digest";
+import { hashOfFile } from "../../../shared/json/digest";
 
 /** For storages that can't compare by themselves: fails unless a file still holds what the caller read in it. */
 export async function checkReplaced(read: () => Promise<VaultBytes>, condition: VaultCondition = {}): Promise<void> {
@@ -10,7 +10,7 @@ export async function checkReplaced(read: () => Promise<VaultBytes>, condition: 
     if (isErrorNamed(error, "NotFoundError")) return null;
     throw error;
   });
-  if (bytes?.length !== replaces.size || sha256Hex(bytes) !== replaces.sha256) throw fileChangedError();
+  if (bytes?.length !== replaces.size || (await hashOfFile(bytes)) !== replaces.sha256) throw fileChangedError();
 }
 
 export function checkReadRequest(maxBytes: number, signal: AbortSignal | undefined): void {

@@ -34,6 +34,8 @@ interface MovableHandle extends Entry {
 const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
 /** To learn a file's size the browser has to open it. Not one after the other, and not a whole folder at once. */
 const FILES_AT_ONCE = 32;
+/** The browser copies what it reads and is given to write, and the window waits for that. */
+const PART_BYTES = 4 * 1024 * 1024;
 
 /** A vault in a folder to which the browser gives access. */
 export class FsAccessFs implements IVaultFs {
@@ -99,14 +101,14 @@ export class FsAccessFs implements IVaultFs {
   }
 
   async read(path: string): Promise<VaultBytes> {
-    return new Uint8Array(await (await this.openFile(path)).arrayBuffer());
+    return bytesOf(await this.openFile(path));
   }
 
   async readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
     checkReadRequest(maxBytes, signal);
     const file = await this.openFile(path);
     checkReadSize(file.size, maxBytes);
-    const bytes = new Uint8Array(await file.arrayBuffer());
+    const bytes = await bytesOf(file);
     checkNotCancelled(signal);
     return bytes;
   }
@@ -157,7 +159,9 @@ export class FsAccessFs implements IVaultFs {
     try {
       const stream = await this.use(() => file.createWritable());
       try {
-        await stream.write(bytes as Uint8Array<ArrayBuffer>);
+        for (let at = 0; at < bytes.length; at += PART_BYTES) {
+          await stream.write(bytes.subarray(at, at + PART_BYTES) as Uint8Array<ArrayBuffer>);
+        }
         await stream.close();
       } catch (error) {
         await stream.abort().catch(() => {});
@@ -418,6 +422,15 @@ async function openChild(folder: Folder, name: string, probably: Entry["kind"] =
     }
   }
   return null;
+}
+
+async function bytesOf(file: File): Promise<VaultBytes> {
+  if (file.size <= PART_BYTES) return new Uint8Array(await file.arrayBuffer());
+  const bytes = new Uint8Array(file.size);
+  for (let at = 0; at < bytes.length; at += PART_BYTES) {
+    bytes.set(new Uint8Array(await file.slice(at, at + PART_BYTES).arrayBuffer()), at);
+  }
+  return bytes;
 }
 
 async function statOf(handle: Entry): Promise<VaultFsStat> {

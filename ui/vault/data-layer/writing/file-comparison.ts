@@ -10,6 +10,7 @@ export function isSameFile(before: VaultFsStat, after: VaultFsStat | null): bool
 }
 
 export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
+  if (a === b) return true;
   if (a.length !== b.length) return false;
   // Files can have many megabytes: a call for each byte would hold up the window.
   for (let index = 0; index < a.length; index += 1) if (a[index] !== b[index]) return false;
