@@ -1,7 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, fileOfStub, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
-import { hashOf, sha256Hex } from "../../../shared/json/digest";
+import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
@@ -217,7 +217,7 @@ class Observation {
     const bytes = await readOrNull(vault.fs, path);
     if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
     // The version before may have had other words than the private one, which was never sent.
-    return (await hashOf(withMark(bytes))) !== entry.contentHash;
+    return (await hashOfFile(withMark(bytes))) !== entry.contentHash;
   }
 
   private isSeen(path: string): boolean {
@@ -553,7 +553,7 @@ export async function lookAtFile(
     if (size > LONGEST_READ_BYTES) return { contentHash: sha256Hex(`${size} ${mtime}`), size, ...times, noteId: null };
     if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
-    const contentHash = await hashOf(bytes);
+    const contentHash = await hashOfFile(bytes);
     const noteId = noteIdIn(path, bytes);
     // A file without an id is known by its number. Another one may have taken its place between the two looks. Once is
     // enough: some disks have another number for it each time.

@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { hashOf } from "../../../shared/json/digest";
+import { hashOfFile } from "../../../shared/json/digest";
 import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
@@ -45,7 +45,7 @@ async function sharedBefore({ remote }: EngineInternals, entry: ManifestEntry): 
   const { file, path, serverRevId, contentHash } = entry;
   if (!remote.hasShares || serverRevId !== null || path === null) return null;
   const bytes = (await remote.sharedContent(path, file)) ?? (await remote.sharedContent(null, file));
-  if (bytes) return hashOf(bytes);
+  if (bytes) return hashOfFile(bytes);
   // Nobody keeps what a picture was before.
   const isShared = syncedFileKind(path) === "opaque" && remote.isInShare(path, { noteId: null, baseHash: contentHash });
   return isShared ? contentHash : null;
@@ -67,7 +67,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
     if (isMissingEntryError(error)) return null;
     throw error;
   });
-  const contentHash = bytes && (await hashOf(bytes));
+  const contentHash = bytes && (await hashOfFile(bytes));
   if (!contentHash || contentHash !== entry.contentHash) return null;
   const mayBePrivate = entry.serverRevId === null && options.before !== undefined;
   if (mayBePrivate && isHiddenNote(path, bytes) && (await isKnownInVault(engine, entry))) return null;

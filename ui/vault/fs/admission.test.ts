@@ -110,6 +110,12 @@ describe("asset admission", () => {
     expect(checkAssetAdmission(path, size, 10)).toEqual({ ok: false, code });
   });
 
+  it("knows a long text by its beginning, also where that ends within a letter", () => {
+    const long = `a${"\xc3\xa4".repeat(2 ** 21)}`;
+    expect(checkAssetAdmission("a.csv", bytes(long)).ok).toBe(true);
+    expect(checkAssetAdmission("a.json", bytes(`\0${long}`)).ok).toBe(false);
+  });
+
   it("goes by the size when that is all it has", () => {
     expect(checkAssetAdmission("a.png", 0)).toEqual({ ok: true, mime: "image/png" });
   });

@@ -84,29 +84,39 @@ const typedZip =
   (bytes) =>
     isZip(bytes) && holds(bytes, 30, `mimetype${mime}`);
 
+/** By so much, any file shows what it is. A window would stand still while a long one is read as a whole. */
+const SEEN_BYTES = 4 * 1024 * 1024;
+
 /** An office document is an archive whose list of contents names the folder of its kind. */
 const office =
   (folder: string): Signature =>
   (bytes) => {
     if (!isZip(bytes)) return false;
-    const text = new TextDecoder().decode(bytes.subarray(0, 4 * 1024 * 1024));
+    const text = new TextDecoder().decode(bytes.subarray(0, SEEN_BYTES));
     return text.includes("[Content_Types].xml") && text.includes(folder);
   };
 
 const isText: Signature = (bytes) => {
   try {
-    return !new TextDecoder("utf-8", { fatal: true }).decode(bytes).includes("\0");
+    return !textOf(bytes).includes("\0");
   } catch {
     return false;
   }
 };
 
+/** Throws for what is no UTF-8. A letter may be cut at the end of what is seen. */
+function textOf(bytes: Uint8Array): string {
+  const decoder = new TextDecoder("utf-8", { fatal: true });
+  return decoder.decode(bytes.subarray(0, SEEN_BYTES), { stream: bytes.length > SEEN_BYTES });
+}
+
 /** Pages and e-mails may be in any encoding, and say so themselves. */
 const isTextInAnyEncoding: Signature = (bytes) => !bytes.includes(0) || startsWith([0xff, 0xfe], [0xfe, 0xff])(bytes);
 
 const isJson: Signature = (bytes) => {
+  if (bytes.length > SEEN_BYTES) return isText(bytes);
   try {
-    JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    JSON.parse(textOf(bytes));
     return true;
   } catch {
     return false;
