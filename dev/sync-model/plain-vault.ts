@@ -21,11 +21,12 @@ export class PlainVault implements SyncedVault {
     return take(0);
   }
 
-  async keep({ path, bytes }: ReplacedFile): Promise<void> {
+  async keep({ path, bytes, onKept }: ReplacedFile): Promise<void> {
     for (let count = 1; ; count += 1) {
       const copy = `${KEPT_FOLDER}/${count} ${path.replaceAll("/", " ").toLowerCase().slice(-200)}`;
       if (await this.fs.stat(copy)) continue;
-      return this.fs.writeNew(copy, bytes);
+      await this.fs.writeNew(copy, bytes);
+      return onKept?.();
     }
   }
 

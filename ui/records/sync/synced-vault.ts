@@ -83,6 +83,10 @@ export interface ReplacedFile {
   readonly run?: string;
   /** A file with exactly these bytes, for storages that can copy. */
   readonly copyFromPath?: string;
+  /** The revision from elsewhere that takes its place. */
+  readonly revId?: string;
+  /** Told if it takes room in the trash or in History now. */
+  onKept?(): void;
 }
 
 /** A file that sync wrote, moved or deleted. What moves stays the same note. */

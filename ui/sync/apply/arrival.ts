@@ -85,7 +85,7 @@ export class Arrival {
   ) {
     this.files = new Map(besides.files);
     this.clashes = entry?.clashes;
-    this.local = new LocalFiles(context);
+    this.local = new LocalFiles(context, revision.revId);
     if (revision.bytes) this.local.hashes.know(revision.bytes, revision.meta.contentHash);
     const isElsewhere = revision.bytes !== null && entry?.serverPath !== revision.path;
     const latest = entry?.conflict?.remoteRevId ?? entry?.serverRevId;

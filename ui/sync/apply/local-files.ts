@@ -41,7 +41,10 @@ export class LocalFiles {
   /** What the storage has told of the file that was written last. */
   private written: { readonly path: string; readonly stat: VaultFsStat } | null = null;
 
-  constructor(private readonly context: RemoteApplyContext) {}
+  constructor(
+    private readonly context: RemoteApplyContext,
+    private readonly revId?: string,
+  ) {}
 
   async read(path: string, open: SharedBodyAccess | undefined): Promise<LocalContent> {
     const { fs } = this.context.vault;
@@ -150,7 +153,8 @@ export class LocalFiles {
   async keep(path: string, bytes: Uint8Array, source: string, reason: string, run?: string): Promise<void> {
     const hasHistory = source !== "sync-delete" && noteIdIn(path, bytes) !== null;
     const retention = hasHistory ? "history-only" : "safety-trash";
-    await this.context.vault.keep({ path, bytes, source, reason, retention, ...(run !== undefined && { run }) });
+    const why = { source, reason, retention, ...(run !== undefined && { run }) } as const;
+    await this.context.vault.keep({ path, bytes, ...why, ...(this.revId !== undefined && { revId: this.revId }) });
   }
 
   /** What an entry says of a file with this content, which lay here before or was just written. */

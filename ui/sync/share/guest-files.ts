@@ -1,4 +1,5 @@
 import type { SyncStateStore } from "../../records/sync/state-store";
+import type { ReplacedFile } from "../../records/sync/synced-vault";
 
 const KEY = "guest-files";
 const MOST_BYTES = 1024 ** 3;
@@ -13,7 +14,8 @@ export interface GuestRevision {
 
 /**
  * How much the guests of a shared folder have brought to this device. They bring no more than a gigabyte before a person
- * here agrees: whoever may write in the folder could otherwise fill the disks of all others.
+ * here agrees: whoever may write in the folder could otherwise fill the disks of all others. What they replace is
+ * kept in the trash or in History, and takes as much room there.
  */
 export class GuestFiles {
   private isLoaded = false;
@@ -31,18 +33,22 @@ export class GuestFiles {
 
   /** Whether a revision may come in. */
   async take({ revId, growth }: GuestRevision): Promise<boolean> {
-    if (growth <= 0) return true;
     await this.load();
     if (this.counted.has(revId)) return true;
-    if (this.bytes + growth > this.most) {
-      this.waiting.set(revId, growth);
+    const more = Math.max(growth, 0);
+    if (this.bytes + more > this.most) {
+      this.waiting.set(revId, more);
       return false;
     }
     this.counted.add(revId);
     this.waiting.delete(revId);
-    this.bytes += growth;
-    if (this.bytes - this.storedBytes >= FORGETTABLE_BYTES) await this.store();
+    await this.add(more);
     return true;
+  }
+
+  /** This device keeps what a revision replaced, whoever sent that. */
+  async replaced({ revId, bytes }: Pick<ReplacedFile, "revId" | "bytes">): Promise<void> {
+    if (revId !== undefined && this.counted.has(revId)) await this.add(bytes.length);
   }
 
   /** Somebody agrees to all that waits, and to another gigabyte after it. */
@@ -51,6 +57,11 @@ export class GuestFiles {
     this.bytes = 0;
     for (const growth of this.waiting.values()) this.bytes -= growth;
     await this.store();
+  }
+
+  private async add(bytes: number): Promise<void> {
+    this.bytes += bytes;
+    if (this.bytes - this.storedBytes >= FORGETTABLE_BYTES) await this.store();
   }
 
   private async load(): Promise<void> {

@@ -32,6 +32,7 @@ export class MountedVault implements SyncedVault {
     private readonly vault: SyncedVault,
     /** Asked each time: the folder may move while its files sync. */
     private readonly folder: () => string,
+    private readonly onKept?: (file: ReplacedFile) => void,
   ) {
     this.fs = this.createFs(vault.fs);
     this.retitle = vault.retitle;
@@ -63,6 +64,7 @@ export class MountedVault implements SyncedVault {
     return this.vault.keep({
       ...file,
       path: this.outside(file.path),
+      onKept: () => this.onKept?.(file),
       ...(copyFromPath !== undefined && { copyFromPath: this.outside(copyFromPath) }),
     });
   }

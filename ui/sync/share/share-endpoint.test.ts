@@ -371,6 +371,23 @@ it("asks before the files of guests take more than a gigabyte, and not about the
   await expect.poll(() => mine.files["b.txt"]).toBe("too much");
 });
 
+it("counts what guests replace for as long as it takes room here", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.png": "p0" });
+  const { state } = mine;
+  await expect.poll(() => his.files["a.png"]).toBe("p0");
+  await mine.stop();
+  await state.write("s", new Map([["guest-files", 1024 ** 3 - 3]]));
+  await mine.start();
+  for (const picture of ["p1", "p2"]) {
+    his.put("a.png", picture);
+    await expect.poll(() => mine.files["a.png"]).toBe(picture);
+  }
+  his.put("a.png", "p3");
+  const isAsked = { path: "Projects/a.png", problem: "many-guest-files" };
+  await expect.poll(() => mine.progress.quarantinedRevisions).toEqual([isAsked]);
+  expect(mine.files["a.png"]).toBe("p2");
+});
+
 it("sends a file no more while its newest revision can't be used, and then with all that was written", async () => {
   const { bert, mine, his, forge } = await openFolder({ "Projects/a.md": "one\n" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });

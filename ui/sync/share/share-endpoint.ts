@@ -630,7 +630,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private open(root: MountedRoot, index: number): SyncedRoot {
     const { options, questions, cursor } = this;
     const { rootScopeId } = root;
-    const vault = new MountedVault(options.vault, () => root.folder());
+    const vault = new MountedVault(
+      options.vault,
+      () => root.folder(),
+      (file) => void this.guestFiles.replaced(file).catch(options.onError),
+    );
     const { before, isPersonal } = options;
     const ofVault = {
       ...(before && { before: vault.seenFrom(before) }),

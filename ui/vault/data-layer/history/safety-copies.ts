@@ -98,7 +98,7 @@ async function keepLeftover(data: DataLayerInternals, path: string): Promise<boo
   return wasThere;
 }
 
-/** `runs` has the one in which each file got its last copy. */
+/** `runs` has the one in which each file and each note's History got the last copy. */
 async function preserve(
   data: DataLayerInternals,
   file: ReplacedFile,
@@ -124,6 +124,10 @@ async function preserve(
       const session = `${source}--${run}`;
       await data.history.snapshotOncePerSession(noteId, text, source, session, { filenameTag: session, retentionDays });
     }
+    // No path begins with this character, whatever somebody takes for an id.
+    const history = `\0${noteId}`;
+    if (run === undefined || runs.get(history) !== run) file.onKept?.();
+    if (run !== undefined) runs.set(history, run);
   }
   const isKept = retention === "history-only" && (isNote || noteId === null);
   if (isKept || (run !== undefined && runs.get(path) === run)) return;
@@ -133,6 +137,7 @@ async function preserve(
   await putIntoTrash(file, file.keptAt ?? ownTime(), async (trashPath) =>
     data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),
   );
+  file.onKept?.();
   if (run !== undefined) runs.set(path, run);
 }
 
