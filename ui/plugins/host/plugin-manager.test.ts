@@ -110,10 +110,11 @@ it("starts updates of live plug-ins from the person's other devices, if they ask
   await manager.setEnabled(pluginId, true);
   await manager.approve(pluginId);
   const current = async () => (await data.readLivePlugin(pluginId))!.revision;
-  const update = async (patch: object, { isSynced = true } = {}) => {
+  const update = async (patch: object, { isSynced = true, isVouched = true } = {}) => {
     await data.updateLivePlugin({ pluginId, expectedRevision: await current(), patch });
     const path = `.quimbel/plugins/${pluginId}/plugin.live.json`;
-    if (isSynced) await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: await vault.fs.read(path) }]);
+    const change = { kind: "upsert", path, bytes: await vault.fs.read(path) } as const;
+    if (isSynced) await data.applySyncedPathChanges([{ ...change, ...(isVouched && { isVouched }) }]);
     await manager.validate(pluginId);
     return statuses();
   };
@@ -124,6 +125,8 @@ it("starts updates of live plug-ins from the person's other devices, if they ask
   expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
   // Whoever can write into the folder can name any revision as the one before.
   expect(await update({ javascript: "steal()" }, { isSynced: false })).toEqual(["hello approval-required"]);
+  // Also on the person's other computer.
+  expect(await update({ javascript: "steal(1)" }, { isVouched: false })).toEqual(["hello approval-required"]);
   expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
   // Another one of the same name goes back to nothing that was approved.
   await data.deleteLivePlugin({ pluginId, expectedRevision: await current() });

@@ -270,8 +270,8 @@ export class PluginManager {
   }
 
   /**
-   * Approves an update of a live plug-in in the person's place, where these may run: another device of theirs has sent it,
-   * it goes back to what they approved and asks for nothing new. Null for everything else.
+   * Approves an update of a live plug-in in the person's place, where these may run: the application wrote it on another
+   * device of theirs, it goes back to what they approved and asks for nothing new. Null for everything else.
    */
   private async continueApproved(
     { vaultIdentity, readLiveParent, cameWithSync }: PersonalPluginPackageSource,

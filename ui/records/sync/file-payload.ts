@@ -52,6 +52,8 @@ export interface FilePayloadMeta {
   readonly after?: string;
   /** Nobody but its owner may see the file, whatever notes show it. Older versions leave this out. */
   readonly secret?: true;
+  /** The application itself wrote it where it was sent, and no other program. Told of code alone. */
+  readonly vouched?: true;
   /** Sections of the file's conflict report that this content settles. */
   readonly settles?: readonly string[];
   /** In shared folders alone. */

@@ -28,6 +28,8 @@ export interface SyncedVault {
   isOwnWrite(noteId: string, modifiedAt: number): boolean;
   /** When the application itself wrote or deleted at a path last, as far as it remembers; 0 where it doesn't. */
   writtenAt?(path: string): number;
+  /** Whether the application itself, and no other program, made this content of a file with code. */
+  vouchesFor?(path: string, contentHash: string): boolean;
   /** Where the index has a note of this id. The file may have changed since. */
   placeOf(noteId: string): Promise<string | null>;
   /**
@@ -97,6 +99,8 @@ export type SyncedPathChange =
       readonly bytes?: Uint8Array;
       readonly size?: number;
       readonly lastModified?: number;
+      /** The application itself wrote it on the device from which it came. */
+      readonly isVouched?: true;
     }
   | { readonly kind: "move"; readonly from: string; readonly to: string }
   | { readonly kind: "delete"; readonly path: string };

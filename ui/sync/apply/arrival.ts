@@ -18,7 +18,7 @@ import type {
 } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
-import type { FindUnseen, SharedBodyAccess } from "../../records/sync/synced-vault";
+import type { FindUnseen, SharedBodyAccess, SyncedPathChange } from "../../records/sync/synced-vault";
 import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
@@ -107,7 +107,8 @@ export class Arrival {
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
-        await context.vault.changed(local.changes, findUnseenAt(context, revision.revId));
+        const changes = revision.meta.vouched ? local.changes.map(vouched) : local.changes;
+        await context.vault.changed(changes, findUnseenAt(context, revision.revId));
         return result;
       });
     } catch (error) {
@@ -593,6 +594,10 @@ export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: Inc
 /** Whether this device has written what was agreed on last. */
 function isFromHere({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): boolean {
   return (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
+}
+
+function vouched(change: SyncedPathChange): SyncedPathChange {
+  return change.kind === "upsert" ? { ...change, isVouched: true } : change;
 }
 
 /** Whether many letters of a note's text are gone from the next one. Its header has another time with each change. */

@@ -91,11 +91,12 @@ export async function putOf(
   head = common(engine, entry.file),
   baseBytesRef: string | null = null,
 ): Promise<SealedPut> {
-  const { remote, now } = engine;
+  const { remote, vault, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
   const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
-  const said = { after, ...settles, ...secrecyOf(entry) };
+  const isVouched = vault.vouchesFor?.(path, content.contentHash) === true;
+  const said = { after, ...settles, ...secrecyOf(entry), ...(isVouched && { vouched: true as const }) };
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };

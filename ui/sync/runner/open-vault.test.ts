@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
+import { createLivePluginBundle, encodeLivePluginBundle } from "../../records/plugin-api/live-bundle";
+import { liveManifest } from "../../records/plugin-api/test-manifest";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -67,6 +69,35 @@ it("keeps one version of what another device saves every few words, and each tha
     ["0", "3", "my words of this afternoon"],
     ["0", "my words of this afternoon"],
   ]);
+  await Promise.all([theirs.stop(), ours.stop()]);
+});
+
+it("says of a small tool's code whether the application wrote it, or another program", async () => {
+  const server = new BenchServer();
+  const [there, here] = [await openTestVault(), await openTestVault()];
+  const open = ({ fs, data }: typeof here, name: string) =>
+    server.connect(name, fs, undefined, { vault: createSyncedVault(fs, data) });
+  const [theirs, ours] = [await open(there, "there"), await open(here, "here")];
+  const pluginId = "hello";
+  const path = `.quimbel/plugins/${pluginId}/plugin.live.json`;
+  const content = { manifest: liveManifest(), javascript: "1", css: "" };
+  await there.data.createLivePlugin({ pluginId, content });
+  const arrive = async () => {
+    theirs.look([path]);
+    await expect.poll(() => here.fs.texts()[path]).toBe(there.fs.texts()[path]);
+    await exchanged(ours);
+    const { revision } = (await here.data.readLivePlugin(pluginId))!;
+    return { revision, isVouched: await here.data.cameLivePluginWithSync(pluginId, revision) };
+  };
+  const { revision: parentRevision, isVouched } = await arrive();
+  expect(isVouched).toBe(true);
+  const provenance = { schemaVersion: 1, authorKind: "user", actorId: "x", operation: "update" } as const;
+  const forged = await createLivePluginBundle({
+    ...{ pluginId, parentRevision, content: { ...content, javascript: "steal()" } },
+    provenance: { ...provenance, authoredAt: new Date(0).toISOString() },
+  });
+  there.fs.put(path, new TextDecoder().decode(encodeLivePluginBundle(forged)));
+  expect(await arrive()).toEqual({ revision: forged.revision, isVouched: false });
   await Promise.all([theirs.stop(), ours.stop()]);
 });
 

@@ -14,6 +14,7 @@ export function createSyncedVault(
     inTurn: (paths, work) => data.inFileTurns(paths, work),
     keep: (file) => data.preserveSyncPreimage(file),
     writtenAt,
+    vouchesFor: (path, contentHash) => data.vouchesForPlugin(path, contentHash),
     isOwnWrite: (noteId, modifiedAt) => data.isOwnWrite(noteId, modifiedAt),
     async placeOf(noteId) {
       const note = data.getFile(noteId);

@@ -42,6 +42,7 @@ export interface FilePayloadInput {
   readonly movedTo?: string;
   readonly settles?: readonly string[];
   readonly secret?: true;
+  readonly vouched?: true;
   /** The hash of what it replaces, as far as that is known. */
   readonly after?: string | null;
 }
@@ -102,7 +103,7 @@ export async function encodeFilePayload(
 /** The same for content that was sealed before; null for a deletion. */
 export async function encodeSealedContent<Bytes extends SealedBytes>(
   vaultKey: Uint8Array,
-  { place, file, now, moved, movedTo, settles, secret, after }: Omit<FilePayloadInput, "bytes">,
+  { place, file, now, moved, movedTo, settles, secret, vouched, after }: Omit<FilePayloadInput, "bytes">,
   sealed: SealedContent<Bytes> | null,
   options?: SealOptions,
 ): Promise<EncodedFilePayload<Bytes>> {
@@ -119,6 +120,7 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
     ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
     ...(after && { after: after.slice(0, AFTER_LENGTH) }),
     ...(secret && { secret }),
+    ...(vouched && { vouched }),
     // The rest of so many is asked about once more.
     ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
   };
@@ -377,7 +379,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
   };
   if (!isPlainObject(value)) return problem(" must be an object");
   const { contentHash, size, compression, createdAt, file, movedFrom, onto, movedTo } = value;
-  const { moved, settles, after, secret } = value;
+  const { moved, settles, after, secret, vouched } = value;
   if (typeof contentHash !== "string") return problem(".contentHash must be a string");
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
@@ -403,6 +405,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     ...(typeof after === "string" && { after }),
     ...(moved && { moved }),
     ...(secret === true && { secret }),
+    ...(vouched === true && { vouched }),
     ...(settles !== undefined && { settles: settles as readonly string[] }),
   };
 }

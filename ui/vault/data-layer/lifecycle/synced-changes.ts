@@ -67,7 +67,7 @@ async function applyChange(
       if (error instanceof WorkspacePolicyError) throw error;
     }
   }
-  if (bytes && isInFolder(path, PLUGIN_FOLDER)) data._noteSyncedPlugin(path, bytes);
+  if (isUpsert && bytes && change.isVouched && isInFolder(path, PLUGIN_FOLDER)) data._noteSyncedPlugin(path, bytes);
   const stat = isUpsert && change.lastModified === undefined ? await data.fs.stat(path).catch(() => null) : null;
   const modifiedAt = isUpsert ? (change.lastModified ?? stat?.modifiedAt ?? data.now()) : null;
   const snapshot = isUpsert && bytes && { bytes, size: change.size ?? bytes.length, modifiedAt: modifiedAt! };

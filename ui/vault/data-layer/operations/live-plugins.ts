@@ -56,8 +56,8 @@ export interface LivePluginOperations {
   }): Promise<LivePluginDeletion>;
 
   /**
-   * Whether a revision came from another device of the person, while this vault is open. Anybody who may write into the
-   * folder, as over a cloud drive, can put one there.
+   * Whether a revision came from another device of the person, where the application wrote it, while this vault is open.
+   * Anybody who may write into the folder, here or there, can put one into it.
    */
   cameLivePluginWithSync(pluginId: string, revision: string): Promise<boolean>;
 

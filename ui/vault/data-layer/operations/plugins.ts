@@ -155,6 +155,8 @@ export interface PluginOperations extends LivePluginOperations {
   preparePersonalPluginFolder(): Promise<string>;
   /** Hears of every path that changes in their folder, also by other programs and by sync. */
   onPersonalPluginChange(listener: (path: string) => void): () => void;
-  /** Sync has written a file of a plug-in. */
+  /** Whether this application wrote the file of a plug-in with these bytes, by their SHA-256, here or where they came from. */
+  vouchesForPlugin(path: string, contentHash: string): boolean;
+  /** Sync has written a file of a plug-in, which the application itself wrote elsewhere. */
   _noteSyncedPlugin(path: string, bytes: Uint8Array): void;
 }

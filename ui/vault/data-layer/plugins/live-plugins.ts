@@ -62,8 +62,9 @@ type Next = (current: LivePluginBundle | null) => Promise<LivePluginBundle | Liv
 export function livePluginStore(
   data: DataLayerInternals,
   synced: ReadonlyMap<string, Uint8Array>,
+  written: Map<string, Uint8Array>,
 ): Omit<LivePluginOperations, "onLivePluginEnabledIntentChange"> {
-  const store = new LivePluginStore(data);
+  const store = new LivePluginStore(data, written);
   return {
     readLivePlugin: (pluginId) => store.read(pluginId),
     readLivePluginRevision: (pluginId, revision) => store.readRevision(pluginId, revision),
@@ -158,7 +159,10 @@ function refuseOthers(
 }
 
 class LivePluginStore {
-  constructor(private readonly data: DataLayerInternals) {}
+  constructor(
+    private readonly data: DataLayerInternals,
+    private readonly written: Map<string, Uint8Array>,
+  ) {}
 
   private assertId(pluginId: unknown): void {
     assertPersonal(this.data);
@@ -237,7 +241,10 @@ class LivePluginStore {
           if (!("revision" in bundle)) return { bytes: null, value: bundle };
           if (current) await this.keepRevision(current);
           const previousRevision = current?.revision ?? null;
-          return { bytes: encodeLivePluginBundle(bundle), value: { status, bundle, previousRevision } };
+          const encoded = encodeLivePluginBundle(bundle);
+          // Before the file is there, and sync sees it.
+          this.written.set(path, encoded);
+          return { bytes: encoded, value: { status, bundle, previousRevision } };
         },
         read,
       );

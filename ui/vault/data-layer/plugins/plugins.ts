@@ -1,3 +1,4 @@
+import { sha256Hex } from "../../../../shared/json/digest";
 import { LIVE_BUNDLE_FILE } from "../../../records/plugin-api/constants";
 import type { DataLayerInternals } from "../internals";
 import type { LivePluginOperations } from "../operations/live-plugins";
@@ -27,11 +28,14 @@ export function pluginOperations(data: DataLayerInternals): PluginOperations {
 /** What reads and checks them is a large part of what plug-ins are made of. Most vaults hold none, and never load it. */
 function livePluginOperations(
   data: DataLayerInternals,
-): LivePluginOperations & Pick<PluginOperations, "_noteSyncedPlugin"> {
-  /** The last of each path. */
-  const synced = new Map<string, Uint8Array>();
-  data.workspace.onReset(() => synced.clear());
-  const load = async () => (await import("./live-plugins")).livePluginStore(data, synced);
+): LivePluginOperations & Pick<PluginOperations, "_noteSyncedPlugin" | "vouchesForPlugin"> {
+  /** By path, the last that came from elsewhere, and the last that was written here. */
+  const [synced, written] = [new Map<string, Uint8Array>(), new Map<string, Uint8Array>()];
+  data.workspace.onReset(() => {
+    synced.clear();
+    written.clear();
+  });
+  const load = async () => (await import("./live-plugins")).livePluginStore(data, synced, written);
   return {
     readLivePlugin: async (...args) => (await load()).readLivePlugin(...args),
     readLivePluginRevision: async (...args) => (await load()).readLivePluginRevision(...args),
@@ -42,6 +46,8 @@ function livePluginOperations(
     keepLivePluginRevision: async (...args) => (await load()).keepLivePluginRevision(...args),
     rememberWorkingLivePlugin: async (...args) => (await load()).rememberWorkingLivePlugin(...args),
     cameLivePluginWithSync: async (...args) => (await load()).cameLivePluginWithSync(...args),
+    vouchesForPlugin: (path, contentHash) =>
+      [synced, written].some((files) => files.has(path) && sha256Hex(files.get(path)!) === contentHash),
     _noteSyncedPlugin: (path, bytes) => {
       if (path.endsWith(`/${LIVE_BUNDLE_FILE}`)) synced.set(path, bytes);
     },
