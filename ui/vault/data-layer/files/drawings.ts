@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { isHiddenVaultPath, normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../../shared/fs/types";
+import { readDrawingCardElement } from "../../../records/drawing/card-elements";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { encodeDrawingScene } from "../../../records/drawing/encode-scene";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../../records/drawing/scene";
@@ -11,6 +12,7 @@ import { requireNote } from "../notes/note-store";
 import type { DrawingInput, DrawingWriteOptions, SidecarOperations } from "../operations/sidecars";
 import { scenePathBeside } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
+import { readOrNull } from "../writing/vault-documents";
 import type { WritingRuns } from "../writing/writing-runs";
 import { listUnclaimedBoardFiles, openBoardFile } from "./board-files";
 import { assertSharedSidecar } from "./shared-sidecars";
@@ -161,7 +163,13 @@ async function saveScene(
       retentionDays: data._versionRetentionDays(),
     });
   };
-  return runs.write(path, encodeDrawingScene(normalizeExcalidrawDocument(scene)), source, keep, { isStill });
+  const next = normalizeExcalidrawDocument(scene);
+  // Few drawings show files, and some are too long to be read at each stroke.
+  const showsFiles = next.elements.some((element) => readDrawingCardElement(element)?.target.kind === "asset");
+  const before = showsFiles ? await readOrNull(data.fs, path) : null;
+  const written = await runs.write(path, encodeDrawingScene(next), source, keep, { isStill });
+  if (showsFiles) data._takeOwnText(noteId, "drawing", new TextDecoder().decode(before ?? undefined), { by: source });
+  return written;
 }
 
 function parseScene(path: string, bytes: Uint8Array): DrawingScene {

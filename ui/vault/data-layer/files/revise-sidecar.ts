@@ -13,7 +13,7 @@ import { assertSharedSidecar } from "./shared-sidecars";
 export interface SidecarFile {
   readonly suffix: string;
   /** Names its versions in History. */
-  readonly kind: string;
+  readonly kind: "blocks" | "canvas";
   readonly bounds: JsonBounds;
 }
 
@@ -48,6 +48,7 @@ export async function reviseSidecar(
     if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
     const keep = () => data._snapshotSidecar(noteId, meta, source, suffix, kind);
     await runs.write(path, bytes, source, keep, { condition: before ? await ifStill(before) : {} });
+    data._takeOwnText(noteId, kind, before ? new TextDecoder().decode(before) : "", { by: source });
   });
 }
 

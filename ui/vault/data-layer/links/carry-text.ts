@@ -35,7 +35,6 @@ export async function textForNote(
   if (!target) throw new Error("The note that the text goes to is no longer there.");
   assertAgreed(data, { from, to, agreed });
   if (agreed === "locked") noteArrival(data, target.id);
-  data._takeArrival(target.id, true);
   return withOwnLinks(data, await textInFolder(data, text, from, target.subdir), from);
 }
 

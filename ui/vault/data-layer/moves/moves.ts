@@ -9,6 +9,7 @@ import { mealFollower } from "../notes/meals";
 import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { audienceFollower } from "../workspace/coming-along";
+import { renamedFilesFollower } from "../workspace/named-by-others";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
@@ -30,6 +31,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       mealFollower(data),
       formerNamesFollower(data),
       audienceFollower(data),
+      renamedFilesFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {

@@ -92,7 +92,7 @@ export async function createNote(
     console.warn("create disambiguation failed; create itself succeeded", error);
   }
   if (!isChecked(fields["private"])) data.deps.onNoteChanged?.(id, newTitle, body);
-  data._takeArrival(id);
+  data._takeOwnText(id, "markdown", "", {});
   return id;
 }
 

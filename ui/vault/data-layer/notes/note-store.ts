@@ -308,6 +308,7 @@ async function updateAtItsPlace(
   if (bodyChanged) await nextTurnIfLong(body);
   const removable = change.madeFrom === undefined ? {} : file.frontmatter;
   await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields, ...removable }));
+  data._takeOwnText(noteId, "markdown", file.rawText, { by: origin ?? source, isTyping: options.isTyped });
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
 }

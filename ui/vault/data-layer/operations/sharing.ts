@@ -2,6 +2,7 @@ import type { ShareLinkDocument } from "../../../note/links/share-link-bindings"
 import type { FileMark } from "../../../records/sync/manifest";
 import type { ShareRefusal } from "../../../records/sync/share-refusals";
 import type { FileKey } from "../../index/records";
+import type { ReferenceSourceFormat } from "../../references/records";
 
 /** What would leave with folders that somebody is about to share. */
 export interface ShareContentPreview {
@@ -34,6 +35,12 @@ export interface AudienceChange {
   readonly from: string | null;
   /** Whether another device of the owner did it, which then sees to the rest. */
   readonly isElsewhere?: boolean;
+}
+
+export interface WrittenHow {
+  /** The origin of the change. Without one, the owner is known to have made it. */
+  readonly by?: string;
+  readonly isTyping?: boolean | undefined;
 }
 
 export interface ShownFiles {
@@ -130,8 +137,8 @@ export interface SharingOperations {
   heedMembersText(path: string, bytes: Uint8Array): Promise<void>;
   /** To be called before a note is written that was for its owner's eyes alone: a crash must not part it from its files. */
   _foreseeAudience(note: FileKey): Promise<void>;
-  /** Has the same done for a new note, or for one that is about to get a text from another note. */
-  _takeArrival(note: FileKey, isExpected?: boolean): void;
+  /** Has the same done for what the owner has just named in a note, or in a file beside it. `before` is the text until then. */
+  _takeOwnText(note: FileKey, format: ReferenceSourceFormat, before: string, how: WrittenHow): void;
   /** Has the same done for notes that others can see from now on, and undone for those that they no longer can. */
   _takeAudienceChanges(changes: readonly AudienceChange[]): Promise<void>;
   /** Where links inside the folders lead, without a word of what isn't shared. */

@@ -3,6 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { isDiskFullError } from "../../../../shared/fs/errors";
 import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { changedBy } from "../../index/changed-by";
 import type { VaultIndexChangeEvent } from "../../index/changes";
@@ -10,21 +11,26 @@ import { fileChangesOf } from "../../index/file-changes";
 import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
+import type { ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import type { FileFollower, FileOperation } from "../operations/file-operations";
-import type { AudienceChange, LeftFile, ShownFiles } from "../operations/sharing";
+import type { AudienceChange, LeftFile, ShownFiles, WrittenHow } from "../operations/sharing";
+import { REFERENCE_REPAIR_ORIGIN } from "../references/reference-rewrites";
+import { referencePathOf } from "../references/reference-sources";
 import { STATE_FOLDER } from "../vault-files";
 import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
-import { noteNamedByOthers, readNamedByOthers } from "./named-by-others";
-import { findShownFiles } from "./shown-files";
+import { filesNamedIn, isNamedByOthers, noteNamedByOthers, readNamedByOthers } from "./named-by-others";
+import { filesOutside, findShownFiles, pathsNamedBy } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
 /** An import makes thousands of notes, one after the other. */
 const TOGETHER_MS = 200;
+/** Half of a name that somebody is typing may be that of another file. */
+const TYPING_MS = 4000;
 const STATE_PATH = `${STATE_FOLDER}/coming-along.json`;
 
 /** What came along with notes. */
@@ -34,19 +40,30 @@ interface Batch {
   readonly files: readonly BroughtFile[];
 }
 
+/** A note that the owner has written in, or a file beside it. */
+interface OwnText {
+  readonly note: FileKey;
+  readonly format: ReferenceSourceFormat;
+  /** What it said until then. */
+  readonly before: string;
+  readonly isTyping: boolean;
+}
+
+/** Which files of a note are to come along: all that it shows, or those that its owner has named in it. */
+type Coming = ReadonlySet<string> | "all";
+
 /**
  * Whoever lets others see a note means its pictures, too: they come along as it moves into a shared folder, or is private no
- * longer. What others write there brings nothing along.
+ * longer, and when its owner names them there. What others write brings nothing along.
  */
 export class ComingAlong {
   private readonly nextTry = new DiskRetry(() => this.run(() => this.bring()));
   private tail: Promise<void> = Promise.resolve();
   private isActive = false;
   private told = "";
-  /** Notes that are new, or have got a text from elsewhere. */
-  private readonly arrived = new Set<FileKey>();
-  /** Notes that somebody is about to give such a text. */
-  private readonly expected = new Set<FileKey>();
+  /** What the owner has written a moment ago. */
+  private readonly written = new Map<string, OwnText>();
+  private typing: ReturnType<typeof setTimeout> | undefined;
   /** The shared folders of notes whose audience has changed: one move may be told of twice. */
   private readonly known = new Map<FileKey, string | null>();
   /** Since the start, and not yet taken back. */
@@ -55,12 +72,15 @@ export class ComingAlong {
   constructor(private readonly data: DataLayerInternals) {
     data.workspace.onReset(() => {
       this.batches = [];
-      for (const notes of [this.known, this.arrived, this.expected]) notes.clear();
+      for (const notes of [this.known, this.written]) notes.clear();
     });
     data.index.onVaultIndexChange((event) => this.follow(event));
     data.phases.onChange((phase) => {
       this.isActive = phase === "active";
-      if (!this.isActive) return this.nextTry.stop();
+      if (!this.isActive) {
+        clearTimeout(this.typing);
+        return this.nextTry.stop();
+      }
       void (data.deps.whenShown?.() ?? Promise.resolve()).then(() => this.takeUp()).catch(warnOfFiles);
     });
   }
@@ -69,7 +89,7 @@ export class ComingAlong {
   private async takeUp(): Promise<void> {
     if (!this.data.deps.listSharedFolders) return;
     // Nothing else is worth the scan for which this has to wait.
-    if ((await this.read()).length > 0) this.run(() => this.bring());
+    if ((await this.read()).size > 0) this.run(() => this.bring());
   }
 
   /** What comes along once a folder is shared. */
@@ -83,7 +103,7 @@ export class ComingAlong {
     const theirs = await readNamedByOthers(this.data);
     const isMoving = (path: string) => paths.some((moved) => isInFolder(path, moved));
     const moving = this.data.listFiles().filter((file) => isMoving(notePath(file)));
-    const notes = new Set(moving.map(({ id }) => id));
+    const notes = new Map(moving.map(({ id }) => [id, "all"] as const));
     const { files } = await findShownFiles(this.data, [folder, ...paths], { theirs, notes });
     return files.map(({ path }) => path);
   }
@@ -141,24 +161,64 @@ export class ComingAlong {
     });
   }
 
-  /** A note is new, or gets a text from another one. What it shows comes along at once, or as soon as it has that text. */
-  arrive(note: FileKey, isExpected = false): void {
-    if (!this.data.deps.listSharedFolders) return;
-    if (isExpected) return void this.expected.add(note);
-    this.expected.delete(note);
-    this.arrived.add(note);
-    if (this.arrived.size === 1) setTimeout(() => void this.takeArrived().catch(warnOfFiles), TOGETHER_MS);
+  /**
+   * The owner has written in a note, or in a file beside it. What that names since then comes along, unless others have named
+   * it first: their words may have been copied.
+   */
+  wrote(note: FileKey, format: ReferenceSourceFormat, before: string, { by, isTyping = false }: WrittenHow): void {
+    if (!this.data.deps.listSharedFolders || (by !== undefined && !isOwnText(by))) return;
+    if (isTyping && this.typing !== undefined) this.bringAfterTyping();
+    if (this.written.size === 0) setTimeout(() => void this.takeWritten().catch(warnOfFiles), TOGETHER_MS);
+    const key = `${format}:${note}`;
+    if (!this.written.has(key)) this.written.set(key, { note, format, before, isTyping });
   }
 
-  private async takeArrived(): Promise<void> {
-    const notes = [...this.arrived];
-    this.arrived.clear();
-    if (!this.isActive) return;
-    const folders = await listSharedFolders(this.data);
-    await this.settle(
-      notes.filter((note) => whereSeen(this.data, note, folders) !== null),
-      [],
-    );
+  private async takeWritten(): Promise<void> {
+    const written = [...this.written.values()];
+    this.written.clear();
+    const folders = this.isActive ? await listSharedFolders(this.data) : [];
+    const shared = written.filter(({ note }) => whereSeen(this.data, note, folders) !== null);
+    if (shared.length === 0) return;
+    // Also what was typed a moment ago.
+    await this.data.getFileReferences([], { limit: 0 });
+    const theirs = await readNamedByOthers(this.data);
+    const named: (readonly [FileKey, readonly string[]])[] = [];
+    for (const text of shared) {
+      const files = await this.findNamedSince(text, folders);
+      const own = files.filter((file) => !isNamedByOthers(this.data, theirs, folders, file));
+      if (own.length > 0) named.push([text.note, own]);
+    }
+    if (named.length === 0) return;
+    await this.update((coming) => {
+      for (const [note, files] of named) {
+        const known = comingOf(coming[note]);
+        if (known !== "all") coming[note] = [...new Set([...known, ...files])];
+      }
+    });
+    if (shared.some(({ isTyping }) => isTyping)) this.bringAfterTyping();
+    else this.run(() => this.bring());
+  }
+
+  /** The files from elsewhere that a note, or a file beside it, names now, and didn't with its text before. */
+  private async findNamedSince({ note, format, before }: OwnText, folders: readonly string[]) {
+    const { data } = this;
+    const file = data.getFile(note);
+    const path = file && referencePathOf(data, file, format);
+    const record = path === null ? undefined : data._referenceSources().index.get(path);
+    const folder = whereSeen(data, note, folders);
+    if (!record || folder === null) return [];
+    const files = filesOutside(data, [folder], pathsNamedBy(record.references));
+    if (files.size === 0) return [];
+    const known = await filesNamedIn(data, record.source, before);
+    return [...files].filter((each) => !known.has(each));
+  }
+
+  private bringAfterTyping(): void {
+    clearTimeout(this.typing);
+    this.typing = setTimeout(() => {
+      this.typing = undefined;
+      this.run(() => this.bring());
+    }, TYPING_MS);
   }
 
   private async settle(
@@ -185,7 +245,6 @@ export class ComingAlong {
     const found = fileChangesOf(event).flatMap((change): AudienceChange[] => {
       const { kind, id: note, meta, origin, oldPath, wasWithheld } = change;
       if (kind !== "updated" || !meta) return [];
-      if (change.bodyChanged && this.expected.has(note)) this.arrive(note);
       // One that stays private is nobody else's, wherever it goes.
       if (wasWithheld === undefined && (oldPath === undefined || isWithheld(meta))) return [];
       // With the folder that it was in, a note may have moved as one of a shared folder.
@@ -212,20 +271,27 @@ export class ComingAlong {
   private async bring(): Promise<void> {
     const { data } = this;
     const [waiting, folders] = [await this.read(), await listSharedFolders(data)];
-    if (waiting.length === 0 || folders.length === 0) return;
+    if (waiting.size === 0 || folders.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
     for (const folder of folders) {
-      const there = waiting.filter((note) => whereSeen(data, note, folders) === folder);
+      const there = [...waiting].filter(([note]) => whereSeen(data, note, folders) === folder);
       if (there.length === 0) continue;
-      const notes = new Set(there.map((note) => data.index.currentKeyOf(note)));
+      const notes = new Map(there.map(([note, files]) => [data.index.currentKeyOf(note), files]));
       const brought = await bringShownFiles(data, folder, { theirs: await readNamedByOthers(data), notes });
-      if (brought.files.length > 0) this.batches = [...this.batches, { notes, folder, files: brought.files }];
+      if (brought.files.length > 0) {
+        this.batches = [...this.batches, { notes: new Set(notes.keys()), folder, files: brought.files }];
+      }
       left.push(...brought.left);
-      if (brought.left.length > 0) for (const note of there) unfinished.add(note);
+      if (brought.left.length > 0) for (const [note] of there) unfinished.add(note);
     }
     await this.update((coming) => {
-      for (const note of waiting) if (!unfinished.has(note)) delete coming[note];
+      for (const [note, files] of waiting) {
+        if (unfinished.has(note)) continue;
+        const added = files === "all" ? [] : [...comingOf(coming[note])].filter((file) => !files.has(file));
+        if (added.length > 0) coming[note] = added;
+        else delete coming[note];
+      }
     });
     if (left.length === 0) return;
     this.tell(left);
@@ -258,8 +324,9 @@ export class ComingAlong {
     this.told = reason;
   }
 
-  private async read(): Promise<readonly FileKey[]> {
-    return Object.keys(comingIn(await readDocument(this.data, STATE_PATH)));
+  private async read(): Promise<ReadonlyMap<FileKey, Coming>> {
+    const notes = Object.entries(comingIn(await readDocument(this.data, STATE_PATH)));
+    return new Map(notes.map(([note, files]) => [note, comingOf(files)]));
   }
 
   private update(change: (coming: PlainObject) => void): Promise<void> {
@@ -272,9 +339,19 @@ export class ComingAlong {
   }
 }
 
+/** Whether the person has written something. Links that follow a file were there before. */
+function isOwnText(by: string): boolean {
+  return changedBy(by).kind === "person" && by !== REFERENCE_REPAIR_ORIGIN && by !== LINK_MAINTENANCE_ORIGIN;
+}
+
 /** The notes whose files are still to come along. */
 function comingIn({ coming }: PlainObject): PlainObject {
   return recordFrom(Object.entries(asPlainObject(coming)));
+}
+
+function comingOf(stored: unknown): Coming {
+  const files = Array.isArray(stored) ? stored : [];
+  return stored === true ? "all" : new Set(files.filter((path) => typeof path === "string"));
 }
 
 /** Tells of notes that move into shared folders or out of them, also with a folder, and after a crash in the middle of it. */

@@ -1,16 +1,18 @@
-import { fileNameOf, isMarkdownPath } from "../../../../shared/fs/paths";
-import { asPlainObject } from "../../../../shared/json/values";
+import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { inSlices } from "../../../../shared/slices";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { fileKeyOf, notePath } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
 import type { ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
+import type { FileFollower, FileMove } from "../operations/file-operations";
 import { readDocument, updateDocument } from "../writing/vault-documents";
-import { filesOutside, type ShownChoice } from "./shown-files";
+import { filesOutside, pathsNamedBy, type ShownChoice } from "./shown-files";
 
 /**
  * Which files from elsewhere others have named in notes of shared folders. The owner's other devices have it, too: whichever
@@ -27,6 +29,41 @@ function namesIn(value: unknown): readonly string[] {
   return Array.isArray(value) ? value.filter((name) => typeof name === "string") : [];
 }
 
+/**
+ * Whether others have named a file in any note: whoever copies their words, or moves them to another note, hasn't chosen
+ * it. Where their link leads to a file of a shared folder, they meant that one.
+ */
+export function isNamedByOthers(
+  data: DataLayerInternals,
+  theirs: ShownChoice["theirs"],
+  folders: readonly string[],
+  path: string,
+): boolean {
+  const name = fileNameOf(path);
+  const meant = (note: FileKey) => {
+    const file = data.getFile(note);
+    const record = file && data._referenceSources().index.get(notePath(file));
+    return pathsNamedBy(record?.references ?? []).filter((target) => fileNameOf(target) === name);
+  };
+  const isShared = (target: string) => folders.some((folder) => isInFolder(target, folder));
+  return [...theirs].some(([note, names]) => {
+    if (!names.has(name)) return false;
+    const targets = meant(note);
+    return targets.length === 0 || !targets.every(isShared);
+  });
+}
+
+/** Which files a text names, if it stands where `source` does. */
+export async function filesNamedIn(
+  data: DataLayerInternals,
+  source: ReferenceSource,
+  text: string,
+): Promise<ReadonlySet<string>> {
+  const found = await inSlices(extractInSteps(source.format, text));
+  const record = await buildReferenceRecordInSlices(source, found, "", await data._referenceResolution());
+  return new Set(pathsNamedBy(record.references));
+}
+
 /** Takes note of what somebody else's text of a note names for the first time outside its shared folder. */
 export async function noteNamedByOthers(
   data: DataLayerInternals,
@@ -41,18 +78,48 @@ export async function noteNamedByOthers(
   const { id = key } = parseFrontmatter(text).data;
   const note = String(id);
   const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
-  const found = await inSlices(extractInSteps("markdown", text));
-  const next = await buildReferenceRecordInSlices(source, found, "", await data._referenceResolution());
-  const named = filesOutside(data, [folder], next.references);
+  const named = filesOutside(data, [folder], await filesNamedIn(data, source, text));
   if (named.size === 0) return;
   const file = data.getFile(note);
   const present = await data._referenceSources().look(file ? notePath(file) : path);
-  const known = filesOutside(data, [folder], present?.references ?? []);
+  const known = new Set(pathsNamedBy(present?.references ?? []));
   const names = [...named].filter((each) => !known.has(each)).map(fileNameOf);
   if (names.length === 0) return;
-  await updateDocument(data, NAMED_PATH, (document) => {
-    const notes = recordFrom(Object.entries(asPlainObject(document["notes"])));
+  await updateNames(data, (notes) => {
     notes[note] = [...new Set([...namesIn(notes[note]), ...names])].toSorted();
+  });
+}
+
+/** A file that gets another name is named in the same notes as before: their links follow it. */
+export function renamedFilesFollower(data: DataLayerInternals): FileFollower<true> {
+  return {
+    name: "named-by-others",
+    async plan({ moves }) {
+      const theirs = moves.some(isRename) ? [...(await readNamedByOthers(data)).values()] : [];
+      return moves.some((move) => isRename(move) && theirs.some((names) => names.has(fileNameOf(move.from))))
+        ? true
+        : null;
+    },
+    async apply({ moves }) {
+      const newNames = new Map(moves.filter(isRename).map(({ from, to }) => [fileNameOf(from), fileNameOf(to)]));
+      await updateNames(data, (notes) => {
+        for (const [note, names] of Object.entries(notes)) {
+          const all = namesIn(names).flatMap((name) => [name, newNames.get(name) ?? name]);
+          notes[note] = [...new Set(all)].toSorted();
+        }
+      });
+    },
+  };
+}
+
+function isRename({ from, to }: FileMove): boolean {
+  return fileNameOf(from) !== fileNameOf(to);
+}
+
+function updateNames(data: DataLayerInternals, change: (notes: PlainObject) => void): Promise<void> {
+  return updateDocument(data, NAMED_PATH, (document) => {
+    const notes = recordFrom(Object.entries(asPlainObject(document["notes"])));
+    change(notes);
     Object.assign(document, { version: 1, notes });
     return { changed: true, value: undefined };
   });

@@ -40,7 +40,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     findMissingFiles: (folder) => files.findMissing(folder),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
-    _takeArrival: (...args) => files.arrive(...args),
+    _takeOwnText: (...args) => files.wrote(...args),
     _takeAudienceChanges: (changes) => files.take(changes),
     buildOwnerShareScopeLinkProjection: (roots) => buildOwnerShareScopeLinkProjection(data, roots),
     prepareSharedWorkspacePublication: (...args) => prepareSharedWorkspacePublication(data, ...args),

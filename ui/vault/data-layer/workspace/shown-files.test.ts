@@ -140,6 +140,45 @@ it("has pictures come along with a note that others see from now on, and go back
   await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
 });
 
+it("has what the owner names in a shared note come along, and nothing that others have named, wherever their words go", async () => {
+  const names = ["typed", "left", "card", "salary", "wages", "ours", "program", "half"];
+  const { data, fs, paths, text } = await openTestVault(
+    {
+      "Team/Plan.md": noteText("plan", "Plan", "![[left.gif]]"),
+      "Team/Bob.md": noteText("bob", "Bob", ""),
+      "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+      "Diary.md": noteText("diary", "Diary", ""),
+      ...Object.fromEntries(names.map((name) => [`assets/${name}.gif`, `GIF89a${name}`])),
+    },
+    { listSharedFolders: async () => ["Team"] },
+  );
+  const attached = async () => (await paths()).filter((path) => path.startsWith("Team/assets/"));
+  const take = async (path: string, content: string) => {
+    await fs.write(path, encode(content));
+    await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: encode(content) }]);
+  };
+  const theirs = noteText("bob", "Bob", "![[salary.gif]] ![[ours.gif]]");
+  await data.heedMembersText("Team/Bob.md", encode(theirs));
+  await take("Team/Bob.md", theirs);
+  // They meant a picture of their own, which comes a moment later.
+  await data.saveNewAsset("Team/ours.gif", encode("GIF89a"));
+  await data.renameVaultFile("assets/salary.gif", "wages-2.gif");
+  expect(await text("Team/Bob.md")).toContain("![[wages-2.gif]]");
+
+  await data.update("bob", {}, `${(await data.get("bob"))!.content} and words`);
+  await data.create("note", { title: "Copy" }, "![[wages-2.gif]]", "Team");
+  await data.update("plan", {}, "![[left.gif]] ![[program.gif]]", "plugin", "plugin:clock/tick");
+  const card = { type: "card", props: { target: { kind: "asset", path: "assets/card.gif" } } };
+  await data.reviseCanvas("board", () => ({ version: 1, nodes: [{ id: "n", ...card }], edges: [] }));
+  await expect.poll(attached).toEqual(["Team/assets/card.gif"]);
+  expect(await text("Team/Board.canvas.json")).toContain("Team/assets/card.gif");
+
+  const type = (body: string) => data.update("plan", {}, body, "manual", "note-session:1", { isTyped: true });
+  await type("![[left.gif]] ![[half.gif]]");
+  await type("![[left.gif]] ![[typed.gif]] ![](../assets/ours.gif)");
+  await expect.poll(attached).toEqual(["card", "ours-2", "typed"].map((name) => `Team/assets/${name}.gif`));
+});
+
 it("finds what others miss in a folder that was shared before, but nothing that they have named there", async () => {
   const owned = noteText("plan", "Plan", "![[own.gif]]");
   const files = { "assets/own.gif": "GIF89a", "assets/theirs.gif": "GIF89a", "Team/Plan.md": owned };

@@ -13,8 +13,8 @@ import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
 export interface ShownChoice {
   /** The names of files that others have written into notes, by the notes' keys: these never come along. */
   readonly theirs: ReadonlyMap<FileKey, ReadonlySet<string>>;
-  /** Not what all notes show. */
-  readonly notes?: ReadonlySet<FileKey>;
+  /** Not what all notes show: with each note, which files, or all. */
+  readonly notes?: ReadonlyMap<FileKey, ReadonlySet<string> | "all">;
   /** Not all that they show. */
   readonly files?: ReadonlySet<string>;
 }
@@ -70,23 +70,28 @@ async function sourcesByFile(
     .index.affectedByMoves(shared.map((from) => ({ from })))) {
     if (slices.due()) await slices.rest();
     const key = ownerOf(data, source)?.id;
-    if (key === undefined || (notes && !notes.has(key)) || !isForOthers(data, shared, source)) continue;
-    for (const path of filesOutside(data, shared, references)) {
-      if (theirs.get(key)?.has(fileNameOf(path)) || files?.has(path) === false) continue;
+    const wanted = notes && key !== undefined ? notes.get(key) : "all";
+    if (key === undefined || !wanted || !isForOthers(data, shared, source)) continue;
+    for (const path of filesOutside(data, shared, pathsNamedBy(references))) {
+      const isWanted = (wanted === "all" || wanted.has(path)) && files?.has(path) !== false;
+      if (!isWanted || theirs.get(key)?.has(fileNameOf(path))) continue;
       found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
   return found;
 }
 
-/** The files outside some folders to which references lead. */
+export function pathsNamedBy(references: readonly ReferenceEntry[]): readonly string[] {
+  return references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
+}
+
+/** Those of some paths that are files outside of these folders, and no notes. */
 export function filesOutside(
   { index }: DataLayerInternals,
   folders: readonly string[],
-  references: readonly ReferenceEntry[],
+  paths: Iterable<string>,
 ): ReadonlySet<string> {
-  const paths = references.flatMap(({ target }) => (target.kind === "path" ? [target.path] : []));
-  return new Set(paths.filter((path) => !isInAny(path, folders) && index.getAssetMeta(path) !== null));
+  return new Set([...paths].filter((path) => !isInAny(path, folders) && index.getAssetMeta(path) !== null));
 }
 
 /**

@@ -2,6 +2,7 @@ import { fileChangedError } from "../../../../shared/fs/errors";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { HISTORY_DEDUP_INTERVAL_MS } from "../../../records/history/constants";
+import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import type { DataLayerInternals } from "../internals";
 import { writeOver } from "./replacing";
 
@@ -59,7 +60,10 @@ export class WritingRuns {
     });
     const after = written ?? (await fs.stat(path).catch(() => null));
     if (after) this.runs.set(path, { source, size: after.size, modifiedAt: after.modifiedAt, keptAt });
-    index.notifyVaultFileChanged(path);
+    // What it shows may be other files than before.
+    const batch = createIndexChangeBatch();
+    recordPathChange(batch, path, before ? "modified" : "created");
+    index.commitIndexChanges(batch);
     return after;
   }
 }
