@@ -111,7 +111,7 @@ it("finds a day among ten thousand rows without looking at the others", () => {
   ]);
   const { lastLookupNodesVisited, rebuildSortVisits, rebuildNodes } = index.getOperationCounters();
   expect(lastLookupNodesVisited).toBeLessThan(300);
-  expect([rebuildSortVisits, rebuildNodes]).toEqual([40_000, 10_000]);
+  expect([rebuildSortVisits, rebuildNodes]).toEqual([50_000, 10_000]);
 });
 
 it("names days, weeks and months", () => {

@@ -13,17 +13,16 @@ export interface TreeNode<Row> {
   readonly maxEnd: number;
 }
 
-const DIGIT_BITS = 16;
+/** Mostly a week of notes is sorted. With wider digits, that would be spent on counting digits that none of them has. */
+const DIGIT_BITS = 11;
 const DIGITS = 2 ** DIGIT_BITS;
-const HALF = 2 ** 32;
-/** Four digits hold every whole number that a number can hold, once the negative ones are lifted. */
-export const RADIX_PASSES = 4;
-const LIFT = 2 ** 21;
+/** Five digits hold every whole number that a number can hold. */
+export const RADIX_PASSES = 5;
 
 function digitOf(start: number, pass: number): number {
-  const upper = Math.floor(start / HALF);
-  const half = pass < 2 ? start - upper * HALF : upper + LIFT;
-  return pass % 2 === 0 ? half % DIGITS : Math.floor(half / DIGITS);
+  const upper = Math.floor(start / 2 ** (DIGIT_BITS * pass));
+  // The last digit alone tells negative numbers from the others, and is lifted above them.
+  return pass === RADIX_PASSES - 1 ? upper + DIGITS / 2 : upper - Math.floor(upper / DIGITS) * DIGITS;
 }
 
 /** Sorts entries by their start in a fixed number of passes. Those that start together keep their order. */

@@ -1,5 +1,5 @@
 import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
-import { instantText, isBareDay, isDayKey, wallTimeInZone } from "../../../shared/day-keys";
+import { instantText, isBareDay, isDayKey, usualDayStart, wallTimeInZone } from "../../../shared/day-keys";
 import { calendarDateInZone } from "../../records/calendar/dates";
 import { dateKeyOfNumber, numberOfDateKey } from "../../records/routines/date-keys";
 import { isValidTimeZone } from "../../records/routines/time-zones";
@@ -9,7 +9,11 @@ const DAY_MS = 86_400_000;
 /** The instant at which the clocks of a zone show a time of a day; null for one that they skip into another day. */
 export function instantOfWallTime(date: string, timeOfDay: number, timeZone: string): number | null {
   if (!isDayKey(date) || !isValidTimeZone(timeZone)) return null;
-  const wanted = numberOfDateKey(date) * DAY_MS + timeOfDay;
+  const day = numberOfDateKey(date);
+  const start = usualDayStart(day, timeZone);
+  // Asking the clock takes long, and only days on which clocks change need it.
+  if (start !== null && usualDayStart(day + 1, timeZone) === start + DAY_MS) return start + timeOfDay;
+  const wanted = day * DAY_MS + timeOfDay;
   let instant = wanted;
   // One step finds it, a second one where the clocks change in between. A skipped time never settles.
   for (let step = 0; step < 4; step += 1) {

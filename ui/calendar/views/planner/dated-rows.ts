@@ -1,10 +1,9 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { addCalendarDays } from "../../../records/calendar/dates";
-import type { DateKey } from "../../../records/routines/date-keys";
+import { type DateKey, weekOfDateKey } from "../../../records/routines/date-keys";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
 import type { CalendarRow, ResolveCalendarColor } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";
-import { firstOfMonth } from "../labels";
 import { datesOf, toPlannerRow } from "./dated-notes";
 
 /** A record with its dates as it has them. */
@@ -16,13 +15,14 @@ interface DatedRecord {
 
 /** Between the day that a record names and the one on which it is shown lie at most two, whatever the time zones. */
 const ZONE_DAYS = 3;
-const LONGEST_MONTH = 31;
+const WEEK = 7;
 
-/** What a planner shows by its date. Years of notes have one: their rows are made for the months that are looked at. */
+/** What a planner shows by its date. Years of notes have one: their rows are made for the weeks that are looked at. */
 export class DatedRows {
   private dated: readonly DatedRecord[] = [];
-  private readonly months = new Map<DateKey, CalendarEventIndex>();
-  /** The months whose index has what there is now. */
+  /** By the first day of each week. */
+  private readonly weeks = new Map<DateKey, CalendarEventIndex>();
+  /** The weeks whose index has what there is now. */
   private readonly current = new Set<DateKey>();
   /** What each day has, until something changes. */
   private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
@@ -54,7 +54,7 @@ export class DatedRows {
   moveTo(timeZone: string): boolean {
     if (timeZone === this.timeZone) return false;
     this.timeZone = timeZone;
-    this.months.clear();
+    this.weeks.clear();
     this.recolor();
     return true;
   }
@@ -81,27 +81,27 @@ export class DatedRows {
   onDay(date: DateKey): readonly CalendarDayRow[] {
     let rows = this.days.get(date);
     if (!rows) {
-      rows = this.indexOf(firstOfMonth(date)).rowsForDay(date);
+      rows = this.indexOf(weekOfDateKey(date, "monday").from).rowsForDay(date);
       this.days.set(date, rows);
     }
     return rows;
   }
 
-  private indexOf(month: DateKey): CalendarEventIndex {
-    let index = this.months.get(month);
+  private indexOf(week: DateKey): CalendarEventIndex {
+    let index = this.weeks.get(week);
     if (!index) {
       index = createCalendarEventIndex({
         timeZone: this.timeZone,
         normalizeRow: (record) => this.rowOf(record),
       });
-      this.months.set(month, index);
+      this.weeks.set(week, index);
     }
-    if (!this.current.has(month)) {
-      const from = addCalendarDays(month, -ZONE_DAYS) ?? "";
-      const to = addCalendarDays(month, LONGEST_MONTH + ZONE_DAYS) ?? "~";
+    if (!this.current.has(week)) {
+      const from = addCalendarDays(week, -ZONE_DAYS) ?? "";
+      const to = addCalendarDays(week, WEEK + ZONE_DAYS) ?? "~";
       const near = this.dated.filter((dated) => dated.start <= to && mayLast(dated, from));
       index.rebuild(near.map(({ record }) => record));
-      this.current.add(month);
+      this.current.add(week);
     }
     return index;
   }
