@@ -24,6 +24,7 @@ it.each([
   ["of one person whose server gives out old files as new ones", vaultSync, 6, { isLying: true }],
   ["of several people who share a folder", shareSync, 6, {}],
   ["of several people who share a folder with private notes", shareSync, 6, { hasPrivateNotes: true }],
+  ["of several people who share a folder whose server is restored from its backups", shareSync, 6, { isSetBack: true }],
   ["of people who may only read a shared folder for a while", readersSync, 6, { hasReaders: true }],
   ["of somebody who begins to share a vault", ownerSync, 6, {}],
 ])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds, habits) => {
@@ -3380,3 +3381,32 @@ it("a word stays removed from a note as its folder begins to be shared, also whi
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "once",
+    [
+      [0, "rest", 1346398955],
+      [1, "create", 365329408],
+      [0, "backUp", 709798684],
+      [0, "disconnect", 322709560],
+      [1, "setBack", 158677002],
+    ],
+  ],
+  [
+    "twice",
+    [
+      [2, "backUp", 1605339254],
+      [0, "setBack", 58011398],
+      [2, "create", 1611433646],
+      [0, "rest", 2135738071],
+      [1, "setBack", 1907642840],
+    ],
+  ],
+])(
+  "a note of a shared folder stays that the backup doesn't know from which its server is restored: %s",
+  async (_, steps) => {
+    const { problem, log } = await play(shareSync, { devices: 3 }, steps);
+    expect(problem, log.join("\n")).toBeNull();
+  },
+);

@@ -20,3 +20,17 @@ it("takes no revision of the former key for newer than those of the next one, al
   };
   expect([await revisionOf("a"), await revisionOf("b")]).toEqual([CARRIED_REVISION, CARRIED_REVISION]);
 });
+
+it("tells of each file that the server may have lost, once that was restored from a backup", async () => {
+  const state = new MemorySyncStateStore();
+  const sent = { ...newManifestEntry("a"), path: "a.md", serverPath: "a.md", serverRevId: "57-former" };
+  const unsent = { ...newManifestEntry("b"), path: "b.md" };
+  for (const entry of [sent, unsent]) await state.write("1", new Map([[STATE_KEYS.file + entry.file, entry]]));
+  const mayBeLost = async (isSetBack: boolean) => {
+    await carryRoot(state, "1", "2", isSetBack);
+    const entries = await Promise.all(["a", "b"].map((file) => state.get("2", STATE_KEYS.file + file)));
+    return entries.map((entry) => (entry as ManifestEntry).mayBeLost);
+  };
+  expect(await mayBeLost(false)).toEqual([undefined, undefined]);
+  expect(await mayBeLost(true)).toEqual([true, undefined]);
+});
