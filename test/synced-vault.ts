@@ -55,7 +55,8 @@ export async function joinSyncedVault(page: Page): Promise<void> {
 
 export async function signIn(page: Page): Promise<void> {
   await openSyncSettings(page);
-  await page.getByRole("button", { name: "Sign in" }).press("Enter");
+  // A notice may offer it, too.
+  await page.getByRole("tabpanel").getByRole("button", { name: "Sign in" }).press("Enter");
   await page.getByRole("textbox", { name: "Email" }).fill("ada@example.org");
   await page.keyboard.press("Tab");
   await page.keyboard.type(PASSWORD);
