@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { LetterCase, StoredNames } from "../../shared/fs/node/letter-case";
-import { isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
+import { type EntryStats, isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
 import { isLeftBehind } from "../../shared/fs/node/vault-tree";
 import { folderOf, isInFolder, joinPath } from "../../shared/fs/paths";
 import type { VaultWatchEvent } from "../../shared/fs/types";
@@ -265,7 +265,7 @@ class TreeWatch {
     );
   }
 
-  private async compareTree(folder: string, stats: fs.Stats | null): Promise<void> {
+  private async compareTree(folder: string, stats: EntryStats | null): Promise<void> {
     const wasFolder = this.folders.has(folder);
     const { files, unreadable } = await this.look(folder, stats);
     if (this.ended || !this.rootStands()) return;
@@ -316,10 +316,10 @@ class TreeWatch {
   }
 
   /** Finds the files at and below a path, watching each folder before it is read. */
-  private async look(start: string, startStats: fs.Stats | null): Promise<Findings> {
+  private async look(start: string, startStats: EntryStats | null): Promise<Findings> {
     const findings: Findings = { files: new Map(), unreadable: [] };
     const started = performance.now();
-    const visit = async (folder: string, stats: fs.Stats): Promise<void> => {
+    const visit = async (folder: string, stats: EntryStats): Promise<void> => {
       if (this.ended) return;
       this.watch(folder, stats.ino);
       let names: string[];
@@ -330,7 +330,7 @@ class TreeWatch {
         return;
       }
       const found = await lstatMany(names.map((name) => path.join(this.root, folder, name)));
-      const below: [name: string, stats: fs.Stats][] = [];
+      const below: [name: string, stats: EntryStats][] = [];
       for (const [index, entry] of found.entries()) {
         const name = joinPath(folder, names[index] as string);
         if (this.leavesOut(name)) continue;
@@ -450,6 +450,6 @@ class TreeWatch {
   }
 }
 
-function recordOf({ size, mtimeMs, ctimeMs }: fs.Stats): FileRecord {
+function recordOf({ size, mtimeMs, ctimeMs }: EntryStats): FileRecord {
   return { size, mtimeMs, ctimeMs };
 }

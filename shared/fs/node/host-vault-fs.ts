@@ -29,7 +29,7 @@ import type {
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
 import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
-import { codeOf, isMissing } from "./lstat-many";
+import { codeOf, type EntryStats, isMissing } from "./lstat-many";
 import { readInThread, summarizeInThread } from "./read-threads";
 import { contentOf, mayHoldReplaced, ReplacedFile } from "./replaced-file";
 import { isRefusal, statEntries, VaultPathIdentityError, VaultTree } from "./vault-tree";
@@ -422,7 +422,7 @@ export class HostVaultFs implements IVaultFs {
         const files = all.filter(
           (entry) => entry.isFile() || (links && entry.isSymbolicLink()) || mayBeUnreachable(entry),
         );
-        const stats = new Map<string, fs.Stats | null>();
+        const stats = new Map<string, EntryStats | null>();
         for (const file of await statEntries(
           folder,
           files.map((entry) => entry.name),
@@ -459,7 +459,7 @@ function mayBeUnreachable({ name }: fs.Dirent): boolean {
 }
 
 /** `null` for what is neither file, folder nor link. */
-function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {
+function describe(stats: EntryStats | null | undefined): VaultFsStat | null {
   if (stats?.isDirectory()) return FOLDER;
   if (!stats?.isFile() && !stats?.isSymbolicLink()) return null;
   const { size, mtimeMs: modifiedAt, ctimeMs: changedAt, ino: inode } = stats;

@@ -1,11 +1,9 @@
 import { pathToFileURL } from "node:url";
-import { Worker } from "node:worker_threads";
 import type { FileReading, VaultBytes } from "../types";
+import { ThreadPool } from "./thread-pool";
 
 /** As many reads as Node itself has under way at once, which is what a slow disk needs. */
 const MAX_THREADS = 4;
-/** A thread holds some megabytes, and most of the day nobody reads many files. */
-const IDLE_MS = 5_000;
 
 interface Job {
   /** Where the files lie on the disk. */
@@ -29,7 +27,7 @@ interface Answer {
   readonly files: readonly ({ readonly size: number; readonly sha256?: string } | null)[];
 }
 
-const threads = new Set<ReadThread>();
+const threads = new ThreadPool<Job, Answer>(`(${serveReads})(require, (url) => import(url))`, MAX_THREADS);
 
 /**
  * Reads and hashes many small files beside the host's own thread. There the calls may block, which takes a fifth of the
@@ -38,7 +36,7 @@ const threads = new Set<ReadThread>();
  */
 export async function readInThread(places: readonly string[], maxBytes: number): Promise<(FileReading | null)[]> {
   try {
-    return partsOf(await leastBusyThread().ask({ places, maxBytes }));
+    return partsOf(await threads.ask({ places, maxBytes }));
   } catch {
     return places.map(() => null);
   }
@@ -53,9 +51,7 @@ export async function summarizeInThread(
   maxBytes: number,
 ): Promise<(VaultBytes | null)[] | null> {
   const summaries = { module: pathToFileURL(module).href, paths };
-  const answer = await leastBusyThread()
-    .ask({ places, maxBytes, summaries })
-    .catch(() => null);
+  const answer = await threads.ask({ places, maxBytes, summaries }).catch(() => null);
   return answer && answer.files.length > 0 ? partsOf(answer).map((part) => part?.bytes ?? null) : null;
 }
 
@@ -66,45 +62,6 @@ function partsOf({ bytes, files }: Answer): (FileReading | null)[] {
     end += file.size;
     return { bytes: bytes.subarray(end - file.size, end), ...(file.sha256 && { sha256: file.sha256 }) };
   });
-}
-
-function leastBusyThread(): ReadThread {
-  const [best] = [...threads].sort((a, b) => a.waiting.length - b.waiting.length);
-  return best && (best.waiting.length === 0 || threads.size === MAX_THREADS) ? best : new ReadThread();
-}
-
-class ReadThread {
-  /** In the order in which the thread answers. */
-  readonly waiting: { resolve(answer: Answer): void; reject(error: Error): void }[] = [];
-  // Started from its text, so that it needs no file of its own wherever this module is bundled.
-  private readonly worker = new Worker(`(${serveReads})(require, (url) => import(url))`, { eval: true, execArgv: [] });
-  private idle: NodeJS.Timeout | undefined;
-
-  constructor() {
-    threads.add(this);
-    this.worker.on("message", (answer: Answer) => {
-      this.waiting.shift()?.resolve(answer);
-      if (this.waiting.length > 0) return;
-      this.worker.unref();
-      this.idle = setTimeout(() => this.end(), IDLE_MS).unref();
-    });
-    this.worker.on("error", () => this.end()).on("exit", () => this.end());
-  }
-
-  ask(job: Job): Promise<Answer> {
-    clearTimeout(this.idle);
-    this.worker.ref();
-    return new Promise((resolve, reject) => {
-      this.worker.postMessage(job);
-      this.waiting.push({ resolve, reject });
-    });
-  }
-
-  private end(): void {
-    threads.delete(this);
-    void this.worker.terminate();
-    for (const { reject } of this.waiting.splice(0)) reject(new Error("The reading thread has ended."));
-  }
 }
 
 /** The program of a thread. It can use nothing that stands outside of it. */

@@ -5,7 +5,7 @@ import { vaultFolderGoneError } from "../errors";
 import { joinPath, splitPath } from "../paths";
 import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
 import { LetterCase } from "./letter-case";
-import { codeOf, isMissing, lstatMany } from "./lstat-many";
+import { codeOf, type EntryStats, isMissing, lstatMany } from "./lstat-many";
 
 const open = promisify(fs.open);
 const mkdir = promisify(fs.mkdir);
@@ -35,7 +35,7 @@ export interface FolderEntry {
   /** By which path to reach it. */
   readonly at: string;
   /** Of the entry itself, not of what a link leads to; `null` when nothing is there. */
-  readonly stats: fs.Stats | null;
+  readonly stats: EntryStats | null;
 }
 
 export interface TreeEntry extends FolderEntry {
@@ -99,7 +99,7 @@ export class VaultTree {
   }
 
   /** What is stored in one folder under exactly these names; `null` for everything else. */
-  atMany(folderPath: string, names: readonly string[]): Promise<(fs.Stats | null)[]> {
+  atMany(folderPath: string, names: readonly string[]): Promise<(EntryStats | null)[]> {
     return this.inFolder(folderPath, {}, async (folder) => {
       const stored = await this.namesIn(folder);
       const statsOf = async (entry: FolderEntry, name: string) => {
