@@ -5,10 +5,12 @@ import path from "node:path";
 import { Readable } from "node:stream";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { clockOfRevision } from "../shared/account/revision-names";
+import { wasSetBack } from "../shared/account/share-records";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
-import { COMMANDS } from "./commands";
+import { COMMANDS, takeUpBackup } from "./commands";
 import type { Mail } from "./mail/mail";
+import { createRealWorld } from "./ports";
 import { openRecords } from "./records/database";
 import { REVISION_BYTES } from "./records/stream-records";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
@@ -168,15 +170,19 @@ it("removes what an account shares, and takes it out of what others share", asyn
   core.database.close();
 });
 
-it("gives no number of a key twice after a backup was restored", async () => {
-  const core = createTestCore({ database: openRecords(path.join(folder, "records.db")) });
-  const anna = new TestPerson(core, "anna");
-  anna.share();
-  core.database.close();
-  await COMMANDS["restored"]!(folder, "");
-  const restored = createTestCore({ database: openRecords(path.join(folder, "records.db")), seed: 1 });
-  expect(restored.rotations.prepare(anna.userId, "share-1").nextGeneration).toBeGreaterThan(1000);
-  restored.database.close();
+it("gives no number of a key twice after a backup was restored, nor once the same copy is", async () => {
+  const generationAt = async (now: number) => {
+    const core = createTestCore();
+    const anna = new TestPerson(core, "anna");
+    anna.share();
+    await takeUpBackup(core.database, async () => true, { ...createRealWorld(), now: () => now });
+    const { nextGeneration } = core.rotations.prepare(anna.userId, "share-1");
+    core.database.close();
+    return nextGeneration;
+  };
+  const first = await generationAt(1000 * DAY);
+  expect(wasSetBack(1, first)).toBe(true);
+  expect(wasSetBack(first, await generationAt(1000 * DAY + MINUTE))).toBe(true);
 });
 
 it("writes a backup that nobody else can read, into whatever folder", async () => {

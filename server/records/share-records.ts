@@ -103,8 +103,8 @@ export class ShareRecords {
 
   /** The records were set back: keys that were made since have numbers that must not come again. */
   liftAllGenerations(now: number): void {
-    // After the next time, too, when it may be the same copy.
-    this.statements.liftAllGenerations.run(SET_BACK_GENERATIONS, Math.floor(now / 1000));
+    // Milliseconds, so that they go on as far again once the same copy is restored a moment later.
+    this.statements.liftAllGenerations.run(SET_BACK_GENERATIONS, now);
   }
 
   /** Members see another share than before. */
