@@ -26,6 +26,7 @@ export const UNCHECKED_SHARING = {
   validateSharedIncomingSidecar: () => true,
   applyOwnerShareLinkProjection: async () => {},
   filesShownIn: async () => new Map(),
+  findNoteOf: () => null,
   isSecretFile: async () => false,
   setFileMarks() {},
 };

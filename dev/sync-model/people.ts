@@ -79,6 +79,8 @@ export class People {
   /** Somebody has made a note private that has no id. */
   hasHiddenNameless = false;
   hadReaders = false;
+  /** The ids and words of private notes that are gone. Others keep what they had of them. */
+  readonly leftWithOthers = new Set<string>();
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
   /** Those of which all devices of their owners know that they are private. */
@@ -588,6 +590,7 @@ export class People {
     this.attachments.touch(device.owner, path);
     if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
     this.words.deleteFile(text);
+    for (const trait of isPrivate(text) ? [idIn(text) ?? [], wordsIn(text)].flat() : []) this.leftWithOthers.add(trait);
     const id = idIn(text);
     if (id) this.deletions.push({ id, device, from: path, text });
     this.words.loosen(this.statesOf([text]));

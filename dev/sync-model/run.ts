@@ -344,7 +344,7 @@ class Run {
     const isFolded = devices.some(({ options }) => options.foldsCase);
     // A private note keeps others from its name and its folder's, and may have another one where it was seen before.
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
-    const traits = new Set(hidden.flatMap(([, text]) => traitsOf(text)));
+    const traits = new Set([...this.people.leftWithOthers, ...hidden.flatMap(([, text]) => traitsOf(text))]);
     const { attachments } = this.people;
     const isHidden = (path: string) =>
       folders.some(({ [path]: text = "" }) => !path.endsWith(".md") && attachments.mayBeSecret(path, text)) ||

@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { listNames } from "../../../shared/list-names";
 import { showConfirmDialog } from "../../kit/dialogs";
 import type { NewNotePlace, TextCarriage, WordGuard } from "../../vault/data-layer/operations/links";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -72,7 +73,7 @@ export async function whatHidingDoes(
 
 /** Says what it means that a note is private or locked where others have its folder, too. Null where nobody has. */
 export async function whatPrivateMeans(
-  data: GuardedData,
+  data: GuardedData & Pick<VaultDataLayer, "findFilesOnlyIn">,
   noteId: FileKey,
   state: "private" | "locked" = "private",
 ): Promise<string | null> {
@@ -81,7 +82,10 @@ export async function whatPrivateMeans(
   // Only the owner of the folder can take a note back.
   const isOwner = data.workspacePolicy.kind === "personal";
   const rest = isOwner ? "nobody gets more" : "get nothing that you change from now on";
-  return others && `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
+  if (others === null) return null;
+  const text = `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
+  const files = isOwner ? await data.findFilesOnlyIn(noteId) : [];
+  return files.length === 0 ? text : `${text} So it is with ${listNames(files.map(fileNameOf))}, which it alone shows.`;
 }
 
 /** Who else has the notes of a folder. */

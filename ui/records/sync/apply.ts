@@ -79,6 +79,8 @@ export interface RemoteApplyContext {
   asksAboutLeftovers?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
+  /** The note to which a file belongs, where that one's name doesn't tell. */
+  noteOf?(path: string): string | null;
   /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */
   livesElsewhere?(file: string, unsent: ManifestEntry): boolean;
   /** What the members of a shared folder have of a file that came back from there. */

@@ -20,6 +20,9 @@ export interface TrashedFile {
   readonly deletedAt: number;
   readonly size: number;
   readonly isEarlierVersion?: boolean;
+  readonly contentHash?: string;
+  /** Of a note; null for one without an id. Not known of all. */
+  readonly noteId?: string | null;
 }
 
 /** What was deleted from shared folders. */

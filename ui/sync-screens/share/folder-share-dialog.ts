@@ -18,7 +18,7 @@ import type { ShareContentPreview } from "../../vault/data-layer/operations/shar
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
 import { confirmSharingChange, showSharingMessage } from "./ask";
 import { openDeletedFiles } from "./deleted-files";
-import { describeAdopted, describeComingAlong, describeHeldBack } from "./held-back";
+import { describeAdopted, describeComingAlong, describeHeldBack, describeUnshown } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
 import { folderCode, securityCode } from "./security-code";
@@ -286,6 +286,7 @@ class FolderShareDialog {
     const count = preview.noteCount + preview.assetCount;
     const details = [
       describeComingAlong(preview.comingAlong),
+      describeUnshown(preview.unshown),
       describeAdopted(preview.adoptedCount),
       describeHeldBack(preview.heldBack),
     ].filter(Boolean);

@@ -1,9 +1,8 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { listNames } from "../../../shared/list-names";
 import { SHARE_REFUSALS } from "../../records/sync/share-refusals";
 import type { ShareContentPreview } from "../../vault/data-layer/operations/sharing";
 import type { UnsentFiles } from "./invite-dialog";
-
-const MOST_NAMES = 5;
 
 /** Says what sharing writes into notes that other programs made. */
 export function describeAdopted(count: number): string {
@@ -18,6 +17,11 @@ export function describeComingAlong(paths: ShareContentPreview["comingAlong"]): 
   return `These come along, because notes in the folder show them: ${listNames(paths.map(fileNameOf))}.`;
 }
 
+/** Says which files go to others although nobody may think of them. */
+export function describeUnshown(paths: ShareContentPreview["unshown"]): string {
+  return paths.length === 0 ? "" : `These go, too, although no note shows them: ${listNames(paths.map(fileNameOf))}.`;
+}
+
 /** Says what of a folder stays on the owner's devices, and why. */
 export function describeHeldBack(heldBack: ShareContentPreview["heldBack"]): string {
   if (heldBack.length === 0) return "";
@@ -30,9 +34,4 @@ export function describeUnsent({ files, folder }: UnsentFiles): string {
   return files.length === 0
     ? ""
     : `If you remove the copy, these files stay in the folder “${folder}” on this device: ${listNames(files)}.`;
-}
-
-function listNames(names: readonly string[]): string {
-  const more = names.length - MOST_NAMES;
-  return [...names.slice(0, MOST_NAMES), ...(more > 0 ? [more === 1 ? "one more" : `${more} more`] : [])].join(", ");
 }

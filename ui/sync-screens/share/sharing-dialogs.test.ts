@@ -186,7 +186,15 @@ it("offers to stop sharing a folder again when the first person couldn't be adde
     {
       ...{ people, trash: () => null, key: { canOpenWithoutPassword: async () => true } },
       shares: { read: async () => ({ spaces, trustedKeys: {} }) },
-      preview: async () => ({ noteCount: 1, assetCount: 0, bytes: 1, comingAlong: [], adoptedCount: 0, heldBack: [] }),
+      preview: async () => ({
+        noteCount: 1,
+        assetCount: 0,
+        bytes: 1,
+        comingAlong: [],
+        unshown: [],
+        adoptedCount: 0,
+        heldBack: [],
+      }),
       async create(sourcePath: string, name: string) {
         spaces["share"] = { name, roots: { root: { sourcePath, name, route: "shared" } }, people: {} };
         return "share";

@@ -10,12 +10,12 @@ import { isPrivateNote } from "./private-note";
  * stands beside one, or any other file that is marked so. Nothing that others do to theirs may change it.
  */
 export async function isSecretHere(
-  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "vault">,
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "noteOf" | "vault">,
   path: string,
 ): Promise<boolean> {
   if (context.addressing !== "by-file") return false;
   if (context.manifest.at(path)?.mark === "secret") return true;
-  const note = noteBeside(path);
+  const note = noteOf(context, path);
   if (!isMarkdownPath(note)) return false;
   try {
     return isPrivateNote(context, note, await context.vault.fs.read(note));
@@ -25,12 +25,17 @@ export async function isSecretHere(
   }
 }
 
+/** The note to which a file belongs. Its own path for notes and whatever belongs to none. */
+export function noteOf(context: Pick<RemoteApplyContext, "noteOf">, path: string): string {
+  return context.noteOf?.(path) ?? noteBeside(path);
+}
+
 /**
  * Whether a file keeps its name, whatever the others call theirs: besides what is secret, all that was never sent from
  * where its owner collects what comes in.
  */
 export async function keepsItsName(
-  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "vault" | "isPersonal">,
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "noteOf" | "vault" | "isPersonal">,
   { path, serverRevId }: Pick<ManifestEntry, "path" | "serverRevId">,
 ): Promise<boolean> {
   if (path === null) return false;

@@ -88,8 +88,9 @@ function isMarked({ manifest, options }: EngineInternals, path: string): boolean
 }
 
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
-export function isTakenBack({ manifest }: EngineInternals, { file, serverRevId, isWithdrawn }: ManifestEntry): boolean {
-  const head = manifest.head(file);
+export function isTakenBack(engine: EngineInternals, { file, serverRevId, isWithdrawn }: ManifestEntry): boolean {
+  if (engine.addressing === "by-path") return false;
+  const head = engine.manifest.head(file);
   return isWithdrawn === true || (serverRevId !== null && head?.file === null && head.revId === serverRevId);
 }
 

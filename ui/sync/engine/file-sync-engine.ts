@@ -13,6 +13,7 @@ import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
+import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
@@ -55,6 +56,7 @@ import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemo
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
+import { hasReturned } from "./returned-files";
 import { scan } from "./scan";
 import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
@@ -417,6 +419,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isSecret(path: string | null): boolean {
     const { manifest, worklist } = this.engine;
     return path === null ? worklist.secret.size > 0 : manifest.at(path)?.mark === "secret";
+  }
+
+  /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */
+  hasReturned(file: TrashedFile): boolean {
+    return hasReturned(this.engine, file, (path) => this.isSecret(path) || this.isWithheld(path));
   }
 
   async keepSecret(path: string): Promise<void> {
@@ -852,6 +859,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
+      ...(options.noteOf && { noteOf: options.noteOf }),
       onError: options.onError,
       livesElsewhere: (number, { contentHash: baseHash }) =>
         options.livesElsewhere?.({ number, noteId: null, baseHash }) === true,

@@ -8,6 +8,7 @@ import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
+import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
@@ -422,11 +423,15 @@ async function foreseeLineage({ manifest, lineageOf }: EngineInternals, revision
 }
 
 async function isTakenIn(
-  { remote }: EngineInternals,
+  engine: EngineInternals,
   received: FileRevision,
-  { path, bytes }: IncomingRevision,
+  { path, bytes, meta }: IncomingRevision,
 ): Promise<boolean> {
-  return bytes === null || !remote.followsNotes(path) || remote.takesIn(path, bytes, received);
+  const { manifest, remote } = engine;
+  if (bytes === null || !remote.followsNotes(path)) return true;
+  // Beside a private note, others' files would become a part of it.
+  const isNew = (manifest.get(meta.file)?.path ?? null) === null;
+  return !(isNew && (await isSecretHere(engine, path))) && remote.takesIn(path, bytes, received);
 }
 
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */

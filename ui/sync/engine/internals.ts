@@ -67,6 +67,7 @@ export interface EngineOptions {
   readonly before?: SyncedBefore;
   readonly shownFiles?: ShownFiles;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
+  readonly noteOf?: RemoteApplyContext["noteOf"];
   /** Whether the rest of the vault has such a file. */
   livesElsewhere?(file: FileTraits): boolean;
   /** Called once all is here that the server had when somebody connected the folder, before anything leaves. */

@@ -13,7 +13,7 @@ import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
-import { isBornSecret } from "./file-marks";
+import { isBornSecret, isTakenBack } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { followOutOfShare } from "./moved-out";
@@ -518,7 +518,8 @@ class Observation {
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
     const { forNobody, vault } = this.engine;
     const isSecret = entry.serverRevId === null && !entry.conflict && !this.mayLeave(entry.file);
-    if (isGone && isSecret) return null;
+    // Nor does it concern them what becomes of one that its owner has taken back.
+    if (isGone && (isSecret || isTakenBack(this.engine, entry))) return null;
     const isOwn = forNobody.holds || undefined;
     // Another program may have deleted it since somebody wrote here.
     const isMeant = entry.path !== null && (vault.writtenAt?.(entry.path) ?? 0) > entry.lastSeenAt;

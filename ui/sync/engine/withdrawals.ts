@@ -3,8 +3,8 @@ import { LONGEST_READ_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { noteBeside } from "../../vault/fs/classification";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { noteOf } from "../apply/secrecy";
 import { acceptedContent } from "./accepted-content";
 import { markSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
@@ -46,14 +46,15 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   const { path = null, serverRevId = null } = manifest.get(note) ?? {};
   if (!remote.mayWithdraw || path === null || serverRevId === null) return;
   for (const entry of [...manifest.entries()]) {
-    const isBeside = entry.path !== null && entry.path !== path && noteBeside(entry.path) === path;
+    const isBeside = entry.path !== null && entry.path !== path && noteOf(engine, entry.path) === path;
     if (!isBeside || entry.size > LONGEST_READ_BYTES || !isWithOthers(engine, entry)) continue;
     const reason = await refusalOf(engine, entry.file, entry.path!);
     if (reason !== null && PRIVATE_WITH_NOTE.includes(reason)) withheld.set(entry.file, "private-asset");
   }
   for (const place of await picturesOf(engine, note)) {
     const entry = manifest.at(place);
-    if (!entry || !isWithOthers(engine, entry)) continue;
+    // Whichever version somebody chooses is to be taken back, too.
+    if (!entry || !(entry.conflict || isWithOthers(engine, entry))) continue;
     if (!(await engine.options.shownFiles!.isShownInPrivate(place))) continue;
     await markSecret(engine, entry.file);
     withheld.set(entry.file, "private-asset");

@@ -401,6 +401,7 @@ export class OwnedShares implements RunningShares {
         await orWithhold(data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf), known));
       },
       filesShownIn: (...note) => data.filesShownIn(...note),
+      noteOf: (path) => data.findNoteOf(path),
       isSecretFile: (path, known) => data.isSecretFile(path, roots.map(folderOf), known),
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),

@@ -43,6 +43,7 @@ export async function openShareSource(
         roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
         admit: (...file) => orWithhold(data.prepareSharedWorkspacePublication(...file)),
         filesShownIn: (...note) => data.filesShownIn(...note),
+        noteOf: (path) => data.findNoteOf(path),
         isSecretFile: (path, known) =>
           data.isSecretFile(
             path,

@@ -68,7 +68,7 @@ class Device {
     const line: { send?: (frame: unknown) => void } = {};
     const isSecretFile = async (file: string, { mark }: KnownFile) => {
       if (mark) return mark === "secret";
-      const notes = Object.values(fs.texts()).filter((text) => decodeURI(text).includes(fileNameOf(file)));
+      const notes = Object.values(this.files).filter((text) => decodeURI(text).includes(fileNameOf(file)));
       return notes.length > 0 && notes.every((text) => text.includes("private: true"));
     };
     const endpoint = new ShareEndpoint({
@@ -666,6 +666,34 @@ it("gives back to everybody what a file held before somebody replaced it", async
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
 });
 
+it("has nothing private among the deleted files, whatever was deleted or replaced before", async () => {
+  const note = "---\nid: a\n---\n![[scan.png]]";
+  const files = { "a.md": note, "scan.png": "scan", "b.md": "two" };
+  const { core, anna, codec, mine, his } = await openFolder(
+    Object.fromEntries(Object.entries(files).map(([path, text]) => [`Projects/${path}`, text])),
+  );
+  await expect.poll(() => his.files).toEqual(files);
+  mine.put("scan.png", "another scan");
+  await expect.poll(() => his.files["scan.png"]).toBe("another scan");
+  for (const name of ["a.md", "b.md"]) await his.fs.delete(`Work/Anna's/${name}`);
+  his.endpoint.look(["Work/Anna's/a.md", "Work/Anna's/b.md"]);
+  await expect.poll(() => mine.files).toEqual({ "scan.png": "another scan" });
+  await expect.poll(() => his.endpoint.listDeleted()).toHaveLength(3);
+
+  mine.put("a.md", note);
+  await expect.poll(() => his.files["a.md"]).toBe(note);
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(2);
+  mine.put("a.md", note.replace("id: a", "id: a\nprivate: true"));
+  const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  const hers = await new Device(cleo, codec, "Anna").start();
+  await hers.endpoint.settled();
+  await expect.poll(() => hers.endpoint.listDeleted()).toEqual(left);
+  expect(hers.files).toEqual({});
+});
+
 it("takes all deleted files along to the share's next key, also if the line broke at first", async () => {
   const names = Array.from({ length: 20 }, (_, index) => `${index}.md`);
   const { core, anna, mine, his, codec } = await openFolder(
@@ -909,6 +937,32 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("scan");
   mine.put("a.md", "one");
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
+});
+
+it("takes no private picture or canvas from anybody, whoever deletes theirs or makes another one", async () => {
+  const note = "---\nid: a\n---\n![[scan.png]]";
+  const { mine, his } = await openFolder({
+    ...{ "Projects/a.md": note, "Projects/a.canvas.json": "{}", "Projects/b.md": "two" },
+    ...{ "Projects/scan.png": "scan", "Projects/other.png": "other" },
+  });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(5);
+  mine.put("a.md", note.replace("id: a", "id: a\nprivate: true"));
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(3);
+  const remove = async (device: Device, paths: readonly string[]) => {
+    for (const path of paths) await device.fs.delete(path);
+    device.endpoint.look(paths);
+    await device.endpoint.settled();
+  };
+  await remove(his, ["Work/Anna's/scan.png", "Work/Anna's/a.canvas.json"]);
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(1);
+  his.put("scan.png", "his scan");
+  his.put("a.canvas.json", '{"his":1}');
+  his.put("c.md", "last");
+  await expect.poll(() => mine.files).toMatchObject({ "c.md": "last", "scan-2.png": "his scan" });
+  expect(mine.files).toMatchObject({ "scan.png": "scan", "a.canvas.json": "{}" });
+  await remove(mine, ["Projects/a.md", "Projects/scan.png"]);
+  mine.put("d.md", "done");
+  await expect.poll(() => his.files).toMatchObject({ "d.md": "done", "a.md": note, "scan.png": "his scan" });
 });
 
 it("publishes nothing that a reader changed or deleted, also once they may write", async () => {

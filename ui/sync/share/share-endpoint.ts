@@ -134,6 +134,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private role: ShareRole;
   private isGivenBack = false;
   private isOnHold = false;
+  private mustTidy = false;
+  private isTidying = false;
 
   constructor(private readonly options: ShareEndpointOptions) {
     const { roots, state, stateScope, role } = options;
@@ -152,6 +154,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ...options,
       remoteOf: (rootScopeId) => this.rootOf(rootScopeId)?.remote,
       bringBack: (file, bytes) => this.bringBack(file, bytes),
+      isReturned: (file) => this.isReturned(file),
     });
     this.roots = ordered.map((root, index) => this.open(root, index));
     const [first] = ordered;
@@ -376,10 +379,31 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async listDeleted(): Promise<readonly DeletedFile[]> {
     const files = await this.trash.list();
-    return files.flatMap(({ rootScopeId, path, file: _, ...file }) => {
-      const root = this.rootOf(rootScopeId);
-      return root ? [{ ...file, path: root.vault.outside(path) }] : [];
+    return files.flatMap((file) => {
+      const { ref, path, deletedAt, size, isEarlierVersion } = file;
+      const root = this.isReturned(file) ? undefined : this.rootOf(file.rootScopeId);
+      const what = { ref, deletedAt, size, ...(isEarlierVersion && { isEarlierVersion }) };
+      return root ? [{ ...what, path: root.vault.outside(path) }] : [];
     });
+  }
+
+  private isReturned(file: TrashedFile): boolean {
+    return this.rootOf(file.rootScopeId)?.engine.hasReturned(file) === true;
+  }
+
+  /** Whoever comes later finds nothing in the trash that is back, or private by now. */
+  private async tidyTrash(): Promise<void> {
+    this.mustTidy = this.role === "owner";
+    if (this.isTidying) return;
+    this.isTidying = true;
+    try {
+      while (this.mustTidy) {
+        this.mustTidy = false;
+        await this.trash.purgeReturned();
+      }
+    } finally {
+      this.isTidying = false;
+    }
   }
 
   restoreDeleted(ref: string): Promise<void> {
@@ -591,6 +615,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     if (!page.done) return;
     this.refreshLinks();
     if (this.role === "owner") this.untilNextLine(this.trash.purgeOld());
+    this.untilNextLine(this.tidyTrash());
   }
 
   private writeRefused({ operation, clientSeq, code }: ShareError): void {
@@ -635,10 +660,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       () => root.folder(),
       (file) => void this.guestFiles.replaced(file).catch(options.onError),
     );
-    const { before, isPersonal } = options;
+    const { before, isPersonal, noteOf } = options;
     const ofVault = {
       ...(before && { before: vault.seenFrom(before) }),
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
+      ...(noteOf && { noteOf: (path: string) => vault.inside(noteOf(vault.outside(path)) ?? "") }),
     };
     const admit = async ({ file, path, bytes }: ContentOfFile) => {
       if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
@@ -672,7 +698,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       guestFiles: this.guestFiles,
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
-      onSeen: (seen: SeenRevision) => this.trash.see(seen),
+      onAudience: () => this.untilNextLine(this.tidyTrash()),
+      onSeen: (seen: SeenRevision) => this.trash.see(seen, remotes[0]?.noteIdOf(seen.meta.fileId)),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
       fetchAll: () => this.fetchAll(),
     };
@@ -709,10 +736,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           }),
         );
       },
-      isShownInPrivate: (path) => {
-        const { isByOthers } = this.known(vault.outside(path));
-        return this.options.isSecretFile(vault.outside(path), { isByOthers: isByOthers! });
-      },
+      // Members, too, may go on showing what they have had.
+      isShownInPrivate: (path) => this.options.isSecretFile(vault.outside(path), {}),
     };
   }
 

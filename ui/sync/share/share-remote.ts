@@ -34,6 +34,7 @@ import {
   type SyncRemote,
   UnwantedRevisionError,
 } from "../engine/remote";
+import { earlierVersionOf } from "../engine/returned-files";
 import { BlobRefusedError } from "../safety/blobs";
 import { WireCapacityError } from "../safety/delivery";
 import type { StoredBlob } from "../safety/file-outbox";
@@ -95,6 +96,8 @@ export interface ShareRemoteOptions {
   readonly guestFiles: Pick<GuestFiles, "take">;
   /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
   livesElsewhere?(file: FileTraits): boolean;
+  /** Called before others are told of a file for the first time, or that its owner keeps it private from now on. */
+  onAudience(): void;
   /** Called for each revision that is read, and each file that is deleted here. */
   onSeen(seen: SeenRevision): void;
   /** The number of a write on the line, which all folders of the share have together. */
@@ -118,7 +121,6 @@ export type CarriedFile = Pick<TrashedFile, "file" | "path"> &
 const EMPTY_HASH = sha256Hex("");
 /** Longer files would have to travel twice once more, only to be deleted. */
 const MAX_TRASHED_BYTES = 16 * 1024 * 1024;
-const DAY_MS = 24 * 60 * 60_000;
 
 /** One shared folder on the server. Not even names can be read there: each file has an address made of its number. */
 export class ShareRemote implements SyncRemote {
@@ -294,6 +296,7 @@ export class ShareRemote implements SyncRemote {
 
   async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
     const { file, path, baseRevId, now, withdrawn } = revision;
+    if (withdrawn || (content && baseRevId === null)) this.options.onAudience();
     const note = content && isMarkdownPath(path) ? await bytesOf(content.content) : null;
     if (note) await this.options.onLeaving({ file, path, bytes: note });
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
@@ -316,7 +319,7 @@ export class ShareRemote implements SyncRemote {
   private async keepEarlierVersion({ file, path, baseRevId, now }: RevisionToSeal, contentHash: string): Promise<void> {
     const entry = this.manifest.get(file);
     if (!entry || baseRevId === null || entry.baseHash === contentHash || !hasEarlierVersions(path)) return;
-    const version = sha256Hex(`${file} before ${Math.floor(now / DAY_MS)}`);
+    const version = earlierVersionOf(file, now);
     try {
       if (await this.headOf(version)) return;
       const bytes = await this.lastContent(entry, baseRevId);
@@ -385,6 +388,10 @@ export class ShareRemote implements SyncRemote {
       if (error instanceof ShareCodecError || error instanceof BlobRefusedError) return null;
       throw error;
     });
+  }
+
+  noteIdOf(file: string): string | null | undefined {
+    return this.manifest.get(file)?.noteId;
   }
 
   /** What a revision holds, also one of a file in the trash. */

@@ -1,8 +1,9 @@
-import { holding, isFlag, isText, isWhole, optional } from "../../../shared/account/checks";
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { holding, isFlag, isText, isWhole, optional, orNull } from "../../../shared/account/checks";
+import { isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
+import { noteIdIn } from "../apply/note-identity";
 import type { SeenRevision, ShareRemote } from "./share-remote";
 import { hasEarlierVersions } from "./shared-paths";
 
@@ -17,6 +18,8 @@ const isTrashedFile = holding<TrashedFile>({
   deletedAt: isWhole,
   size: isWhole,
   isEarlierVersion: optional(isFlag),
+  contentHash: optional(isText),
+  noteId: optional(orNull(isText)),
 });
 
 export interface ShareTrashOptions {
@@ -25,6 +28,8 @@ export interface ShareTrashOptions {
   now(): number;
   onError(error: unknown): void;
   remoteOf(rootScopeId: string): ShareRemote | undefined;
+  /** Whether a deleted file is here again, or its owner's alone by now. */
+  isReturned(file: TrashedFile): boolean;
   /** Writes a file that is to be back. Fails if something is in its place, unless it is an earlier version of that. */
   bringBack(file: TrashedFile, bytes: Uint8Array): Promise<void>;
 }
@@ -39,14 +44,15 @@ export class ShareTrash {
     this.changes = this.load().catch(options.onError);
   }
 
-  /** Takes up what a revision says of its file. */
-  see({ rootScopeId, pathToken, meta }: SeenRevision): void {
-    const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
+  /** Takes up what a revision says of its file, with the id of the note that it was, if that is known. */
+  see({ rootScopeId, pathToken, meta }: SeenRevision, noteId?: string | null): void {
+    const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted, contentHash } = meta;
     // Whoever brings a file back writes it here: nothing may come that way that couldn't come otherwise.
     const isAllowed = validateVaultRelativePath(path) !== null && refusalOfSharedName(path) === null;
     const isInTrash = deletedAt !== undefined && !deleted && isAllowed;
     const earlier = meta.trashReason === "replaced" && hasEarlierVersions(path) && { isEarlierVersion: true };
-    const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...earlier } : null;
+    const what = { contentHash, ...earlier, ...(noteId !== undefined && { noteId }) };
+    const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...what } : null;
     this.change(`${rootScopeId}/${pathToken}`, trashed);
   }
 
@@ -80,6 +86,23 @@ export class ShareTrash {
       const head = await this.options.remoteOf(rootScopeId)?.trashedHeadOf(file);
       if (!head || head.createdAt < since) await this.purge(ref);
     }
+  }
+
+  /** The same for what is back, and for what its owner keeps private by now: nobody who comes later is to find it. */
+  async purgeReturned(): Promise<void> {
+    for (const { ref, ...file } of await this.list()) {
+      const known = await this.withNoteId(ref, file);
+      if (this.options.isReturned(known)) await this.purge(ref);
+    }
+  }
+
+  /** Whoever joined after a note was deleted knows its id only from its text. */
+  private async withNoteId(ref: string, file: TrashedFile): Promise<TrashedFile> {
+    if (file.noteId !== undefined || !isMarkdownPath(file.path)) return file;
+    const bytes = await this.read(file);
+    const known = { ...file, noteId: bytes && noteIdIn(file.path, bytes) };
+    if (this.files.has(ref)) this.change(ref, known);
+    return known;
   }
 
   /** What a deleted file held; null if the server doesn't have it any more. */

@@ -37,6 +37,8 @@ export class NoteImports {
   private readonly identities = new WriteQueues();
   /** Looked for once in each run. */
   private readonly locked = new WeakMap<ImportApplyMutationContext, Promise<LockedHolders>>();
+  /** Whether the table is its owner's alone, by run. */
+  private readonly secret = new WeakMap<ImportApplyMutationContext, Promise<boolean>>();
 
   constructor(
     private readonly data: DataLayerInternals,
@@ -165,6 +167,7 @@ export class NoteImports {
       "note",
       {
         [identityProperty]: identity,
+        ...((await this.isSecret(context)) && { private: true }),
         ...(properties as NoteFrontmatter),
         id: noteId,
         title: label,
@@ -180,6 +183,16 @@ export class NoteImports {
       label,
       changedProperties: changes.map(({ property }) => property),
     });
+  }
+
+  private isSecret(context: ImportApplyMutationContext): Promise<boolean> {
+    const { assetPath } = context.routine.source;
+    const known = this.secret.get(context);
+    if (known || assetPath === null) return known ?? Promise.resolve(false);
+    // While nobody can tell, it may well be.
+    const isSecret = this.data.isSecretFile(assetPath).catch(() => true);
+    this.secret.set(context, isSecret);
+    return isSecret;
   }
 
   private lockedHolders(context: ImportApplyMutationContext, property: string): Promise<LockedHolders> {

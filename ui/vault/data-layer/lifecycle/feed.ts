@@ -56,7 +56,7 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
   const files = event.files.filter((change) => {
     const path =
       pathOfFileKey("from" in change ? change.from : change.id) ?? (change.meta ? notePath(change.meta) : "");
-    return canRead(data.workspace.policy, path) && !("meta" in change && change.meta?.private);
+    return canRead(data.workspace.policy, path);
   });
   const hidden = new Set(event.changes.filter((change) => !isVisible(change)).map((change) => known(change)?.path));
   const paths = event.paths.filter(

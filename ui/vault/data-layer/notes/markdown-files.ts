@@ -77,7 +77,7 @@ function tellsOfWithheld(data: DataLayerInternals, file: Parameters<MarkdownFile
 
 /** Whether this workspace may read a file that has no id. */
 export function isReadableWithoutId(data: DataLayerInternals, file: NoteMeta): boolean {
-  return (data.workspace.isPersonal || !file.private) && canRead(data.workspace.policy, notePath(file));
+  return canRead(data.workspace.policy, notePath(file));
 }
 
 /** Many ask for the same lists after each change of the vault. */

@@ -11,6 +11,8 @@ export interface ShareContentPreview {
   readonly assetCount: number;
   /** Those of them that lie elsewhere, and come along because notes in the folders show them. */
   readonly comingAlong: readonly string[];
+  /** Those that no note shows. A private one may have left them as it was deleted. */
+  readonly unshown: readonly string[];
   readonly bytes: number;
   /** How many notes of other programs get an id, a title and dates on their way. */
   readonly adoptedCount: number;
@@ -105,6 +107,8 @@ export interface SharingOperations {
    * `UndecidedError` while nobody can tell. Without `roots`, all folders here that are shared.
    */
   isSecretFile(path: string, roots?: readonly string[], known?: KnownFile): Promise<boolean>;
+  /** The files that stand in a note, and in no other one that others see: they are private with it. */
+  findFilesOnlyIn(noteId: FileKey): Promise<readonly string[]>;
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */
   keepAsSecret(path: string, source: string): Promise<void>;
   /**
@@ -112,6 +116,8 @@ export interface SharingOperations {
    * with false where only links lead to them.
    */
   filesShownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
+  /** The path of the note that names a file as its drawing or handwriting, which needn't lie beside it. */
+  findNoteOf(path: string): string | null;
   /** Null as long as nothing here syncs. */
   setFileMarks(marks: FileMarks | null): void;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */

@@ -1,15 +1,16 @@
 import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
-import { noteBeside } from "../../fs/classification";
+import { noteBeside, sidecarKindOf } from "../../fs/classification";
 import { UndecidedError } from "../../fs/share-admission";
 import { notePath } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import { buildReferenceRecordInSlices, extractReferences } from "../../references/extract";
 import type { ReferenceKind } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile } from "../operations/sharing";
 import { STATE_FOLDER } from "../vault-files";
+import { readOrNull } from "../writing/vault-documents";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
 
@@ -41,6 +42,23 @@ export class SecretFiles {
     return audience === "owner";
   }
 
+  async onlyIn(noteId: FileKey): Promise<readonly string[]> {
+    const { data } = this;
+    const note = data.getFile(noteId);
+    const folders = this.marks?.sharedFolders ?? [];
+    const bytes = note && folders.length > 0 ? await readOrNull(data.fs, notePath(note)) : null;
+    if (!bytes) return [];
+    const own = notePath(note!);
+    const isShared = (path: string) => folders.some((folder) => isInFolder(path, folder));
+    const found: string[] = [];
+    for (const [path, isPicture] of await filesShownIn(data, own, bytes)) {
+      if (!isPicture || !isShared(path)) continue;
+      const audience = await this.audienceOf(path, (other) => other !== own && isShared(other));
+      if (audience !== "others") found.push(path);
+    }
+    return found;
+  }
+
   async takeOver(path: string, source: string): Promise<void> {
     const { marks } = this;
     if (!marks || marks.sharedFolders.length === 0) return;
@@ -50,7 +68,8 @@ export class SecretFiles {
   /** Whether a path is that of a private or locked note, or of what stands beside it. */
   private async isPrivateNote(path: string): Promise<boolean> {
     const { index } = this.data;
-    return isWithheld(index.getNoteMetaByPath(noteBeside(path)) ?? index.getBareFile(noteBeside(path)) ?? {});
+    const note = findNoteOf(this.data, path) ?? noteBeside(path);
+    return isWithheld(index.getNoteMetaByPath(note) ?? index.getBareFile(note) ?? {});
   }
 
   /** Earlier versions kept a list of such files. Marks go along with them instead. */
@@ -115,6 +134,16 @@ export class SecretFiles {
     }
     return this.sealed.shown;
   }
+}
+
+export function findNoteOf({ index }: DataLayerInternals, path: string): string | null {
+  const kind = sidecarKindOf(path);
+  const [ink] = kind === "ink" ? index.listInkSidecarOwners(path) : [];
+  const note =
+    kind === "drawing"
+      ? index.listNoteMetaOfType("drawing").find(({ drawingFile }) => drawingFile === path)
+      : index.getNoteMeta(ink ?? "");
+  return note ? notePath(note) : null;
 }
 
 const LINKS: readonly ReferenceKind[] = ["wikilink", "markdown-link"];

@@ -138,6 +138,10 @@ export async function previewOwnerShare(
   const comingAlong = new Set(shown.map(({ path }) => path));
   const context = { ...shareAdmissionContext(data, roots), comingAlong };
   const heldBack: ShareContentPreview["heldBack"][number][] = [];
+  const unshown: string[] = [];
+  // Also what was typed a moment ago.
+  await data.getFileReferences([], { limit: 0 });
+  const { index } = data._referenceSources();
   const bytes = shown.reduce((sum, { size }) => sum + size, 0);
   const preview = { noteCount: 0, assetCount: shown.length, bytes, adoptedCount: 0 };
   const slices = new Slices();
@@ -159,14 +163,17 @@ export async function previewOwnerShare(
       else {
         if (isAdopted) preview.adoptedCount += 1;
         preview.bytes += size;
-        if (category === "ordinary-asset") preview.assetCount += 1;
-        else if (isMarkdownPath(path)) preview.noteCount += 1;
+        if (category === "ordinary-asset") {
+          preview.assetCount += 1;
+          if (index.visit({ kind: "path", path }).next().done) unshown.push(path);
+        }
+        if (isMarkdownPath(path)) preview.noteCount += 1;
       }
       onProgress?.(++files);
       if (slices.due()) await slices.rest();
     }
   }
-  return { ...preview, comingAlong: [...comingAlong], heldBack };
+  return { ...preview, comingAlong: [...comingAlong], unshown, heldBack };
 }
 
 function refusalIn(error: unknown): ShareRefusal {

@@ -52,7 +52,7 @@ export class SharedLinks implements SharedScope {
   }
 
   isVisibleChange({ meta }: VaultChange): boolean {
-    return meta !== null && !meta.private && canRead(this.data.workspace.policy, notePath(meta));
+    return meta !== null && canRead(this.data.workspace.policy, notePath(meta));
   }
 
   /** The last record of a deleted note comes with the change. */
@@ -89,6 +89,8 @@ export class SharedLinks implements SharedScope {
     const { originVaultId } = data.workspace.policy;
     const meta = data.getDerivedReadableMetaById(sourceNoteId);
     if (!meta || !originVaultId) throw new Error("Shared note unavailable");
+    // Others learn nothing of a private note, not even its id. Here, its title leads to it.
+    if (data.getFile(noteId)?.private && !meta.private) return;
     const { key } = linkBindingKey(sourceNoteId, link);
     if (this.projection.has(key)) throw new Error("This link is controlled by the owner projection");
     const chosen = [sourceNoteId, noteId].filter((id) => data.getDerivedReadableMetaById(id) !== null);

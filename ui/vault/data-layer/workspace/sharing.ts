@@ -3,7 +3,7 @@ import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NoteEditors } from "./note-editors";
-import { filesShownIn, SecretFiles } from "./secret-files";
+import { filesShownIn, findNoteOf, SecretFiles } from "./secret-files";
 import {
   acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
@@ -25,8 +25,10 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isSecretFile: (...args) => secrets.has(...args),
+    findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (path, source) => secrets.takeOver(path, source),
     filesShownIn: (...args) => filesShownIn(data, ...args),
+    findNoteOf: (path) => findNoteOf(data, path),
     setFileMarks: (marks) => secrets.follow(marks),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {

@@ -59,8 +59,7 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
       if (file) return { status: "ok", meta: file };
       const meta = data.index.getNoteMeta(noteId);
       if (!meta || data.index.isDuplicateNoteId(noteId)) return { status: "missing", meta: null };
-      if (isReadable(data, meta)) return { status: "ok", meta };
-      return { status: meta.private ? "missing" : "unreadable", meta: null };
+      return isReadable(data, meta) ? { status: "ok", meta } : { status: "unreadable", meta: null };
     },
     ensureMetaById: async (noteId, options = {}) => data.getFile(noteId) ?? repairs.ensure(noteId, options.signal),
     visitRelatedNotes(property, noteId, { sourceTypes, signal }, visitor) {
@@ -187,7 +186,8 @@ function admitsShared(data: DataLayerInternals, path: string): boolean {
 
 function isReadable(data: DataLayerInternals, meta: NoteMeta): boolean {
   if (data.workspace.isPersonal) return true;
-  if (meta.private || !admitsShared(data, notePath(meta))) return false;
+  // A private note here is this person's own: others' never come.
+  if (!admitsShared(data, notePath(meta))) return false;
   try {
     data._assertNoteRead(meta);
     return true;
