@@ -27,11 +27,14 @@ export class Attachments {
   constructor(private readonly words: Words) {}
 
   /** A private note has a new file. */
-  add({ owner }: ModelDevice, path: string, word: string): void {
+  add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[]): void {
+    const { owner } = device;
     this.doubtful.add(word);
     if (this.shown.has(`${owner} ${path}`)) return;
     this.words.keep(word, owner);
-    this.placed.push({ owner, path, word });
+    // Of two files that one person gives the same name on two computers, one gets another.
+    const isTwice = devices.some((other) => other !== device && other.owner === owner && other.disk.texts()[path]);
+    if (!isTwice) this.placed.push({ owner, path, word });
   }
 
   /** Somebody lets others see a note with this text. What members name isn't theirs for that. */
@@ -108,6 +111,12 @@ export class Attachments {
   mayBeSecret(path: string, text: string): boolean {
     const words = wordsIn(text);
     return words.length === 0 ? this.emptied.has(path) : words.some((word) => this.doubtful.has(word));
+  }
+
+  /** Whether a private note shows a file whose owner has never let anybody see it in another one. */
+  isShownInPrivateAlone({ owner, disk }: ModelDevice, path: string): boolean {
+    if (this.shown.has(`${owner} ${path}`)) return false;
+    return Object.values(disk.texts()).some((note) => isPrivate(note) && filesShownIn(note).includes(path));
   }
 
   /** Somebody has a file at a path from now on, which a private note of theirs may show. */

@@ -544,7 +544,7 @@ export class People {
       device.disk.put(path, `${word}\n`);
       const isPublished = this.published.has(idIn(texts[note]!) ?? note);
       if (isPublished) this.attachments.show(device, `![[${path}]]`, this.devices());
-      this.attachments.add(device, path, word);
+      this.attachments.add(device, path, word, this.devices());
       this.write(device, word);
     },
     /** Somebody has a note show a file, which may be there or not. */

@@ -346,7 +346,12 @@ class Run {
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
     const traits = new Set([...this.people.leftWithOthers, ...hidden.flatMap(([, text]) => traitsOf(text))]);
     const { attachments } = this.people;
+    // Others may have been the first to show it there, in a note that somebody made private before they had that.
+    const neverLeft = (path: string) =>
+      folders.some((files) => !(path in files)) &&
+      devices.some((device) => device.files()[path] !== undefined && attachments.isShownInPrivateAlone(device, path));
     const isHidden = (path: string) =>
+      neverLeft(path) ||
       folders.some(({ [path]: text = "" }) => !path.endsWith(".md") && attachments.mayBeSecret(path, text)) ||
       hidden.some(([at]) => isInFolder(at, path)) ||
       folders.some(({ [path]: text = "" }) =>

@@ -203,6 +203,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (isUnsentElsewhere && same.contentHash === theirs && !same.conflict)
       return { contentHash: theirs, bytes: null, theirs: "earlier", isGone: true };
     if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
+    // What others call like a file that its owner keeps to themselves is another one.
+    if (!same && entry.mark === "secret" && entry.baseHash !== theirs) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
     const isGone =
       isTakenOut(this.engine, entry) ||

@@ -15,7 +15,8 @@ export async function stepAside(
 ): Promise<void> {
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
-    throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : "private-note");
+    const reason = entry.mark === "secret" ? "private-asset" : "private-note";
+    throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : reason);
   }
   const from = entry.path!;
   const follow = await engine.vault.planMove?.({ from, to }, writtenBeside(engine, entry));

@@ -45,13 +45,16 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   const { manifest, remote, withheld } = engine;
   const { path = null, serverRevId = null } = manifest.get(note) ?? {};
   if (!remote.mayWithdraw || path === null || serverRevId === null) return;
+  const pictures = new Set(await picturesOf(engine, note));
   for (const entry of [...manifest.entries()]) {
     const isBeside = entry.path !== null && entry.path !== path && noteOf(engine, entry.path) === path;
     if (!isBeside || entry.size > LONGEST_READ_BYTES || !isWithOthers(engine, entry)) continue;
     const reason = await refusalOf(engine, entry.file, entry.path!);
-    if (reason !== null && PRIVATE_WITH_NOTE.includes(reason)) withheld.set(entry.file, "private-asset");
+    if (reason === null || !PRIVATE_WITH_NOTE.includes(reason)) continue;
+    for (const place of await picturesOf(engine, entry.file)) pictures.add(place);
+    withheld.set(entry.file, "private-asset");
   }
-  for (const place of await picturesOf(engine, note)) {
+  for (const place of pictures) {
     const entry = manifest.at(place);
     // Whichever version somebody chooses is to be taken back, too.
     if (!entry || !(entry.conflict || isWithOthers(engine, entry))) continue;
@@ -61,7 +64,7 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   }
 }
 
-/** What stood in a note when the others saw it last, and does so still. */
+/** What stood in a note, or on its canvas, when the others saw it last, and does so still. */
 async function picturesOf(engine: EngineInternals, note: string): Promise<readonly string[]> {
   const { manifest, options, vault } = engine;
   const entry = manifest.get(note)!;

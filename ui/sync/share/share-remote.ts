@@ -81,7 +81,7 @@ export interface ShareRemoteOptions {
   mayWithdraw(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
-  /** Told of a note that is about to leave. */
+  /** Told of a note, or what stands beside one, that is about to leave. */
   onLeaving(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
@@ -297,7 +297,8 @@ export class ShareRemote implements SyncRemote {
   async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
     const { file, path, baseRevId, now, withdrawn } = revision;
     if (withdrawn || (content && baseRevId === null)) this.options.onAudience();
-    const note = content && isMarkdownPath(path) ? await bytesOf(content.content) : null;
+    const isNote = isMarkdownPath(path) || sidecarKindOf(path) !== null;
+    const note = content && isNote ? await bytesOf(content.content) : null;
     if (note) await this.options.onLeaving({ file, path, bytes: note });
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
     const gone = content || withdrawn ? undefined : this.manifest.get(file);

@@ -30,6 +30,8 @@ export interface ShareAdmissionContext {
    * of it leaves, as what the owner changes beside it is asked about once more.
    */
   readonly isIncoming?: boolean;
+  /** The file comes from others, and lies here already. What they did to it before its note became private joins it. */
+  readonly isHere?: boolean;
   /** Notes that the file here shows already. Their owner may have moved them out of the folder since. */
   readonly shownHere?: { has(noteId: string): boolean };
   /** Files that lie elsewhere, and come along into the shared folders before anything of these leaves. */
@@ -178,9 +180,12 @@ async function admitSidecar(
   if (refusal) return refuse(refusal);
   const owner =
     kind === "ink" ? (context.inkOwnerAtPath?.(path) ?? null) : context.noteAtPath(path.replace(SIDECAR_ENDING, ".md"));
-  const isOut = !owner || owner.private || context.isDuplicate(owner.id) || rootOf(context, owner.path) === null;
+  const isHidden = owner?.private === true && !context.isHere;
+  const isOut = !owner || isHidden || context.isDuplicate(owner.id) || rootOf(context, owner.path) === null;
   const text = isOut ? null : await context.read(owner.path).catch(() => null);
-  if (isOut || !text || !checkNoteAdmission(text, owner.id).ok) return refuse("sidecar-owner-unavailable");
+  const admission = text && checkNoteAdmission(text, owner!.id);
+  const isOpen = admission?.ok || (context.isHere && admission?.code === "private-note");
+  if (isOut || !text || !isOpen) return refuse("sidecar-owner-unavailable");
   if (kind === "ink") return admitHandwriting(context, path, bytes, { owner, text });
   if (kind === "links") checkCollaborativeLinks(context, owner, bytes);
   const result = validateSidecarBytes({

@@ -112,7 +112,7 @@ export interface SharingOperations {
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */
   keepAsSecret(path: string, source: string): Promise<void>;
   /**
-   * The files that the text of a note shows and that are no notes, by their paths: with true where they stand in it, and
+   * The files that the text of a note, or its canvas, shows and that are no notes, by their paths: with true where they stand in it, and
    * with false where only links lead to them.
    */
   filesShownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;

@@ -6,7 +6,7 @@ import { notePath } from "../../index/path-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import { buildReferenceRecordInSlices, extractReferences } from "../../references/extract";
-import type { ReferenceKind } from "../../references/records";
+import type { ReferenceKind, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile } from "../operations/sharing";
 import { STATE_FOLDER } from "../vault-files";
@@ -146,6 +146,11 @@ export function findNoteOf({ index }: DataLayerInternals, path: string): string 
   return note ? notePath(note) : null;
 }
 
+function formatOf(path: string): ReferenceSourceFormat {
+  const kind = sidecarKindOf(path);
+  return kind === "blocks" || kind === "canvas" || kind === "drawing" || kind === "ink" ? kind : "markdown";
+}
+
 const LINKS: readonly ReferenceKind[] = ["wikilink", "markdown-link"];
 
 export async function filesShownIn(
@@ -156,10 +161,12 @@ export async function filesShownIn(
   const text = decodeUtf8(bytes);
   const files = new Map<string, boolean>();
   if (text === null) return files;
-  const note = data.index.getNoteMetaByPath(path);
-  const source = { path, ownerPath: path, title: "", format: "markdown", ...(note && { noteId: note.id }) } as const;
+  const ownerPath = findNoteOf(data, path) ?? noteBeside(path);
+  const note = data.index.getNoteMetaByPath(ownerPath);
+  const format = formatOf(path);
+  const source = { path, ownerPath, title: "", format, ...(note && { noteId: note.id }) } as const;
   const context = await data._referenceResolution();
-  const record = await buildReferenceRecordInSlices(source, extractReferences("markdown", text), "", context);
+  const record = await buildReferenceRecordInSlices(source, extractReferences(format, text), "", context);
   for (const { target, kind } of record.references) {
     if (target.kind !== "path" || data.index.getAssetMeta(target.path) === null) continue;
     files.set(target.path, files.get(target.path) === true || !LINKS.includes(kind));

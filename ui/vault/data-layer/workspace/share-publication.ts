@@ -14,6 +14,7 @@ import { validateSidecarBytes } from "../../fs/sidecar-validation";
 import { NotePrivacyProbe } from "../../index/note-privacy";
 import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
@@ -34,7 +35,7 @@ export function shareAdmissionContext(
 ): ShareAdmissionContext {
   const { index, workspace } = data;
   const find = (meta: NoteMeta | null): ShareNote | null =>
-    meta && { id: meta.id, path: notePath(meta), private: meta.private === true };
+    meta && { id: meta.id, path: notePath(meta), private: isWithheld(meta) };
   return {
     roots,
     originVaultId: workspace.policy.originVaultId ?? ownerVaultId(data),
@@ -73,8 +74,9 @@ export async function acceptsFromMember(
   isByOwner = false,
 ): Promise<boolean> {
   assertOwnersVault(data);
-  const shownHere = (isByOwner ? null : await notesShownAt(data, path)) ?? ANY_NOTE;
-  const context = { ...shareAdmissionContext(data, roots), isIncoming: true, shownHere };
+  const here = await notesShownAt(data, path);
+  const shownHere = (isByOwner ? null : here) ?? ANY_NOTE;
+  const context = { ...shareAdmissionContext(data, roots), isIncoming: true, isHere: here !== null, shownHere };
   return admitShareContent(context, path, bytes).then(
     () => true,
     () => false,

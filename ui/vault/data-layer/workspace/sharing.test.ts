@@ -94,6 +94,10 @@ it("takes in what others change on a canvas from which its owner has moved a not
   const takesIn = (...ids: string[]) =>
     data.acceptsFromMember("Team/Board.canvas.json", new TextEncoder().encode(canvas(...ids)), ["Team"]);
   expect([await takesIn("chores", "board"), await takesIn("chores", "diary")]).toEqual([true, false]);
+  // What they did before they heard that its note is private joins it.
+  await data.update("board", { private: true });
+  expect(await takesIn("chores", "board")).toBe(true);
+  await data.update("board", { private: false });
   // Another computer of theirs has yet to get the canvas.
   await data.fs.delete("Team/Board.canvas.json");
   expect([await takesIn("chores"), await takesIn("bare:Diary.md")]).toEqual([true, false]);
