@@ -85,7 +85,9 @@ export async function whatPrivateMeans(
   if (others === null) return null;
   const text = `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
   const files = isOwner ? await data.findFilesOnlyIn(noteId) : [];
-  return files.length === 0 ? text : `${text} So it is with ${listNames(files.map(fileNameOf))}, which it alone shows.`;
+  return files.length === 0
+    ? text
+    : `${text} The same goes for ${listNames(files.map(fileNameOf))}, which no other shared note shows.`;
 }
 
 /** Who else has the notes of a folder. */

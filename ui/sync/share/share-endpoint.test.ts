@@ -939,6 +939,24 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
 });
 
+it("keeps a private table here that another program copies, or moves and changes", async () => {
+  const { mine, his } = await openFolder({
+    "Projects/a.md": "---\nid: a\nprivate: true\n---\n![[pay.png]]",
+    "Projects/pay.png": "my pay",
+    "Projects/b.md": "two",
+  });
+  await expect.poll(() => his.files).toEqual({ "b.md": "two" });
+  mine.put("copy.png", "my pay");
+  await mine.endpoint.settled();
+  await mine.fs.rename("Projects/pay.png", "Projects/raise.png");
+  mine.put("raise.png", "my next pay");
+  mine.endpoint.look(["Projects/pay.png"]);
+  await mine.endpoint.settled();
+  mine.put("c.png", "the team's");
+  await expect.poll(() => his.files).toEqual({ "b.md": "two", "c.png": "the team's" });
+  await expect.poll(() => mine.progress.withheldFiles).toHaveLength(3);
+});
+
 it("takes no private picture or canvas from anybody, whoever deletes theirs or makes another one", async () => {
   const note = "---\nid: a\n---\n![[scan.png]]";
   const { mine, his } = await openFolder({
