@@ -23,7 +23,7 @@ import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
-import { filesNamedIn, isNamedByOthers, noteNamedByOthers, readNamedByOthers } from "./named-by-others";
+import { filesNamedIn, isNamedByOthers, noteNamedByOthers, noteNames, readNamedByOthers } from "./named-by-others";
 import { filesOutside, findShownFiles, pathsNamedBy } from "./shown-files";
 import { refusalOfChange } from "./workspace-policies";
 
@@ -185,8 +185,9 @@ export class ComingAlong {
     const named: (readonly [FileKey, readonly string[]])[] = [];
     for (const text of shared) {
       const files = await this.findNamedSince(text, folders);
-      const own = files.filter((file) => !isNamedByOthers(this.data, theirs, folders, file));
-      if (own.length > 0) named.push([text.note, own]);
+      const copied = files.filter((file) => isNamedByOthers(this.data, theirs, folders, file));
+      await noteNames(this.data, text.note, copied);
+      if (copied.length < files.length) named.push([text.note, files.filter((file) => !copied.includes(file))]);
     }
     if (named.length === 0) return;
     await this.update((coming) => {

@@ -83,10 +83,18 @@ export async function noteNamedByOthers(
   const file = data.getFile(note);
   const present = await data._referenceSources().look(file ? notePath(file) : path);
   const known = new Set(pathsNamedBy(present?.references ?? []));
-  const names = [...named].filter((each) => !known.has(each)).map(fileNameOf);
-  if (names.length === 0) return;
+  await noteNames(
+    data,
+    note,
+    [...named].filter((each) => !known.has(each)),
+  );
+}
+
+/** From now on these files are among those that others have named in a note. */
+export async function noteNames(data: DataLayerInternals, note: FileKey, files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
   await updateNames(data, (notes) => {
-    notes[note] = [...new Set([...namesIn(notes[note]), ...names])].toSorted();
+    notes[note] = [...new Set([...namesIn(notes[note]), ...files.map(fileNameOf)])].toSorted();
   });
 }
 

@@ -166,11 +166,13 @@ it("has what the owner names in a shared note come along, and nothing that other
   expect(await text("Team/Bob.md")).toContain("![[wages-2.gif]]");
 
   await data.update("bob", {}, `${(await data.get("bob"))!.content} and words`);
-  await data.create("note", { title: "Copy" }, "![[wages-2.gif]]", "Team");
+  const copy = await data.create("note", { title: "Copy" }, "![[wages-2.gif]]", "Team");
   await data.update("plan", {}, "![[left.gif]] ![[program.gif]]", "plugin", "plugin:clock/tick");
   const card = { type: "card", props: { target: { kind: "asset", path: "assets/card.gif" } } };
   await data.reviseCanvas("board", () => ({ version: 1, nodes: [{ id: "n", ...card }], edges: [] }));
   await expect.poll(attached).toEqual(["Team/assets/card.gif"]);
+  await data.moveFile(copy, "");
+  await data.moveFile(copy, "Team");
   expect(await text("Team/Board.canvas.json")).toContain("Team/assets/card.gif");
 
   const type = (body: string) => data.update("plan", {}, body, "manual", "note-session:1", { isTyped: true });
