@@ -52,6 +52,13 @@ it("goes on with what was typed in a note that the vault has brought to the new 
   expect(Object.values(others)).toEqual(["---\nid: p\n---\nold\n"]);
 });
 
+it("moves a shared folder that lies in another one, too", async () => {
+  const { fs, follow } = openPlaces({ "Team/Plan.md": "p", "Team/Club/Rules.md": "r" });
+  await follow("Team", "Team/Club");
+  await follow("Crew", "Crew/Club");
+  expect(fs.texts()).toEqual({ "Crew/Plan.md": "p", "Crew/Club/Rules.md": "r" });
+});
+
 it("keeps two shared folders apart that have exchanged their names", async () => {
   const { fs, follow } = openPlaces({ "A/Plan.md": "a", "A/x.md": "x", "B/Plan.md": "b" });
   await follow("A", "B");

@@ -64,7 +64,8 @@ export class SharedPlaces {
         else await this.remember(key, to);
       }
     }
-    return moved;
+    // One that lies in another one would be gone with that.
+    return moved.sort((a, b) => b.from.length - a.from.length);
   }
 
   private remember(key: string, folder: string): Promise<void> {
