@@ -4,7 +4,7 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { openExternalLink } from "../../ui/editor/kit/external-links";
 import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
 import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
-import { createVaultCardData } from "../../ui/item-card/vault-card-data";
+import { createVaultCardData, findOnBoard } from "../../ui/item-card/vault-card-data";
 import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/kit/controls";
@@ -92,7 +92,7 @@ export class DrawingEditor {
       file: this.file,
       onStatus: (status, message) => this.tell(status, message),
     });
-    this.cards = createVaultCardData(data);
+    this.cards = createVaultCardData(data, noteId);
     const menu = createIconButton({ label: "Drawing menu", icon: "more", onClick: () => this.openMenu(menu) });
     this.element = buildElement(
       "div",
@@ -169,7 +169,7 @@ export class DrawingEditor {
           isReadOnly,
           data: this.cards,
           onHoverLink: createHoverWikilinkCallback(openHoverFloat, () => this.ports.ctx.scheduleTopHoverDismiss?.()),
-          open: (target) => this.openItem(target),
+          open: (target) => void this.openItem(target),
           change: (elementId, changes) => this.canvas && changeCard(this.canvas, elementId, changes),
           openSettings: (elementId, card, trigger) =>
             void openVaultCardMenu(data, card, trigger, (changes) => {
@@ -283,8 +283,10 @@ export class DrawingEditor {
     ctx.setContext({ docId: noteId, docType: "drawing", selectedText: "" });
   }
 
-  private openItem(target: ItemTarget): void {
-    if (target.kind === "meta" || target.kind === "asset") openFromPage(this.ports.ctx, target, { newPane: true });
+  private async openItem(target: ItemTarget): Promise<void> {
+    const { data, noteId, ctx } = this.ports;
+    const item = await findOnBoard(data, noteId, target);
+    if (item.kind === "meta" || item.kind === "asset") openFromPage(ctx, item, { newPane: true });
   }
 
   // Notes and files in the drawing

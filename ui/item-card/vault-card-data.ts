@@ -1,22 +1,39 @@
 import { createItemCardChangeHub, type ItemCardChangeHub } from "../records/item-card/change-hub";
+import { canvasTargetKey, type ItemTarget } from "../records/item-card/targets";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { keyedChangesOf } from "../vault/index/file-changes";
+import type { FileKey } from "../vault/index/records";
 import type { ItemCardDataApi } from "./contracts";
 
 /** What the cards of one page read of the open vault. They follow it until `destroy` is called. */
-export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { destroy(): void } {
+export function createVaultCardData(data: VaultDataLayer, board: FileKey): ItemCardDataApi & { destroy(): void } {
   const hub = createItemCardChangeHub({
     subscribeChanges: (listener) => data.onVaultChange((event) => listener(keyedChangesOf(event).map(({ id }) => id))),
     onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
   });
   hub.start();
-  return { ...vaultCardData(data, hub), destroy: () => hub.destroy() };
+  return { ...vaultCardData(data, hub, board), destroy: () => hub.destroy() };
+}
+
+/** An item of a canvas or drawing as this device knows it: others may have put it there. */
+export async function findOnBoard<Target extends ItemTarget>(
+  data: Pick<VaultDataLayer, "listOtherPlaces" | "statFile">,
+  board: FileKey,
+  target: Target,
+): Promise<Target> {
+  // Outside of what is shared with this person, nobody may look.
+  const isThere = (path: string) => data.statFile(path).then(Boolean, () => false);
+  if (target.kind !== "asset" || (await isThere(target.path))) return target;
+  const places = await data.listOtherPlaces(board, target.path).catch(() => []);
+  for (const path of places) if (await isThere(path)) return { ...target, path };
+  return target;
 }
 
 /** The same for a page that hears of changes already. */
-export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): ItemCardDataApi {
-  /** How often the scenes of shown drawings have changed: their notes don't tell. */
-  const scenes = new Map<string, number>();
+export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub, board: FileKey): ItemCardDataApi {
+  /** How often files have changed of which the hub knows nothing, by their cards' targets. */
+  const changes = new Map<string, number>();
+  const find = async (path: string) => (await findOnBoard(data, board, { kind: "asset", path })).path;
   return {
     vault: data,
     getMetaById: (id) => data.getFile(id),
@@ -24,23 +41,31 @@ export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): Ite
     ensureMetaById: (id, options) => data.ensureMetaById(id, options),
     get: (id) => data.get(id, { backgroundIo: true }),
     getDrawing: (id) => data.getDrawing(id),
-    getAssetUrl: (path, options) => data.getAssetUrl(path, options),
-    readFileBytes: (path) => data.readFile(path),
-    statFile: (path) => data.statFile(path),
-    getRevision: (target) => hub.getRevision(target) + (target?.kind === "meta" ? (scenes.get(target.id) ?? 0) : 0),
+    getAssetUrl: async (path, options) => data.getAssetUrl(await find(path), options),
+    readFileBytes: async (path) => data.readFile(await find(path)),
+    statFile: async (path) => data.statFile(await find(path)),
+    getRevision: (target) => hub.getRevision(target) + (changes.get(canvasTargetKey(target)) ?? 0),
     subscribe(target, listener) {
       const endings = [hub.subscribe(target, listener)];
-      if (target?.kind === "asset") endings.push(hub.retainAsset(target.path));
       let isLive = true;
+      const changed = () => {
+        const key = canvasTargetKey(target);
+        changes.set(key, (changes.get(key) ?? 0) + 1);
+        listener();
+      };
+      const watch = (paths: readonly string[]) => {
+        for (const path of isLive ? paths : []) endings.push(data.onVaultFileChange(path, changed));
+      };
+      if (target?.kind === "asset") {
+        endings.push(hub.retainAsset(target.path));
+        data.listOtherPlaces(board, target.path).then(watch, () => {});
+      }
+      // Its note doesn't tell.
       if (target?.kind === "meta" && data.getFile(target.id)?.type === "drawing") {
-        const changed = () => {
-          scenes.set(target.id, (scenes.get(target.id) ?? 0) + 1);
-          listener();
-        };
-        const watch = (path: string) => {
-          if (isLive) endings.push(data.onVaultFileChange(path, changed));
-        };
-        data.resolveDrawingPath(target.id).then(watch, () => {});
+        data.resolveDrawingPath(target.id).then(
+          (path) => watch([path]),
+          () => {},
+        );
       }
       return () => {
         isLive = false;

@@ -65,7 +65,7 @@ export const windowVault: VaultData = createVaultData({
 export async function listOwnSharedFolders(
   documents: ConstructorParameters<typeof OwnerShares>[0],
 ): Promise<readonly string[]> {
-  return getGlobalSyncHandle().syncedFolder() === null ? [] : new OwnerShares(documents).folders();
+  return (await getGlobalSyncHandle().whenSynced()) === null ? [] : new OwnerShares(documents).folders();
 }
 
 /**

@@ -29,6 +29,36 @@ it("says that a synced folder doesn't sync, and starts it once the device's stor
   vi.useRealTimers();
 });
 
+it("tells what a folder syncs with once sync has begun, and at once of one that doesn't sync", async () => {
+  const folder = { vaultId: "v", localStateId: "here" };
+  let begun = false;
+  const listeners: ((status: SyncStatus) => void)[] = [];
+  const controller = {
+    syncedFolder: () => (begun ? folder : null),
+    onStatusChange: (listener: (status: SyncStatus) => void) => void listeners.push(listener),
+    onWorkspaceStatusChange: () => {},
+    // The server is far away.
+    start: () => new Promise(() => {}),
+  };
+  const calendars = { manager: { start: async () => {} } };
+  const entry = {
+    publishFolderWorkspace: async () => {},
+    openFolderController: async () => controller,
+    openWindowCalendars: () => calendars,
+  };
+  const sync = new WindowSync(async () => entry as unknown as SyncEntry);
+  sync.openFolder(new MemoryVaultFs({}));
+  expect(await sync.whenSynced()).toBeNull();
+
+  sync.openFolder(new MemoryVaultFs({ [SYNC_BINDING_PATH]: "{}" }));
+  const known = sync.whenSynced();
+  void sync.start();
+  await vi.waitFor(() => expect(listeners).toHaveLength(1));
+  begun = true;
+  listeners[0]!({ kind: "initializing" });
+  expect(await known).toBe(folder);
+});
+
 it.each([
   [
     "waits for what is known of a folder that somebody else shares",

@@ -4,12 +4,16 @@ import type { IVaultFs } from "../../shared/fs/types";
 import { SYNC_BINDING_PATH } from "../records/sync/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { notStarted, type SyncStatus } from "../records/sync/sync-status";
+import { Waits } from "./engine/waits";
 import type { SyncController } from "./runner/sync-controller";
 import { syncScreens, type WindowCalendars } from "./sync-screens-port";
 import { publishSyncState } from "./sync-status";
 
 /** What keeps sync from starting, such as a full disk, may be over by then. */
 const START_AGAIN_MS = 30_000;
+
+/** Whoever asks what a folder syncs with goes on without an answer after that. */
+const LONGEST_START_MS = 10_000;
 
 /** Far more than a binding has. */
 const MAX_BINDING_BYTES = 64 * 1024;
@@ -42,6 +46,9 @@ export class WindowSync implements SyncHandle {
   /** Why there is no controller, although the folder wants one. */
   private failure: SyncStatus | null = null;
   private startingAgain: ReturnType<typeof setTimeout> | undefined;
+  /** For what the open folder syncs with, which is known some time after its notes. */
+  private readonly waits = new Waits();
+  private isToStart = false;
 
   constructor(private readonly loadEntry = () => syncScreens().loadSync()) {}
 
@@ -62,7 +69,10 @@ export class WindowSync implements SyncHandle {
       return true;
     })();
     this.isBound = isBound;
-    isBound.catch((error: unknown) => console.warn("[sync] the folder’s binding could not be read", error));
+    this.isToStart = true;
+    isBound
+      .then((bound) => !bound && isBound === this.isBound && this.hasStarted())
+      .catch((error: unknown) => console.warn("[sync] the folder’s binding could not be read", error));
     const isOwn = binding.then((text) => text === null || OWN_FOLDER.test(text));
     this.ownerKnown = isOwn.then((own) => own || isBound).catch(() => {});
   }
@@ -94,6 +104,8 @@ export class WindowSync implements SyncHandle {
     } catch (error) {
       if (isBound === this.isBound) this.startAgain(error);
       throw error;
+    } finally {
+      if (isBound === this.isBound) this.hasStarted();
     }
     void this.calendars?.manager.start();
   }
@@ -155,6 +167,12 @@ export class WindowSync implements SyncHandle {
     return this.controller?.syncedFolder() ?? null;
   }
 
+  /** The same for whoever asks right after a start, which shows the notes first. */
+  async whenSynced(): Promise<ReturnType<SyncController["syncedFolder"]>> {
+    await this.waits.until(() => !this.isToStart || this.syncedFolder() !== null, LONGEST_START_MS);
+    return this.syncedFolder();
+  }
+
   async encryptVaultSecret(context: Uint8Array, plaintext: Uint8Array): Promise<Uint8Array> {
     return this.synced().encryptVaultSecret(context, plaintext);
   }
@@ -180,7 +198,13 @@ export class WindowSync implements SyncHandle {
     }, START_AGAIN_MS);
   }
 
+  private hasStarted(): void {
+    this.isToStart = false;
+    this.waits.changed();
+  }
+
   private tell(status: SyncStatus): void {
+    this.waits.changed();
     publishSyncState(status);
     for (const listener of [...this.statusListeners]) listener(status);
   }

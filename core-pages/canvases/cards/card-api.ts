@@ -9,7 +9,7 @@ const apis = new WeakMap<CanvasEditorInternals, ItemCardDataApi>();
 export function itemCardApi(editor: CanvasEditorInternals, { invalidationStore }: CanvasNodeData): ItemCardDataApi {
   const known = apis.get(editor);
   if (known) return known;
-  const api = vaultCardData(editor.data, invalidationStore);
+  const api = vaultCardData(editor.data, invalidationStore, editor.canvasId);
   apis.set(editor, api);
   return api;
 }

@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { findOnBoard } from "../../../ui/item-card/vault-card-data";
 import { DEFAULT_MINDMAP_SIZE, FRAME_NODE } from "../../../ui/records/canvas/constants";
 import { fitFrameBoundsToChildren } from "../../../ui/records/canvas/frames";
 import { textIds } from "../../../ui/records/canvas/memberships";
@@ -13,15 +14,17 @@ import { mapChanged, withProps } from "./node-operations";
 
 /** What the nodes of a board can ask of it. */
 export function nodeCallbacks(editor: CanvasEditorInternals): CanvasNodeCallbacks {
-  const { page, data } = editor;
+  const { page, data, canvasId } = editor;
   const remove = (nodeId: string) => editor.removeCanvasNode(nodeId);
   return {
     onOpenNote: (noteId) => page.navigate("notes", { noteId }),
-    onOpenFloating(item, options) {
+    async onOpenFloating(given, options) {
+      const item = await findOnBoard(data, canvasId, given);
       if (page.openItemInFloatingPane) page.openItemInFloatingPane(item, options);
       else if (item.kind === "meta") page.openFloat?.("notes", { noteId: item.id }, "");
     },
-    onOpenToRight(item) {
+    async onOpenToRight(given) {
+      const item = await findOnBoard(data, canvasId, given);
       if (page.openItemToRight) page.openItemToRight(item);
       else if (item.kind === "meta") page.openInNewTab?.("notes", { noteId: item.id });
     },

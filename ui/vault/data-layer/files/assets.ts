@@ -8,7 +8,7 @@ import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isSameEntry } from "../notes/note-names";
 import { type AssetOperations, type AssetReferenceOptions, ATTACHMENTS_FOLDER } from "../operations/assets";
-import { sharedAssetAt } from "../workspace/shared-assets";
+import { otherPlaces, sharedAssetAt } from "../workspace/shared-assets";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { AssetUrls } from "./asset-urls";
 import { listUnclaimedBoardFiles } from "./board-files";
@@ -47,6 +47,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       return decoded === null ? found : resolveAssetSync(data, decoded);
     },
     resolveAssetPath: resolvePath,
+    listOtherPlaces: (...args) => otherPlaces(data, ...args),
     async getAssetUrl(reference, options) {
       try {
         if (/^[a-z][a-z\d+.-]+:/i.test(reference)) return null;

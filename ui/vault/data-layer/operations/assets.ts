@@ -1,4 +1,4 @@
-import type { AssetLookup, AssetMeta } from "../../index/records";
+import type { AssetLookup, AssetMeta, FileKey } from "../../index/records";
 import type { UnreadableEntry } from "../../index/unreadable-entries";
 
 /** Where files lie that were put into notes without a folder of their own. */
@@ -45,6 +45,11 @@ export interface AssetOperations {
   /** Answers at once. "unknown" also for HTML files, which only `resolveAssetPath` finds. */
   resolveAssetSync(reference: string): AssetLookup;
   resolveAssetPath(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
+  /**
+   * Where the file may lie that a canvas or drawing shows, if it isn't at its path: each of those who share it names files by
+   * their paths in their own vault. The first place that has one is meant.
+   */
+  listOtherPlaces(board: FileKey, path: string): Promise<readonly string[]>;
   /** An address under which the window can show a file. It holds until the file changes. */
   getAssetUrl(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** The files that are no Markdown, as far as this workspace may see them. */

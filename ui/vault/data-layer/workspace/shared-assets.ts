@@ -1,4 +1,7 @@
+import { isInFolder } from "../../../../shared/fs/paths";
 import { placesInShare } from "../../fs/places-in-share";
+import { notePath } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { activeFolders } from "./workspace-policies";
 
@@ -6,4 +9,14 @@ import { activeFolders } from "./workspace-policies";
 export function sharedAssetAt({ index, workspace }: DataLayerInternals, path: string): string | null {
   const places = placesInShare(activeFolders(workspace.policy), path);
   return places.find((place) => index.getAssetMeta(place) !== null) ?? null;
+}
+
+/** Where else the file may lie that a canvas or drawing names, which others may have put there. */
+export async function otherPlaces(data: DataLayerInternals, board: FileKey, path: string): Promise<readonly string[]> {
+  const { deps, workspace } = data;
+  const note = data.getFile(board);
+  if (!note) return [];
+  const own = workspace.isPersonal ? ((await deps.listSharedFolders?.(data)) ?? []) : activeFolders(workspace.policy);
+  const shared = own.filter((folder) => isInFolder(notePath(note), folder));
+  return placesInShare(shared, path).filter((place) => place !== path);
 }
