@@ -13,4 +13,7 @@ it("finds the file that somebody else has put on a shared canvas, and takes no o
   expect(await place("board", "Team/assets/map.gif")).toBe("Work/Crew/assets/map.gif");
   expect(await place("board", "Work/Crew/assets/map.gif")).toBe("Work/Crew/assets/map.gif");
   expect(await place("own", "Team/assets/map.gif")).toBe("Team/assets/map.gif");
+  // Their banner is found in the same way.
+  const banner = (sourceNoteId: string) => data.resolveAssetPath("Team/assets/map.gif", { sourceNoteId });
+  expect([await banner("board"), await banner("own")]).toEqual(["Work/Crew/assets/map.gif", null]);
 });

@@ -36,7 +36,8 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       const path = await resolveAssetPath(data, reading, () => list.read());
       if (path !== null) return path;
     }
-    return null;
+    const others = note ? await otherPlaces(data, note.id, pathOfReference(decoded ?? reference)) : [];
+    return others.find((path) => data.index.getAssetMeta(path) !== null) ?? null;
   };
   return {
     ...indexedAssetOperations(data),
