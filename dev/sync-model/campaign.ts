@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { createRandom } from "../sample-vault/sample-vault";
 import type { ModelSync } from "./engine";
 import { play, type RunResult, type RunSetup, type Step } from "./run";
@@ -105,6 +106,15 @@ export async function playSeed(
   const { setup, steps } = drawCase(seed, length, habits);
   const result = await play(sync, setup, steps);
   return result.problem === null ? null : { seed, setup, steps, result };
+}
+
+/** Every frame, event and file of a run as a hash, and what went wrong in it. */
+export async function printSeed(sync: ModelSync, seed: number, length: number, habits: Habits = {}): Promise<string> {
+  const { setup, steps } = drawCase(seed, length, habits);
+  const { problem, log } = await play(sync, { ...setup, isTraced: true }, steps);
+  // What History keeps has a name that nobody else knows.
+  const story = log.join("\n").replace(/--[0-9a-f]{8}(?=\.)/g, "");
+  return `${createHash("sha256").update(story).digest("hex").slice(0, 16)} ${problem?.split("\n")[0] ?? ""}`.trimEnd();
 }
 
 /** Only an index tells which notes show a file. */

@@ -1,5 +1,5 @@
 import { parseArgs } from "node:util";
-import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
+import { type Failure, kindOf, playSeed, printCase, printSeed, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
 import { folderSync, ownerSync, readersSync, shareSync, stoppingSync } from "./create-share-engine";
 import { play } from "./run";
@@ -32,6 +32,8 @@ export async function main(args: readonly string[]): Promise<number> {
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
       brief: { type: "boolean", default: false },
+      /** Tells a hash of all that happened in each run: what only rearranges the engine changes none. */
+      prints: { type: "boolean", default: false },
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
@@ -44,6 +46,10 @@ export async function main(args: readonly string[]): Promise<number> {
   };
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
+    if (values.prints) {
+      console.log(`${seed} ${await printSeed(sync, seed, length, habits)}`);
+      continue;
+    }
     const failure = await playSeed(sync, seed, length, habits);
     if (!failure) continue;
     const kind = kindOf(failure.result);
