@@ -15,6 +15,8 @@ const PREFERENCES: Preferences = {
   // A pressed link is connected to before anybody asks whether it may be followed. So a page embedded in a note could
   // tell a host what it has read. 2 stands for "never".
   net: { network_prediction_options: 2 },
+  // The title of the window is that of a note, which may be gone by then.
+  history: { saving_disabled: true },
 };
 
 /** Sets up the browser's profile. No browser may be running on it, for it writes the same file. */

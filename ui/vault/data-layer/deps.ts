@@ -44,7 +44,7 @@ export interface DataLayerDeps {
   onNoteChanged?(noteId: string, title: string, body: string): void;
   onNoteDeleted?(noteId: string): void;
   /** Removes what a note says from all that this device keeps outside of the vault. Rejects when some of it is left. */
-  forgetNoteTexts?(noteId: string, path: string): Promise<void>;
+  forgetNoteTexts?(noteId: string, path: string, properties: readonly string[]): Promise<void>;
   /** Hears that a repeating task was done for this time, and gets the way back. */
   onTaskOccurrenceDone?(done: DoneTaskOccurrence): void;
   /** The folders of this vault that other people have, too. */

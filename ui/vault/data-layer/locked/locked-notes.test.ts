@@ -40,6 +40,9 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   const before = await vault.text("Diary.md");
   await data.getFileReferences([{ kind: "note", id: "p" }]);
   await data.updateViewState("d", () => ({ folded: ["Orchard"] }));
+  const collapsedByGroup = { "custom:mood": { collapsed: ["wistful"] }, type: { collapsed: ["task"] } };
+  const searchNodes = { search: { views: { list: { collapsedByGroup } } } };
+  await data.updateViewState("p", () => ({ searchNodes }));
   await data.putPropertyOrder("d", ["mood", "secretive"]);
   await data.registerPropertyDefs({ mood: { type: "text", label: "mood" } });
   // What the tags of the vault are offered from, and coloured after.
@@ -62,6 +65,7 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   // Another device had changed the note before it heard of the lock.
   await settle();
   expect(await filesWith(vault, [...SECRETS.slice(0, 3), "mood", "base64"])).toEqual([]);
+  expect(JSON.stringify(await data.getViewState("p"))).toContain('"collapsedByGroup":{"type"');
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ title: "Diary", locked: true, private: true });
   expect(data.getDerivedReadableMetaById("d")?.tags).toBeUndefined();
   await expect(data.get("d")).rejects.toMatchObject({ name: "NoteLockedError" });

@@ -26,6 +26,7 @@ import {
 } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
 import { forgetQuotes } from "./canvas-quotes";
+import { forgetFoldedGroups } from "./group-traces";
 import { forgetProperties } from "./property-traces";
 import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
@@ -104,7 +105,9 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     async () => {
       const { tags, properties } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
       if (tags) await forgetTags(data, noteId, tags);
-      if (properties) await forgetProperties(data, noteId, properties);
+      if (!properties) return;
+      await forgetProperties(data, noteId, properties);
+      await forgetFoldedGroups(data, new Set(["tags", ...properties]));
     },
     () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
     () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
@@ -114,7 +117,10 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
     () => data._forgetReferencesOf(noteId),
-    async () => data.deps.forgetNoteTexts?.(noteId, path),
+    async () => {
+      const { properties = [] } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
+      await data.deps.forgetNoteTexts?.(noteId, path, ["tags", ...properties]);
+    },
   ];
   let isClean = true;
   for (const remove of removals) {

@@ -39,8 +39,10 @@ function assertCanWrite(data: DataLayerInternals, noteId: string): void {
   else if (!data.workspace.isPersonal) throw noteNotFoundError(noteId);
 }
 
+export const VIEW_STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/view-state`;
+
 export function viewStatePath(noteId: string): string {
-  return `${VAULT_CONFIG_FOLDER}/view-state/${noteJsonName(noteId)}`;
+  return `${VIEW_STATE_FOLDER}/${noteJsonName(noteId)}`;
 }
 
 /** A state that can't be read is worth no more than none. */
