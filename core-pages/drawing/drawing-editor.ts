@@ -17,6 +17,7 @@ import { openBoardVersions } from "../../ui/note-actions/earlier-versions";
 import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { revealFileInFilePanel } from "../../ui/note-actions/window-panel";
+import { KeptWork } from "../../ui/note-session/left-work";
 import { followOpenDocument, ownReferences } from "../../ui/note-session/open-documents";
 import { readDrawingCardElement } from "../../ui/records/drawing/card-elements";
 import type { DrawingScene } from "../../ui/records/drawing/scene";
@@ -90,6 +91,7 @@ export class DrawingEditor {
     this.file = openSceneFile(data, noteId);
     this.session = new DrawingSession({
       file: this.file,
+      work: new KeptWork(noteId),
       onStatus: (status, message) => this.tell(status, message),
     });
     this.cards = createVaultCardData(data, noteId);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { fileChangedError } from "../../shared/fs/errors";
+import type { LeftWork } from "../../ui/note-session/left-work";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
 import { DrawingSession, type DrawingStatus, MAX_WAIT_MS, SAVE_DELAY_MS } from "./drawing-session";
 
@@ -7,7 +8,7 @@ const el = (id: string, version = 1) => ({ id, version });
 const scene = (...elements: object[]) => normalizeExcalidrawDocument({ elements });
 
 /** A scene file that others write, too, and a surface to draw on. */
-async function openDrawing(stored: DrawingScene | null) {
+async function openDrawing(stored: DrawingScene | null, left: LeftWork | null = null) {
   const disk = {
     scene: stored,
     writes: 0,
@@ -19,6 +20,7 @@ async function openDrawing(stored: DrawingScene | null) {
   };
   const screen = { scene: stored ?? scene() };
   const said: DrawingStatus[] = [];
+  const device = { work: left };
   let tell = () => {};
   const session = new DrawingSession({
     file: {
@@ -43,9 +45,14 @@ async function openDrawing(stored: DrawingScene | null) {
       },
       isGone: () => disk.isGone,
     },
+    work: {
+      read: async () => device.work,
+      keep: (work) => void Object.assign(device, { work }),
+      forget: () => void Object.assign(device, { work: null }),
+    },
     onStatus: (status) => said.push(status),
   });
-  await session.load();
+  screen.scene = await session.load();
   session.attach({
     take: () => screen.scene,
     show: (next) => {
@@ -54,6 +61,7 @@ async function openDrawing(stored: DrawingScene | null) {
   });
   return {
     session,
+    device,
     disk,
     said,
     screen,
@@ -169,4 +177,15 @@ it("ends its tries when the drawing itself is deleted", async () => {
   await vi.advanceTimersByTimeAsync(60_000);
   await closed;
   expect(disk.writes).toBe(0);
+});
+
+it("goes on with what an earlier window could not save, and with what others have drawn since", async () => {
+  const earlier = await openDrawing(scene(el("a")));
+  earlier.disk.refuses = true;
+  earlier.draw(el("a"), el("b"));
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  const { disk, device, ids } = await openDrawing(scene(el("a"), el("c")), earlier.device.work);
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  expect(new Set(ids())).toEqual(new Set(["a", "b", "c"]));
+  expect([disk.writes, device.work]).toEqual([1, null]);
 });

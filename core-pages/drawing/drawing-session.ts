@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { isFileChangedError } from "../../shared/fs/errors";
 import { jsonEqual } from "../../shared/json/values";
+import type { KeptWork } from "../../ui/note-session/left-work";
 import { mergeDrawingScenes } from "../../ui/records/drawing/merge";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
 
@@ -41,6 +42,8 @@ export interface DrawingSurface {
 
 export interface DrawingSessionPorts {
   readonly file: DrawingFile;
+  /** Has on this device what the file doesn't take. */
+  readonly work: Pick<KeptWork, "read" | "keep" | "forget">;
   /** The message is empty unless something went wrong. */
   onStatus(status: DrawingStatus, message: string): void;
 }
@@ -70,6 +73,8 @@ export class DrawingSession {
   private saving: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private failures = 0;
+  /** What an earlier window could not save is on the screen. */
+  private hasLeft = false;
   private stopWatching = () => {};
 
   constructor(private readonly ports: DrawingSessionPorts) {}
@@ -85,15 +90,22 @@ export class DrawingSession {
 
   /** Reads the drawing. Rejects when it can't be read. */
   async load(): Promise<DrawingScene> {
-    const { file } = this.ports;
+    const { file, work } = this.ports;
     this.stamp = await file.stamp();
     this.saved = await file.read();
     this.stopWatching = file.watch(() => void this.follow());
-    return this.saved;
+    const left = await work.read();
+    if (!left) return this.saved;
+    this.hasLeft = true;
+    const [before, own] = [left.before, left.own].map(normalizeExcalidrawDocument) as [DrawingScene, DrawingScene];
+    const merged = mergeDrawingScenes(before, own, this.saved);
+    return "conflict" in merged ? own : normalizeExcalidrawDocument(merged.value);
   }
 
   attach(surface: DrawingSurface): void {
     this.surface = surface;
+    if (this.hasLeft) this.changed();
+    this.hasLeft = false;
   }
 
   /** Somebody has drawn. */
@@ -159,8 +171,10 @@ export class DrawingSession {
     try {
       for (let tries = 1; !(await this.writeNewest(tries < MOST_OVERTAKEN)); tries += 1);
       this.failures = 0;
+      this.ports.work.forget();
     } catch (error) {
       this.isDirty = true;
+      this.ports.work.keep({ own: this.take(), before: this.saved });
       this.failures += 1;
       onStatus("Save failed", messageOf(error));
       if (this.surface) this.schedule(this.retryDelay);

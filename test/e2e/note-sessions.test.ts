@@ -65,6 +65,48 @@ it("has the words at the next start that were typed while the vault's drive was 
   await expect.poll(() => application.readDeviceTexts()).not.toContain("Typed away. ");
 });
 
+it("has at the next start what was written on a canvas, in a property and for a new note while the drive was away", async () => {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\nroom: Blue\n---\n",
+      "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+      "Board.canvas.json": '{"version":1,"nodes":[],"edges":[]}',
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  const room = page.locator('[data-property-key="room"] .prop-control');
+  await openPlan(application);
+  await page.getByRole("treeitem", { name: "Board" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Open again to the right" }).click();
+  await page.locator(".canvas-board").waitFor();
+  const away = `${application.vault}-away`;
+  await rename(application.vault, away);
+  await page.getByRole("button", { name: "Text", exact: true }).click();
+  await page.locator(".canvas-board").click({ position: { x: 100, y: 200 } });
+  await page.keyboard.type("On the board");
+  await expect.poll(() => application.readDeviceTexts()).toContain("On the board");
+  await room.click();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("Green");
+  await page.keyboard.press("Tab");
+  await page.getByText("“room” is not saved yet").waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("New note");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Title").fill("Fresh");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Text of the new note").fill("Words for it");
+  await expect.poll(() => application.readDeviceTexts()).toMatch(/Green.*Words for it|Words for it.*Green/s);
+  await application.kill();
+  await rename(away, application.vault);
+  await application.open();
+  await expect.poll(() => application.read("Board.canvas.json")).toContain("On the board");
+  await expect.poll(() => application.read("Plan.md")).toContain("room: Green");
+  await expect.poll(() => application.read("inbox/Fresh.md")).toMatch(/\n---\nWords for it$/);
+  await expect.poll(() => application.readDeviceTexts()).not.toMatch(/On the board|Green|Words for it/);
+});
+
 it("keeps a closed note that can't be saved, says so, and saves it when asked", async () => {
   const application = await openPlan(await Application.visit(files));
   // With a file in the place of its folder, History can't keep what a save replaces.

@@ -1,7 +1,9 @@
 import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
+import { forgetLeftWork } from "../note-session/left-work";
 import { deviceTexts, windowTexts } from "../platform/device-texts";
 import { withoutFoldedGroups } from "../records/search/folded-groups";
 import { fileKeyOf } from "../vault/index/path-rules";
+import { forgetLeftProperties } from "./last-note/left-properties";
 import { forgetLeftWords } from "./last-note/page-end";
 import { recentItems } from "./window-recents";
 import { openVaultData } from "./workspace-vault";
@@ -20,11 +22,13 @@ export async function forgetNoteTexts(noteId: string, path: string, properties: 
   withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
   await forgetTranslations();
   await forgetLeftWords(ids);
+  await forgetLeftProperties(ids);
   forgetFoldedGroups(new Set(properties));
   // The start has handed them over, unless it went wrong.
   await deviceTexts.write(FIRST_WORDS_TEXT, null);
   // A locked note keeps its title, by which people find it.
   if (!openVaultData()?.getFile(noteId)) {
+    await forgetLeftWork(noteId);
     for (const { key, params } of recentItems.loadRecentItems()) {
       if (Object.values(params).some((value) => ids.has(String(value)))) recentItems.removeRecentItem(key);
     }

@@ -1,6 +1,7 @@
 import { copyTextAction } from "../kit/copy-text-action";
 import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
+import { keepWordsForNew } from "./last-note/page-end";
 
 /**
  * Makes a note, and keeps what is typed meanwhile for it. When it can't be made, its words wait in a dialog, until it
@@ -8,6 +9,7 @@ import { showToast } from "../kit/toast";
  */
 export async function makeNote(title: string, make: () => Promise<boolean>): Promise<void> {
   let words = "";
+  let forgetWords = () => {};
   for (;;) {
     const handOverTyping = keepTyping();
     let hasCaret = false;
@@ -17,12 +19,15 @@ export async function makeNote(title: string, make: () => Promise<boolean>): Pro
       if (words !== "") await writeWords(words, hasCaret);
     } catch (error) {
       const { askToMakeNoteAgain } = await import("../note-actions/dialogs/unmade-note-dialog");
-      again = askToMakeNoteAgain(title, error, words);
+      const kept = keepWordsForNew(title, words);
+      again = askToMakeNoteAgain(title, error, words, kept.keep);
+      forgetWords = kept.forget;
       hasCaret = true;
     } finally {
       handOverTyping(hasCaret);
     }
     const next = await again;
+    forgetWords();
     if (next === null) return;
     words = next;
   }

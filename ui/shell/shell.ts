@@ -50,6 +50,7 @@ import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { followImportRoutines } from "./import-jobs";
+import { followLeftProperties } from "./last-note/left-properties";
 import { followPageEnd, loadWindowTexts } from "./last-note/page-end";
 import { rememberLastNote } from "./last-note/remember-last-note";
 import {
@@ -508,6 +509,7 @@ function listenToTheWindow(): void {
       tellOfHiddenCopies({ data, showToast }),
       remindOfTasks(data),
       startLockedNotesSession(data),
+      followLeftProperties(data, activeVaultKey()),
     ];
     void followShortcuts(data);
     void followVaultSettings(data);

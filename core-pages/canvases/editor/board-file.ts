@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { KeptWork, type LeftWork } from "../../../ui/note-session/left-work";
 import { canvasProblem } from "../../../ui/records/canvas/canvas-file";
 import { flowToCanvas } from "../../../ui/records/canvas/flow";
 import { stampChangedCanvasLayouts } from "../../../ui/records/canvas/layout-stamps";
@@ -50,21 +51,47 @@ export class BoardFile {
   base: CanvasDocument = emptyCanvas();
   /** The last board that became a version because the file didn't take it. A save that fails is tried again and again. */
   private kept: CanvasDocument | null = null;
+  private readonly work: KeptWork;
 
-  constructor(private readonly ports: BoardFilePorts) {}
-
-  /** Reads the file anew, and gives the reason why it may only be looked at, if there is one. */
-  async read(): Promise<{ readonly canvas: CanvasDocument; readonly problem: string }> {
-    const { canvasId, data } = this.ports;
-    const stored = await data.getCanvas(canvasId);
-    const canvas = isMissing(stored) ? emptyCanvas() : asCanvasDocument(stored);
-    return { canvas, problem: isMissing(stored) ? "" : (canvasProblem(stored)?.message ?? "") };
+  constructor(private readonly ports: BoardFilePorts) {
+    this.work = new KeptWork(ports.canvasId);
   }
 
-  async save(nodes: CanvasNodeList, { allowEmpty = false }: CanvasSaveOptions = {}): Promise<BoardSave> {
-    const { canvasId, data, onForeignChange } = this.ports;
+  /**
+   * Reads the file anew, and gives the reason why it may only be looked at, if there is one. `left` is what an earlier
+   * window could not save.
+   */
+  async read(): Promise<{
+    readonly canvas: CanvasDocument;
+    readonly problem: string;
+    readonly left: LeftWork | null;
+  }> {
+    const { canvasId, data } = this.ports;
+    const [stored, left] = await Promise.all([data.getCanvas(canvasId), this.work.read()]);
+    const canvas = isMissing(stored) ? emptyCanvas() : asCanvasDocument(stored);
+    return { canvas, problem: isMissing(stored) ? "" : (canvasProblem(stored)?.message ?? ""), left };
+  }
+
+  async save(nodes: CanvasNodeList, options: CanvasSaveOptions = {}): Promise<BoardSave> {
     const { base } = this;
     const edited = flowToCanvas(nodes, base);
+    try {
+      const saved = await this.write(nodes, edited, options);
+      this.work.forget();
+      return saved;
+    } catch (error) {
+      this.work.keep({ own: edited, before: base });
+      throw error;
+    }
+  }
+
+  private async write(
+    nodes: CanvasNodeList,
+    edited: CanvasDocument,
+    { allowEmpty = false }: CanvasSaveOptions,
+  ): Promise<BoardSave> {
+    const { canvasId, data, onForeignChange } = this.ports;
+    const { base } = this;
     let attempt!: Attempt;
     await data.saveCanvas(canvasId, (stored) => {
       attempt = this.merge(base, edited, stored, allowEmpty);
@@ -89,6 +116,7 @@ export class BoardFile {
   async keep(nodes: CanvasNodeList): Promise<void> {
     const { canvasId, data } = this.ports;
     await data.keepCanvasVersion(canvasId, flowToCanvas(nodes, this.base), UNSAVED);
+    this.work.forget();
   }
 
   /** Takes in what others wrote while nothing was unsaved here. */

@@ -48,7 +48,7 @@ import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-
 import { NodeOrder } from "./node-order";
 import { canvasReferenceOwner } from "./reference-owner";
 import { SaveScheduler } from "./save-scheduler";
-import { takeInForeignChange } from "./take-in";
+import { asCanvasDocument, takeInForeignChange } from "./take-in";
 
 const FIT_PADDING = 0.16;
 const FIT_DURATION_MS = 200;
@@ -228,7 +228,10 @@ export class CanvasEditor implements CanvasEditorCore {
       return;
     }
     if (load !== this.loads || this.isDisposed) return;
-    const { canvas, problem } = read;
+    const { problem } = read;
+    const isReadOnly = problem !== "" || !offersNewNotes(this.data);
+    const left = isReadOnly ? null : read.left;
+    const canvas = left ? asCanvasDocument(left.own) : read.canvas;
     const storedViewport = normalizeViewport(canvas.viewport);
     const hasOwnView = storedViewport.x !== 0 || storedViewport.y !== 0 || storedViewport.zoom !== 1;
     const saved = canvasViewportFromViewState(viewState);
@@ -242,15 +245,16 @@ export class CanvasEditor implements CanvasEditorCore {
         ...(!saved && start && { viewport: start }),
       });
     }
-    this.file.base = canvas;
+    this.file.base = left ? asCanvasDocument(left.before) : canvas;
     const nodes = uniqueNodes(canvasToFlow(canvas)).map((node) => this.decorate(node));
     this.replaceNodes(this.normalizeCanvasFlowNodes(nodes));
     this.view.set({
       ...canvasViewFlags(viewState),
       viewport: start ?? storedViewport,
-      status: problem || !offersNewNotes(this.data) ? "read-only" : "ready",
+      status: isReadOnly ? "read-only" : "ready",
       problem,
     });
+    if (left) this.scheduleSave({ allowEmpty: true });
     this.startViewport = start ?? "fit";
     requestAnimationFrame(() => load === this.loads && this.applyStartViewport());
   }

@@ -363,6 +363,7 @@ export class PaneProperties {
     let endReport = () => {};
     const failure: Failure = {
       value,
+      before: currentValue,
       error,
       wait: () => nextTry.wait(),
       report() {

@@ -3,6 +3,8 @@ import type { FrontmatterValue } from "../../note/text/records";
 /** A property whose write has failed. It is tried again until the file has it. */
 export interface UnsavedProperty {
   readonly value: FrontmatterValue | undefined;
+  /** What the note had in its place. */
+  readonly before: unknown;
   /** Tries it now. Never rejects. */
   retry(): Promise<void>;
   /** Ends the tries and takes back what was said. */
@@ -12,6 +14,7 @@ export interface UnsavedProperty {
 /** The properties that no file has yet, by note and key. They outlive the pane in which they were changed. */
 export class UnsavedProperties {
   private readonly notes = new Map<string, Map<string, UnsavedProperty>>();
+  private readonly listeners = new Set<() => void>();
 
   /** The notes that have some. */
   get size(): number {
@@ -22,12 +25,24 @@ export class UnsavedProperties {
     return [...(this.notes.get(noteId) ?? [])];
   }
 
+  list() {
+    return [...this.notes].flatMap(([noteId, properties]) =>
+      [...properties].map(([key, { value, before }]) => ({ noteId, key, value, before })),
+    );
+  }
+
+  onChange(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
   /** The newest value counts: an earlier one isn't tried any more. */
   put(noteId: string, key: string, property: UnsavedProperty): void {
     const earlier = this.notes.get(noteId)?.get(key);
     if (earlier !== property) earlier?.drop();
     const properties = this.notes.get(noteId) ?? new Map<string, UnsavedProperty>();
     this.notes.set(noteId, properties.set(key, property));
+    this.tell();
   }
 
   /** Forgets a property, unless another value has taken its place. */
@@ -36,6 +51,11 @@ export class UnsavedProperties {
     if (properties?.get(key) !== property) return;
     properties.delete(key);
     if (properties.size === 0) this.notes.delete(noteId);
+    this.tell();
+  }
+
+  private tell(): void {
+    for (const listener of this.listeners) listener();
   }
 
   /** Tries all of them once more, as before the window closes. Rejects when some can't be written. */

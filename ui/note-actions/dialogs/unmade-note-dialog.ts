@@ -8,8 +8,19 @@ import { showToast } from "../../kit/toast";
  * Takes the words that are meant for a note which can't be made, and has the focus once this returns. Gives them to try
  * again, or null when somebody gives the note up.
  */
-export async function askToMakeNoteAgain(title: string, error: unknown, words: string): Promise<string | null> {
-  const text = buildElement("textarea", { class: "kit-input", rows: 6, "aria-label": "Text of the new note" });
+export async function askToMakeNoteAgain(
+  title: string,
+  error: unknown,
+  words: string,
+  /** Hears the words as they are written. */
+  onInput: (words: string) => void,
+): Promise<string | null> {
+  const text = buildElement("textarea", {
+    class: "kit-input",
+    rows: 6,
+    "aria-label": "Text of the new note",
+    onInput: () => onInput(text.value),
+  });
   text.value = words;
   const answer = showConfirmDialog({
     heading: `Could not create “${title}”`,

@@ -129,6 +129,19 @@ function ownTexts(): string {
   return LAST_WORDS_TEXTS + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
 }
 
+/** Keeps words for a note that can't be made yet. The next start makes it, unless they are forgotten by then. */
+export function keepWordsForNew(heading: string, words: string): { keep(words: string): void; forget(): void } {
+  const noteId = crypto.randomUUID();
+  const name = `${ownTexts()}:${noteId}`;
+  const write = (text: string | null) => void deviceTexts.write(name, text).catch(console.warn);
+  const keep = (typed: string) => {
+    const left: LeftWords = { noteId, heading, before: "", typed, isNew: true };
+    write(JSON.stringify([left]));
+  };
+  keep(words);
+  return { keep, forget: () => write(null) };
+}
+
 /** Removes what was typed last into a note that says nothing to anybody else by now. */
 export async function forgetLeftWords(ids: ReadonlySet<string>): Promise<void> {
   for (const name of await deviceTexts.names(LAST_WORDS_TEXTS)) {

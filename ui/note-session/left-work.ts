@@ -1,0 +1,59 @@
+import { sha256Hex } from "../../shared/json/digest";
+import { asPlainObject } from "../../shared/json/values";
+import { deviceTexts } from "../platform/device-texts";
+import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
+
+/** Begins the names of the texts that hold it. The vault's key follows. */
+const LEFT_WORK = "quimbel:left-work:";
+
+/** A canvas or drawing with what was done there, and as its file was before. */
+export interface LeftWork {
+  readonly own: unknown;
+  readonly before: unknown;
+}
+
+/**
+ * What was done on a canvas or drawing and its folder doesn't take, as on a drive that is away. This device keeps it until
+ * the folder does: the window may have to end before.
+ */
+export class KeptWork {
+  private readonly name: string;
+  private isKept = false;
+
+  constructor(noteId: string) {
+    this.name = nameOf(noteId);
+  }
+
+  /** What an earlier window has left. */
+  async read(): Promise<LeftWork | null> {
+    try {
+      const { own, before } = asPlainObject(JSON.parse((await deviceTexts.read(this.name)) ?? "null"));
+      this.isKept = own !== undefined;
+      return own === undefined ? null : { own, before };
+    } catch {
+      return null;
+    }
+  }
+
+  keep(work: LeftWork): void {
+    // What cards remember of notes comes back from there. The note may be locked by then.
+    const text = JSON.stringify(work, (key, value) => (key === "lastKnownText" ? "" : value));
+    this.isKept = true;
+    deviceTexts.write(this.name, text).catch(console.warn);
+  }
+
+  forget(): void {
+    if (!this.isKept) return;
+    this.isKept = false;
+    deviceTexts.write(this.name, null).catch(console.warn);
+  }
+}
+
+/** Forgets what was left of a note that is gone. */
+export async function forgetLeftWork(noteId: string): Promise<void> {
+  await deviceTexts.write(nameOf(noteId), null);
+}
+
+function nameOf(noteId: string): string {
+  return `${LEFT_WORK}${readDeviceKey(globalThis.localStorage, ACTIVE_VAULT_KEY) ?? ""}:${sha256Hex(noteId)}`;
+}
