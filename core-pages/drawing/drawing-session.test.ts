@@ -188,4 +188,8 @@ it("goes on with what an earlier window could not save, and with what others hav
   await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
   expect(new Set(ids())).toEqual(new Set(["a", "b", "c"]));
   expect([disk.writes, device.work]).toEqual([1, null]);
+  // Without its file, nothing says that somebody has deleted the rest.
+  const alone = await openDrawing(null, { own: scene(el("a"), el("b")), before: scene(el("a")) });
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  expect(alone.ids()).toEqual(["a", "b"]);
 });

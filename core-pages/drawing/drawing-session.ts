@@ -98,6 +98,8 @@ export class DrawingSession {
     if (!left) return this.saved;
     this.hasLeft = true;
     const [before, own] = [left.before, left.own].map(normalizeExcalidrawDocument) as [DrawingScene, DrawingScene];
+    // No file says nothing about what it had.
+    if (this.stamp === null) return own;
     const merged = mergeDrawingScenes(before, own, this.saved);
     return "conflict" in merged ? own : normalizeExcalidrawDocument(merged.value);
   }

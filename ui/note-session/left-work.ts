@@ -19,6 +19,8 @@ export interface LeftWork {
 export class KeptWork {
   private readonly name: string;
   private isKept = false;
+  /** What this window has kept last. A save that fails is tried again and again. */
+  private text = "";
 
   constructor(noteId: string) {
     this.name = nameOf(noteId);
@@ -38,13 +40,16 @@ export class KeptWork {
   keep(work: LeftWork): void {
     // What cards remember of notes comes back from there. The note may be locked by then.
     const text = JSON.stringify(work, (key, value) => (key === "lastKnownText" ? "" : value));
+    if (this.isKept && text === this.text) return;
     this.isKept = true;
+    this.text = text;
     deviceTexts.write(this.name, text).catch(console.warn);
   }
 
   forget(): void {
     if (!this.isKept) return;
     this.isKept = false;
+    this.text = "";
     deviceTexts.write(this.name, null).catch(console.warn);
   }
 }

@@ -25,8 +25,7 @@ export function followLeftProperties(data: VaultDataLayer, vaultKey: string): ()
   let left: readonly LeftProperty[] = [];
   const keep = () => {
     // What a locked note says lies nowhere in the clear.
-    const own = unsavedProperties.list().filter(({ noteId }) => !data.getFile(noteId)?.locked);
-    const all = [...left, ...own];
+    const all = [...left, ...unsavedProperties.list()].filter(({ noteId }) => !data.getFile(noteId)?.locked);
     deviceTexts.write(name, all.length > 0 ? JSON.stringify(all) : null).catch(console.warn);
   };
   const write = async () => {
