@@ -59,6 +59,8 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
       attachSyncClient() {},
       setSharePresenceProvider() {},
       setWorkspacePolicy() {},
+      listClashedFiles: () => [],
+      onVaultChange: () => () => {},
       ...UNCHECKED_SHARING,
       inFileTurns: vault.inTurn.bind(vault),
       preserveSyncPreimage: vault.keep.bind(vault),

@@ -27,7 +27,13 @@ async function keptFiles({ vault }: Application): Promise<readonly string[]> {
 
 it("shows both versions of a file that two computers changed offline, and keeps the one that is chosen", async () => {
   const pictures = { "sky.svg": picture("gray"), "sea.svg": picture("gray") };
-  const files = { ...pictures, "prices.csv": list("1"), "Old.md": note("First"), "Diary.md": diary("a", "b") };
+  const files = {
+    ...pictures,
+    "prices.csv": list("1"),
+    "Old.md": note("First"),
+    "Diary.md": diary("a", "b"),
+    "Date.md": "Monday\n",
+  };
   const { server, laptop, desk } = await startTwoComputers(files);
   const computers = [laptop, desk];
   await server.stop();
@@ -40,6 +46,8 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   }
   await writeFile(path.join(laptop.vault, "Diary.md"), diary("Laptop", "b"));
   await writeFile(path.join(desk.vault, "Diary.md"), diary("a", "Desk"));
+  await writeFile(path.join(laptop.vault, "Date.md"), "Tuesday\n");
+  await writeFile(path.join(desk.vault, "Date.md"), "Friday\n");
   const merging = Promise.any(
     computers.map(({ page }) => page.waitForEvent("worker", (worker) => worker.url().includes("merge-worker"))),
   );
@@ -94,7 +102,14 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     .waitFor();
   await choose(keeper, isGone ? "Keep incoming" : "Keep local");
 
+  // Both are told of a note that holds two versions of the same line, until either of them has chosen.
+  for (const { page } of computers) await page.getByRole("button", { name: "Open Date.md" }).waitFor();
+  await laptop.page.getByRole("button", { name: "Open Date.md" }).press("Enter");
+  await laptop.page.getByRole("status").filter({ hasText: "Changes clashed" }).waitFor();
+  await laptop.page.getByRole("button", { name: "Keep second" }).click();
+
   for (const computer of computers) {
+    await expect.poll(() => computer.read("Date.md")).toMatch(/^(?:---\n.*\n---\n)?Tuesday\n$/s);
     await expect.poll(() => computer.read("Diary.md")).toBe(diary("Laptop", "Desk"));
     await expect.poll(() => computer.read("Old.md")).toBe(note("Second"));
     await expect.poll(() => computer.read("prices.csv")).toBe(chosen);
@@ -104,6 +119,6 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     await computer.page.getByText("Everything is in sync.").waitFor();
     await expect
       .poll(async () => (await readdir(computer.vault)).sort())
-      .toEqual([".quimbel", "Diary.md", "Old.md", "prices.csv", ...seas, "sky.svg"]);
+      .toEqual([".quimbel", "Date.md", "Diary.md", "Old.md", "prices.csv", ...seas, "sky.svg"]);
   }
 });

@@ -127,7 +127,7 @@ class ConflictReviewModal {
   }
 
   private conflict(): SyncConflictSummary | undefined {
-    return this.sync.status().conflicts?.find(({ path }) => path === this.path);
+    return this.sync.status().conflicts?.find(({ path, isInText }) => path === this.path && !isInText);
   }
 
   /** To the file itself, and to the report in which both versions lie byte for byte. */

@@ -8,6 +8,7 @@ import {
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { showPromptDialog } from "../kit/dialogs";
+import { holdsFile } from "../records/sync/held-files";
 import { SHARE_REFUSALS } from "../records/sync/share-refusals";
 import { DISK_FULL, MANY_GUEST_FILES, type SyncConflictSummary, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
@@ -16,6 +17,7 @@ import { noteBeside } from "../vault/fs/classification";
 import { refusalOfSharedName } from "../vault/fs/share-admission";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
+import { openClash } from "./open-beside";
 import { nameOfAsked } from "./value-choices";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
@@ -113,7 +115,8 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const unusable = quarantinedRevisions.filter(({ path }) => !isNamedElsewhere(path));
   const retryAll = async (paths: readonly string[]) =>
     void (await Promise.all(paths.map((path) => controller.retryQuarantinedRevision(path))));
-  const [asked, whole] = [conflicts.filter(({ values }) => values), conflicts.filter(({ values }) => !values)];
+  const [asked, whole] = [conflicts.filter(({ values }) => values), conflicts.filter(holdsFile)];
+  const clashed = conflicts.filter(({ isInText }) => isInText);
   const own = whole.filter(({ isShared }) => !isShared);
   const shared = whole.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
@@ -139,6 +142,14 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       nameOf: nameOfAsked,
       actions: review,
       text: `${count(asked, "1 file has a value", "files have values")} that two devices changed at the same time. ${asked.length === 1 ? "It syncs" : "They sync"} on with the other device’s until you choose.`,
+    },
+    {
+      paths: clashed.map(({ path }) => path),
+      nameOf: (path) => path.replace(/\.md$/i, ""),
+      text: `${count(clashed, "1 note has lines", "notes have lines")} that two devices changed at the same time. Both versions stand in the text until you choose.`,
+      actions: (path, failure) => [
+        actionButton("Open", `Open ${path}`, failure, async () => openClash(path, controller.deps.data)),
+      ],
     },
     {
       paths: changedHere,
@@ -253,7 +264,7 @@ function conflictsIn(
   files: readonly SyncConflictSummary[],
   { conflicts = [] }: SyncStatus,
 ): readonly SyncConflictSummary[] {
-  return conflicts.filter(({ path, values }) => !values && files.some((file) => file.path === path));
+  return conflicts.filter((one) => holdsFile(one) && files.some(({ path }) => path === one.path));
 }
 
 function count({ length }: { readonly length: number }, one: string, many: string): string {

@@ -1,5 +1,6 @@
 import { isMarkdownPath } from "../../shared/fs/paths";
 import { workspaceActions } from "../records/workspace/page-context";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { sidecarKindOf } from "../vault/fs/classification";
 import { fileKeyOf } from "../vault/index/path-rules";
 
@@ -9,4 +10,10 @@ export function openBeside(path: string): void {
   workspaceActions.openItemToRight?.(
     isMarkdownPath(shown) ? { kind: "meta", id: fileKeyOf(shown) } : { kind: "asset", path: shown },
   );
+}
+
+/** Opens a note there at the first place where somebody is to choose. */
+export function openClash(path: string, data: Pick<VaultDataLayer, "getFile">): void {
+  const file = data.getFile(fileKeyOf(path));
+  if (file) workspaceActions.openItemToRight?.({ kind: "meta", id: file.id, lineNumber: file.clashLine ?? 0 });
 }

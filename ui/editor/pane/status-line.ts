@@ -20,6 +20,8 @@ const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 /** Another window has the vault to itself. */
 const LOCKED: Outcome = { text: "Editing locked", state: "warning" };
 
+/** The note is everywhere, with two versions of the same lines. */
+const CLASHED: Outcome = { text: "Changes clashed", state: "warning" };
 const NOT_SYNCED: Outcome = { text: "Not synced", state: "warning" };
 const HERE_ONLY: Outcome = { text: "On this device only" };
 
@@ -144,7 +146,9 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
   const why = path === null ? null : whyApart(status, path);
   if (why === "conflict") return { text: "Sync conflict", state: "warning" };
   if (why === "alone") return HERE_ONLY;
-  return why === "held" || status.isOutOfRoom ? NOT_SYNCED : SYNC_STATES[kind];
+  if (why === "held" || status.isOutOfRoom) return NOT_SYNCED;
+  const isClashed = status.conflicts?.some((conflict) => conflict.path === path && conflict.isInText);
+  return isClashed && kind === "online" ? CLASHED : SYNC_STATES[kind];
 }
 
 /** Says of an open note that its file is gone, though nobody deleted it in this window. */

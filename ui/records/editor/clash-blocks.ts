@@ -24,6 +24,11 @@ export function writeClashMarker(kind: "start" | "other" | "end", id: string, au
   return `<!-- quimbel:clash-${kind}${version} id=${id}${by} -->`;
 }
 
+/** Where the first complete block of a text begins. Most texts have none, and aren't cut into lines. */
+export function firstClashLine(text: string | undefined): number | undefined {
+  return text?.includes(CLASH_MARKER_TEXT) ? parseClashBlocks(text.split("\n"))[0]?.startLine : undefined;
+}
+
 /** The complete blocks of a note, top to bottom. Markers that belong to none are ordinary lines. */
 export function parseClashBlocks(lines: readonly string[]): ClashBlock[] {
   const blocks: ClashBlock[] = [];

@@ -1,5 +1,5 @@
 import { SHARE_REFUSALS } from "./share-refusals";
-import type { SyncStatus } from "./sync-status";
+import type { SyncConflictSummary, SyncStatus } from "./sync-status";
 
 /** The files that don't reach the other devices, or this one, until somebody does something about it. */
 export function heldPaths(status: SyncStatus): readonly string[] {
@@ -14,13 +14,17 @@ export function heldPaths(status: SyncStatus): readonly string[] {
   ].flat();
 }
 
+/** Whether a file waits as a whole until somebody chooses. All else goes on syncing. */
+export function holdsFile({ values, isInText }: SyncConflictSummary): boolean {
+  return !values && !isInText;
+}
+
 /**
  * Why a file is on this device alone, or in an older version, whatever else goes on. "alone" stands for one that is to stay
  * here, such as a private note in somebody else's folder.
  */
 export function whyApart(status: SyncStatus, path: string): "conflict" | "held" | "alone" | null {
-  // Of a file with clashing values all else goes on syncing.
-  if (status.conflicts?.some((conflict) => conflict.path === path && !conflict.values)) return "conflict";
+  if (status.conflicts?.some((conflict) => conflict.path === path && holdsFile(conflict))) return "conflict";
   // Whoever goes on writing there is to know that nobody gets it, though its owner wants it so.
   const isTakenBack = status.withheldFiles?.some((file) => file.path === path && file.reason === "withdrawn");
   if (isTakenBack || heldPaths(status).includes(path)) return "held";

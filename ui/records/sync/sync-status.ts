@@ -15,6 +15,8 @@ export interface SyncConflictSummary {
    * of the others and goes on syncing, and the person is asked which ones they meant.
    */
   readonly values?: readonly (readonly string[])[];
+  /** Both versions stand in the note's text, where the person chooses. The note goes on syncing. */
+  readonly isInText?: true;
 }
 
 export interface SyncRewriteWarning {

@@ -67,7 +67,12 @@ function openFolder() {
       {
         vaultId: "v1",
         workspace: null,
-        data: { reviseDocument: async () => ({ spaces: {} }), setFileMarks() {} },
+        data: {
+          reviseDocument: async () => ({ spaces: {} }),
+          setFileMarks() {},
+          listClashedFiles: () => [],
+          onVaultChange: () => () => {},
+        },
         localStateId: "records-1",
         takeNewLocalStateId: async () => "records-2",
         serverUrl: "https://sync.example.org",

@@ -4,6 +4,7 @@ import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deleti
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { SharedTrash } from "../../records/sync/shared-trash";
 import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../../records/sync/sync-status";
+import { notePath } from "../../vault/index/path-rules";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { EngineProgress } from "../engine/progress";
 import { Batch } from "./batch";
@@ -289,6 +290,8 @@ export class FileSyncRunner implements SyncRunner {
       this.endings.push(() => data.setSharePresenceProvider(null));
     }
     data.setFileMarks(marks);
+    // A note's text may clash on another device, and be settled there or by hand.
+    this.endings.push(data.onVaultChange(() => this.showProgressSoon()));
     this.endings.push(
       () => data.setFileMarks(null),
       () => line.close(),
@@ -367,7 +370,11 @@ export class FileSyncRunner implements SyncRunner {
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     const isOthersFolder = this.options.workspace ? ({ isOthersFolder: true } as const) : {};
-    this.setStatus({ ...status, ...files, ...isOthersFolder, conflictCount: files.conflicts.length });
+    const clashed = this.options.data
+      .listClashedFiles()
+      .map((file) => ({ path: notePath(file), isInText: true }) as const);
+    const conflicts = [...files.conflicts, ...clashed];
+    this.setStatus({ ...status, ...files, ...isOthersFolder, conflicts, conflictCount: conflicts.length });
   }
 
   private statusOf(line: LineState, counts: SyncCounts): SyncStatus {

@@ -26,7 +26,8 @@ function createInkConflictView(sync: Pick<SyncRunner, "status" | "onStatusChange
       // Without the vault's key nothing was ever compared.
       const isMissingKey = status.kind === "idle" && status.reason === "missing-key";
       const known = status.conflicts ?? (isMissingKey ? [] : null);
-      if (known || status.kind !== "error") paths = known && new Set(known.map(({ path }) => path));
+      if (known || status.kind !== "error")
+        paths = known && new Set(known.flatMap(({ path, isInText }) => (isInText ? [] : path)));
       // On a full disk, say, nobody may know for days, and people go on writing. What was in conflict still is.
       else paths ??= new Set();
     }

@@ -3,6 +3,7 @@ import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
 import { isChecked } from "../../note/yes-no";
+import { firstClashLine } from "../../records/editor/clash-blocks";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { extensionOf } from "../fs/classification";
 import { derivedFields } from "./feature-fields";
@@ -90,7 +91,10 @@ export function buildBareFileMeta(
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
   const id = fileKeyOf(joinPath(subdir, filename));
-  if (!frontmatter) return { id, type: "note", title, subdir, filename, lastModified };
+  if (!frontmatter) {
+    const clashLine = firstClashLine(body);
+    return { id, type: "note", title, subdir, filename, lastModified, ...(clashLine !== undefined && { clashLine }) };
+  }
   const header = { ...frontmatter, id, title };
   const {
     calendarManagedBodyValid: _body,

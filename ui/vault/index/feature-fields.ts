@@ -1,5 +1,6 @@
 import type { NoteFrontmatter } from "../../note/text/records";
 import { checkCalendarManagedBody } from "../../records/calendar/event-note";
+import { firstClashLine } from "../../records/editor/clash-blocks";
 import { mealSummaryFields, normalizeMealSummary } from "../../records/meals/meal-summary";
 import { repeatSummary } from "../../records/routines/task-repeat";
 import { deriveHabitFields } from "./habit-fields";
@@ -15,6 +16,7 @@ export function derivedFields(frontmatter: NoteFrontmatter, body: string | undef
     // In the form in which the index file gives it back.
     mealPlanning: normalizeMealSummary(mealSummaryFields(frontmatter, body)),
     isRecurring,
+    clashLine: firstClashLine(body),
     ...(repeatFrequency !== null && { repeatFrequency }),
     ...deriveHabitFields(frontmatter, body),
   };

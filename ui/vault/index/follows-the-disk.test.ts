@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { isInFolder } from "../../../shared/fs/paths";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
+import { writeClashMarker } from "../../records/editor/clash-blocks";
 import { createIndexChangeBatch } from "./change-batch";
 import { ChangeQueue } from "./change-queue";
 import { notePath } from "./path-rules";
@@ -12,13 +13,18 @@ import { createVaultIndex } from "./vault-index";
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 afterEach(() => vi.restoreAllMocks());
 
+const CLASH = (["start", "other", "end"] as const).map((kind) => writeClashMarker(kind, "abc123")).join("\n");
 const path = fc.constantFrom("A.md", "B.md", "x/A.md", "x/C.md", "x/y/D.md", "x/p.png", "z/q.png", "z/E.markdown");
 const folder = fc.constantFrom("x", "x/y", "z", "w", "w/v");
 const text = fc.oneof(
   fc
-    .tuple(fc.constantFrom("a", "b", "c", "d"), fc.constantFrom("A", "B", "C"), fc.constantFrom("[[A]]", "[[x/C]]", ""))
+    .tuple(
+      fc.constantFrom("a", "b", "c", "d"),
+      fc.constantFrom("A", "B", "C"),
+      fc.constantFrom("[[A]]", "[[x/C]]", "", CLASH),
+    )
     .map(([id, title, body]) => noteText(id, title, body)),
-  fc.constantFrom("plain [[A]]", "---\ntitle: B\n---\n"),
+  fc.constantFrom("plain [[A]]", "---\ntitle: B\n---\n", CLASH),
 );
 type Change =
   | { readonly do: "write"; readonly path: string; readonly text: string }
@@ -49,6 +55,7 @@ function knowledgeOf(index: VaultIndex) {
     notes: sorted(notes.filter(({ id }) => !index.isDuplicateNoteId(id))),
     duplicates: sorted(duplicates.map(({ id, candidates }) => [id, sorted(candidates.map(({ path }) => path))])),
     bareFiles: sorted(index.listBareFiles()),
+    clashed: sorted(index.listClashedFiles().filter(({ id }) => !index.isDuplicateNoteId(id))),
     assets: sorted(index.listAssetMeta()),
     // Of an empty folder, only its own event tells.
     folders: sorted(index.listFolders().filter((folder) => paths.some((path) => isInFolder(path, folder)))),

@@ -65,6 +65,8 @@ export interface IndexLookups {
   /** The note that stood at a path until another program deleted it, or wrote the file without its id. */
   getFormerNoteId(path: string): string | null;
   listBareFiles(): readonly NoteMeta[];
+  /** Notes and files without an id in which two versions stand until somebody chooses. The same list until that changes. */
+  listClashedFiles(): readonly NoteMeta[];
 
   getAssetMeta(path: string): AssetMeta | null;
   listAssetMeta(): AssetMeta[];

@@ -43,6 +43,8 @@ export interface NoteMeta extends TaskAndEventFields, HabitFields {
   /** The note's text is sealed; the record holds nothing of it. */
   readonly locked?: true;
   readonly lockedAssets?: readonly string[];
+  /** Where the first clash begins that nobody has settled: a line of the text, from 0. */
+  readonly clashLine?: number;
 }
 
 export type CustomProperties = Readonly<Record<string, FrontmatterValue | undefined>>;

@@ -4,6 +4,7 @@ import { IdBuckets } from "../../note/id-buckets";
 import { AssetTable } from "./asset-table";
 import { BoardFiles } from "./board-files";
 import { buildAssetMeta } from "./build-records";
+import { ClashedFiles } from "./clashed-files";
 import { DuplicateIds } from "./duplicate-ids";
 import { FileNames } from "./file-names";
 import { InkPairs } from "./ink-pairs";
@@ -55,6 +56,7 @@ export class IndexStore implements StoreOperations {
   private readonly properties = new Map<string, IdBuckets<ScalarValue>>();
   private readonly related = new RelatedFiles(() => [...this.notes.values(), ...this.bareFiles.values()]);
   private readonly ink = new InkPairs();
+  private readonly clashed = new ClashedFiles();
   private ignores: IgnorePredicate = isHiddenVaultPath;
   private allNotes: readonly NoteMeta[] | null = null;
   private allBareFiles: readonly NoteMeta[] | null = null;
@@ -123,6 +125,7 @@ export class IndexStore implements StoreOperations {
     this.notes.set(meta.id, meta);
     this.laterKeys.delete(meta.id);
     if (meta.type === "ink") this.ink.update(meta.id, meta);
+    this.clashed.update(meta.id, meta);
     this.allNotes = null;
     this.notesByType.delete(meta.type);
     this.dirty = true;
@@ -256,6 +259,7 @@ export class IndexStore implements StoreOperations {
     this.names.replace(file.id, before, file);
     this.replaceProperties(file.id, before, file);
     this.bareFiles.set(path, file);
+    this.clashed.update(file.id, file);
     // From now on the key means this file, also once it has moved on.
     this.laterKeys.delete(file.id);
     this.allBareFiles = null;
@@ -272,6 +276,7 @@ export class IndexStore implements StoreOperations {
     }
     this.names.replace(meta.id, null, meta);
     this.bareFiles.set(path, meta);
+    this.clashed.update(meta.id, meta);
     this.laterKeys.delete(meta.id);
     this.allBareFiles = null;
     this.dirty = true;
@@ -335,6 +340,7 @@ export class IndexStore implements StoreOperations {
     this.names.replace(file.id, file, null);
     this.replaceProperties(file.id, file, null);
     this.bareFiles.delete(path);
+    this.clashed.update(file.id, null);
     this.allBareFiles = null;
     this.dirty = true;
     return true;
@@ -344,6 +350,10 @@ export class IndexStore implements StoreOperations {
 
   protected bareFileGone(_key: string): void {}
   protected bareFileMoved(_from: string, _to: string): void {}
+
+  listClashedFiles(): readonly NoteMeta[] {
+    return this.clashed.list();
+  }
 
   // Assets
 
@@ -493,6 +503,7 @@ export class IndexStore implements StoreOperations {
       this.properties,
       this.related,
       this.ink,
+      this.clashed,
       this.fingerprints,
       this.searchRevisions,
       this.duplicates,
@@ -526,6 +537,7 @@ export class IndexStore implements StoreOperations {
       this.laterKeys.delete(noteId);
     } else this.notes.delete(noteId);
     this.ink.update(noteId, after);
+    this.clashed.update(noteId, after);
     this.allNotes = null;
     if (before) this.notesByType.delete(before.type);
     if (after) this.notesByType.delete(after.type);

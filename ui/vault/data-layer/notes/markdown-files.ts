@@ -8,7 +8,7 @@ import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import type { MarkdownFileOperations } from "../operations/markdown-files";
 import { favouritesBecomeNotes } from "../settings/favourite-files";
-import { canRead } from "../workspace/workspace-policies";
+import { canRead, offersChange } from "../workspace/workspace-policies";
 
 export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOperations {
   const running = new Map<string, Promise<string>>();
@@ -24,6 +24,10 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
   return {
     listFiles: () => lists.all(data.listAllMeta(), data.listBare()),
     listFilesOfType: (type) => lists.ofType(data.listFiles(), type),
+    listClashedFiles: () => {
+      const { policy } = data.workspace;
+      return data.index.listClashedFiles().filter((file) => offersChange(policy, notePath(file), "update"));
+    },
     getFile(key) {
       const meta = data.index.getFile(data.index.currentKeyOf(key));
       if (!meta || pathOfFileKey(meta.id) === null) return meta && data.getDerivedReadableMetaById(meta.id);

@@ -13,6 +13,8 @@ export interface MarkdownFileOperations {
   listFiles(): readonly NoteMeta[];
   /** Of one built-in type. */
   listFilesOfType(type: string): readonly NoteMeta[];
+  /** Those that this workspace may change and in which two versions stand until somebody chooses. */
+  listClashedFiles(): readonly NoteMeta[];
   /** A file's record, if this workspace may read it. A key that the file had before leads to it, too. */
   getFile(key: FileKey): NoteMeta | null;
   /**
