@@ -129,3 +129,17 @@ it("drags blocks and files by finger, and scrolls with a finger beside their han
   await drag(page.locator(".note-block-handle:not([hidden])"), line("Moved away"));
   await expect.poll(() => application.read("Plan.md")).toContain("- two\n\nMoved away\n\nA paragraph");
 });
+
+it("folds and drags a line by one handle where there is no room for two", async () => {
+  const application = await Application.share({ "Narrow.md": "- one\n  - deep\n- two\n" });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Narrow" }).click();
+  await page.setViewportSize({ width: 480, height: 800 });
+  const line = (text: string) => page.locator(".cm-line", { hasText: text });
+  const handle = page.locator(".note-block-handle:not([hidden])");
+  await line("one").hover();
+  await handle.click();
+  await line("deep").waitFor({ state: "detached" });
+  await dragLine(page, "one", line("two"), (height) => [5, height - 1]);
+  await expect.poll(() => application.read("Narrow.md")).toContain("- two\n- one\n  - deep\n");
+});

@@ -1,8 +1,8 @@
 import type { EditorState } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
+import { plainBlockText } from "../kit/block-links/link-text";
 import { caretPosition } from "../kit/caret";
-import { stripInlineMarkup } from "../kit/formatting/strip-markup";
 import { tickLinkedTask } from "../kit/preview/task-links";
 import { editorVault } from "../kit/state-values";
 import type { LineRecord } from "../kit/structure/fenced-lines";
@@ -87,7 +87,7 @@ export class TaskCheckboxWidget extends WidgetType {
   }
 
   private name(): string {
-    return stripInlineMarkup(this.words).trim() || "Task";
+    return plainBlockText(this.words) || "Task";
   }
 
   override toDOM(view: EditorView): HTMLElement {

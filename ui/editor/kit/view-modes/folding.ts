@@ -80,7 +80,7 @@ export class HeadingFoldToggle extends WidgetType {
       [createIcon("chevron-down", 14)],
     );
     nameToggle(toggle, this.section);
-    bindToggleActivation(toggle, () => toggleHeadingSection(view, view.posAtDOM(toggle)));
+    bindToggleActivation(toggle, () => toggleSection(view, view.posAtDOM(toggle)));
     return toggle;
   }
 
@@ -170,10 +170,10 @@ function indentFoldToggles(view: TextInView): DecorationSet {
   );
 }
 
-/** Shows what structure mode hides below a heading, then folds the section, then unfolds it. */
-export function toggleHeadingSection(view: EditorView, position: number): void {
+/** Folds and unfolds what belongs to a heading or an item. What structure mode hides below a heading shows first. */
+export function toggleSection(view: EditorView, position: number): void {
   const range = headingFoldRange(view.state, position);
-  if (!range) return;
+  if (!range) return toggleFold(view, listItemFoldRange(view.state, position));
   const isFolded = foldedRangeStartsAt(view.state, range.from);
   const structure = isFolded ? null : getStructureToggleState(view.state, position);
   if (structure && structure.state !== "expanded") {

@@ -17,7 +17,7 @@ import { createContentFilterExtension, getContentFilterSnapshot } from "./conten
 import { normalizeFilterCriterion } from "./content-filter-snapshot";
 import { focusMode, getFocusSnapshot } from "./focus-mode";
 import { buildFocusTree } from "./focus-tree";
-import { foldToggles, toggleHeadingSection } from "./folding";
+import { foldToggles, toggleSection } from "./folding";
 import { getStructureToggleState, structureMode } from "./structure-mode";
 
 let view: EditorView;
@@ -56,12 +56,12 @@ it("shows the headings of a structure level, then what is opened below them", ()
   expect(getStructureToggleState(view.state, positionOf("## B"))?.state).toBe("collapsed");
 
   const at = positionOf("## B");
-  toggleHeadingSection(view, at);
+  toggleSection(view, at);
   expect(visibleText()).toEqual(["# A", "## B", "body b", "### C", "## D"]);
-  toggleHeadingSection(view, at);
+  toggleSection(view, at);
   expect(visibleText()).toEqual(["# A", "## B", "## D"]);
   expect(listFoldedRanges(view.state)).toHaveLength(1);
-  toggleHeadingSection(view, at);
+  toggleSection(view, at);
   expect(listFoldedRanges(view.state)).toHaveLength(0);
   expect(getStructureToggleState(view.state, at)?.state).toBe("collapsed");
 

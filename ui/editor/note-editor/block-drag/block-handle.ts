@@ -7,6 +7,7 @@ import type { TextRange } from "../../kit/contracts/view-modes";
 import { parseListLine } from "../../kit/structure/list-lines";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { focusLine } from "../../kit/view-effects";
+import { toggleSection } from "../../kit/view-modes/folding";
 import { dragBlock } from "./drag-interaction";
 import { markdownDrop } from "./markdown-drop";
 import "./block-drag.css";
@@ -14,6 +15,8 @@ import "./block-drag.css";
 interface Place {
   readonly left: number;
   readonly top: number;
+  /** Narrow editors have no room for a handle beside the mark that folds the line: it lies over that, and folds, too. */
+  readonly foldMark: HTMLElement | null;
 }
 
 /** The handle beside the line under the pointer, by which its block is dragged. One for each editor. */
@@ -21,6 +24,7 @@ class BlockHandle {
   private readonly element: HTMLElement;
   private lineFrom = -1;
   private isDragging = false;
+  private isOverFoldMark = false;
   /** A finger points at nothing once it is lifted, and the handle stays where it was. */
   private isByFinger = false;
   private readonly listening = new AbortController();
@@ -40,7 +44,7 @@ class BlockHandle {
           event.stopPropagation();
         },
       },
-      createIcon("drag", 14),
+      [createIcon("drag", 14), createIcon("chevron-down", 14)],
     );
     view.scrollDOM.append(this.element);
     // Before drawn blocks keep it to themselves.
@@ -101,10 +105,23 @@ class BlockHandle {
     const scroller = view.scrollDOM.getBoundingClientRect();
     const text = view.contentDOM.getBoundingClientRect();
     const middle = (letter.top + letter.bottom) / 2;
+    const foldMark = this.foldMarkNear(lineFrom, text.left);
+    const mark = foldMark?.getBoundingClientRect();
     return {
-      left: Math.round(text.left - scroller.left + view.scrollDOM.scrollLeft),
+      left: Math.round((mark ? mark.left + mark.width / 2 : text.left) - scroller.left + view.scrollDOM.scrollLeft),
       top: Math.round(middle - scroller.top + view.scrollDOM.scrollTop),
+      foldMark,
     };
+  }
+
+  /** The mark that folds a line, if it stands where the handle belongs. */
+  private foldMarkNear(lineFrom: number, edge: number): HTMLElement | null {
+    const { node } = this.view.domAtPos(lineFrom);
+    const line = (node instanceof Element ? node : node.parentElement)?.closest(".cm-line");
+    const mark = line?.querySelector<HTMLElement>(":scope > :is(.cm-fold-toggle, .cm-indent-fold-toggle)");
+    if (!mark) return null;
+    const { left, height } = mark.getBoundingClientRect();
+    return height > 0 && left < edge + height / 3 ? mark : null;
   }
 
   private show(lineFrom: number, place: Place | null): void {
@@ -115,7 +132,12 @@ class BlockHandle {
     this.lineFrom = lineFrom;
     this.element.style.left = `${place.left}px`;
     this.element.style.top = `${place.top}px`;
-    this.element.title = this.canFocus() ? "Click to focus · Drag to move" : "Drag to move";
+    this.isOverFoldMark = place.foldMark !== null;
+    this.element.classList.toggle("note-block-handle--folds", this.isOverFoldMark);
+    const isFolded = place.foldMark?.getAttribute("aria-expanded") === "false";
+    this.element.classList.toggle("note-block-handle--folded", isFolded);
+    const click = place.foldMark?.title ?? (this.canFocus() ? "Click to focus" : null);
+    this.element.title = click ? `${click} · Drag to move` : "Drag to move";
     this.element.hidden = false;
   }
 
@@ -127,6 +149,7 @@ class BlockHandle {
     this.isDragging = true;
     dragBlock(view, this.rangeToDrag(), event, {
       onClick: () => {
+        if (this.isOverFoldMark) return toggleSection(view, lineFrom);
         if (!this.canFocus()) return;
         view.dispatch({ effects: focusLine.of({ lineNumber: view.state.doc.lineAt(lineFrom).number - 1 }) });
       },
