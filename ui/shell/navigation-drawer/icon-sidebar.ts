@@ -146,8 +146,15 @@ export class IconSidebar {
     if (typeof ResizeObserver !== "undefined")
       new ResizeObserver(() => this.fit()).observe(this.primary.parentElement!);
     document.addEventListener("pointerdown", ({ target }) => {
-      if (this.isExpanded && target instanceof Element && !target.closest("#icon-sidebar, .kit-popover")) {
-        this.setExpanded(false);
+      if (!this.isExpanded || !(target instanceof Element) || target.closest("#icon-sidebar, .kit-popover")) return;
+      // All moves to the left with it, and what is pressed stays under the pointer until it has its click.
+      const released = new AbortController();
+      for (const type of ["pointerup", "pointercancel"]) {
+        const release = () => {
+          released.abort();
+          setTimeout(() => this.setExpanded(false));
+        };
+        window.addEventListener(type, release, { capture: true, signal: released.signal });
       }
     });
   }
