@@ -173,7 +173,10 @@ function indentFoldToggles(view: TextInView): DecorationSet {
 /** Folds and unfolds what belongs to a heading or an item. What structure mode hides below a heading shows first. */
 export function toggleSection(view: EditorView, position: number): void {
   const range = headingFoldRange(view.state, position);
-  if (!range) return toggleFold(view, listItemFoldRange(view.state, position));
+  if (!range) {
+    toggleFold(view, listItemFoldRange(view.state, position));
+    return;
+  }
   const isFolded = foldedRangeStartsAt(view.state, range.from);
   const structure = isFolded ? null : getStructureToggleState(view.state, position);
   if (structure && structure.state !== "expanded") {

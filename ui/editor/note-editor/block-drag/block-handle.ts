@@ -149,9 +149,10 @@ class BlockHandle {
     this.isDragging = true;
     dragBlock(view, this.rangeToDrag(), event, {
       onClick: () => {
-        if (this.isOverFoldMark) return toggleSection(view, lineFrom);
-        if (!this.canFocus()) return;
-        view.dispatch({ effects: focusLine.of({ lineNumber: view.state.doc.lineAt(lineFrom).number - 1 }) });
+        if (this.isOverFoldMark) toggleSection(view, lineFrom);
+        else if (this.canFocus()) {
+          view.dispatch({ effects: focusLine.of({ lineNumber: view.state.doc.lineAt(lineFrom).number - 1 }) });
+        }
       },
       onEnd: () => {
         this.isDragging = false;
