@@ -197,8 +197,8 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
     "Projects/Secret.md": secret,
   };
   // Her other devices have all of it, and nobody else has more than before.
-  await expect.poll(() => files(desk), { timeout: 10_000 }).toEqual({ ...shared, ...bread, ...own });
-  await expect.poll(() => files(laptop), { timeout: 10_000 }).toEqual({ ...shared, ...bread, ...own });
+  await expect.poll(() => files(desk)).toEqual({ ...shared, ...bread, ...own });
+  await expect.poll(() => files(laptop)).toEqual({ ...shared, ...bread, ...own });
   expect(await desk.notesOnServer()).toEqual(Object.keys(own).sort());
   expect(desk.takenOut.sort()).toEqual(Object.keys(own).filter((path) => path.startsWith("Projects (")));
 
@@ -228,14 +228,14 @@ it("brings a canvas or file that a shared folder doesn't take to its owner's oth
     JSON.stringify({ nodes: ids.map((id) => ({ props: { target: { kind: "meta", id } } })), edges: [] });
   const reaches = async (from: typeof desk, to: typeof desk, change: Readonly<Record<string, string>>) => {
     for (const [path, text] of Object.entries(change)) from.fs.put(path, text);
-    await expect.poll(() => to.fs.texts(), { timeout: 10_000 }).toMatchObject(change);
+    await expect.poll(() => to.fs.texts()).toMatchObject(change);
   };
   const canvas = "Projects/Board.canvas.json";
   await reaches(laptop, desk, { [canvas]: showing("diary"), "Projects/Broken.epub": "no book" });
   await reaches(desk, laptop, { [canvas]: showing("diary", "board"), "Projects/Broken.epub": "still no book" });
   // Everybody may have the canvas from now on.
   await reaches(laptop, desk, { [canvas]: showing("board") });
-  await expect.poll(laptop.notesOnServer, { timeout: 10_000 }).toEqual(["Diary.md", "Projects/Broken.epub"]);
+  await expect.poll(laptop.notesOnServer).toEqual(["Diary.md", "Projects/Broken.epub"]);
   await reaches(desk, laptop, { [canvas]: showing("board", "board") });
 });
 

@@ -34,8 +34,9 @@ export async function findShownFiles(
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack, left]: [ShownFile[], ShownFiles["heldBack"][number][], LeftFile[]] = [[], [], []];
   const isNeededHere = neededHere(data, shared);
-  // The question is whether it may go at all, and not from where it lies now.
-  const isSecret = (path: string) => data.isSecretFile(path, shared);
+  // The question is whether it may go at all, and not from where it lies now. Its owner lets others see these notes: that
+  // ends what they have kept to themselves so far.
+  const isSecret = (path: string) => data.isSecretFile(path, shared, {});
   const context = { ...shareAdmissionContext(data, [""]), isSecret };
   for (const [path, sources] of shown) {
     const { kind, symbolicLink, size = 0 } = stats.get(path) ?? {};
