@@ -1,5 +1,5 @@
 import type { ModelDevice } from "./device";
-import { isPrivate, type Words, wordsIn } from "./words";
+import { idIn, isPrivate, type Words, wordsIn } from "./words";
 
 /** What people have notes show. */
 export const ATTACHMENTS = ["c.png", "F/d.txt", "G/c.png", "F/e.png"] as const;
@@ -23,6 +23,8 @@ export class Attachments {
   private readonly emptied = new Set<string>();
   /** Files that private notes show and that nobody with their owner's computers has touched since. */
   private placed: Placed[] = [];
+  /** Where somebody has changed or deleted a file since all came to rest. A new one there may count as that one. */
+  private readonly touched = new Set<string>();
 
   constructor(private readonly words: Words) {}
 
@@ -30,7 +32,8 @@ export class Attachments {
   add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[]): void {
     const { owner } = device;
     this.doubtful.add(word);
-    if (this.shown.has(`${owner} ${path}`)) return;
+    const isKnown = this.shown.has(`${owner} ${path}`) || this.touched.has(`${owner} ${path}`);
+    if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
     // Of two files that one person gives the same name on two computers, one gets another.
     const isTwice = devices.some((other) => other !== device && other.owner === owner && other.disk.texts()[path]);
@@ -84,6 +87,7 @@ export class Attachments {
   /** Everybody has seen all files. */
   rested(): void {
     this.placed = this.placed.map((file) => ({ ...file, isSettled: true }));
+    this.touched.clear();
   }
 
   /** What somebody writes into a file is for the same people. */
@@ -95,6 +99,7 @@ export class Attachments {
 
   /** Its owner has another file there, or none. */
   touch(owner: string, path: string): void {
+    this.touched.add(`${owner} ${path}`);
     this.placed = this.placed.filter((file) => file.owner !== owner || file.path !== path);
   }
 
@@ -116,7 +121,9 @@ export class Attachments {
   /** Whether a private note shows a file whose owner has never let anybody see it in another one. */
   isShownInPrivateAlone({ owner, disk }: ModelDevice, path: string): boolean {
     if (this.shown.has(`${owner} ${path}`)) return false;
-    return Object.values(disk.texts()).some((note) => isPrivate(note) && filesShownIn(note).includes(path));
+    // A name alone leads to the file wherever it lies.
+    const isIt = (shown: string) => shown === path || path.endsWith(`/${shown}`);
+    return Object.values(disk.texts()).some((note) => isPrivate(note) && filesShownIn(note).some(isIt));
   }
 
   /** Somebody has a file at a path from now on, which a private note of theirs may show. */
@@ -144,6 +151,13 @@ export class Attachments {
         .map(({ name }) => `${path} on ${name}`),
     );
   }
+}
+
+/** Nobody can tell who wrote in a note without an id that another program has moved. */
+function isShownWithoutId({ disk }: ModelDevice, path: string): boolean {
+  return Object.values(disk.texts()).some(
+    (note) => !isPrivate(note) && !idIn(note) && filesShownIn(note).includes(path),
+  );
 }
 
 export function filesShownIn(text: string): string[] {

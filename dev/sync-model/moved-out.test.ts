@@ -3,9 +3,9 @@ import { createRandom } from "../sample-vault/sample-vault";
 import { guestSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
-import { idIn, visibleFiles } from "./people";
+import { visibleFiles } from "./people";
 import { onStillPlatform } from "./still-platform";
-import { wordsIn } from "./words";
+import { idIn, wordsIn } from "./words";
 
 const NOTE = "---\nid: n\n---\n# One\nw1_\n\n# Two\n\n# Three\n";
 

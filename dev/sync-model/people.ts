@@ -5,7 +5,7 @@ import { syncedFileKind } from "../../ui/records/sync/path-kinds";
 import { ATTACHMENTS, Attachments } from "./attachments";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
-import { isPrivate, versionsIn, type Words, wordsIn, wordsInFile } from "./words";
+import { idIn, isPrivate, versionsIn, type Words, wordsIn, wordsInFile } from "./words";
 
 /** There is no room beside it for a name with a longer ending. */
 const LONG_NAME = `${"a".repeat(250)}.md`;
@@ -738,10 +738,6 @@ export function areAlike(path: string, other: string): boolean {
 /** Its name is free again, however it is spelled. */
 async function removeEmptyFolder({ disk }: ModelDevice, path: string): Promise<void> {
   if (path.includes("/")) await disk.deleteDir(path.split("/")[0]!).catch(() => {});
-}
-
-export function idIn(text: string): string | undefined {
-  return /^---\n(?:private: true\n)?id: ([\w-]+)/.exec(text)?.[1];
 }
 
 function endingOf(path: string): string {

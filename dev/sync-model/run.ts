@@ -3,10 +3,10 @@ import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
-import { type Action, areAlike, idIn, People, visibleFiles } from "./people";
+import { type Action, areAlike, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { doubledWordIn, isPrivate, versionsIn, Words, wordsIn, wordsInFile } from "./words";
+import { doubledWordIn, idIn, isPrivate, versionsIn, Words, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",

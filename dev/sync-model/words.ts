@@ -121,6 +121,10 @@ export class Words {
   }
 }
 
+export function idIn(text: string): string | undefined {
+  return /^---\n(?:private: true\n)?id: ([\w-]+)/.exec(text)?.[1];
+}
+
 /** Whether a note's header says that nobody but its owner may see it. */
 export function isPrivate(text: string): boolean {
   return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);

@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { SecretFile } from "../../records/sync/share-routes";
 import { movedAside } from "../apply/arrival";
@@ -26,6 +27,24 @@ export function isBornSecret(engine: EngineInternals, path: string, { contentHas
   const isMoved = (file: string) => inode !== undefined && manifest.get(file)?.inode === inode;
   if ([...worklist.secret.keys()].some(isMoved)) return true;
   return [...manifest.withContent(contentHash)].some(({ mark }) => mark === "secret");
+}
+
+/**
+ * Finds out whose a new file is before somebody else's comes to its place: if it is private, nothing of theirs may join it.
+ * False while nobody can tell.
+ */
+export async function knowsWhose(engine: EngineInternals, path: string): Promise<boolean> {
+  const { addressing, manifest, options } = engine;
+  const entry = manifest.at(path);
+  const isNew = addressing === "by-file" && entry?.serverRevId === null && !entry.conflict;
+  if (!isNew || entry.mark || !canBeMarked(path) || !options.shownFiles) return true;
+  try {
+    if (await options.shownFiles.isPrivate(path)) await markSecret(engine, entry.file);
+    return true;
+  } catch (error) {
+    if (isErrorNamed(error, "UndecidedError")) return false;
+    throw error;
+  }
 }
 
 /** From now on the file stays its owner's alone, whatever becomes of the notes that show it. */

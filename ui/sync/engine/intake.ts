@@ -13,6 +13,7 @@ import { addressesOf } from "../safety/file-outbox";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { rememberBrought, rememberLeft } from "./accepted-content";
+import { knowsWhose } from "./file-marks";
 import { areNamesOpen } from "./give-way";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -214,6 +215,13 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, "not-beside-its-notes");
     return incoming.remove(item);
   }
+  const isOwn = engine.remote.mayWithdraw && engine.remote.isByOwner(received);
+  const isDecided = isOwn || opened.revision.bytes === null || (await knowsWhose(engine, path));
+  if (!isDecided) {
+    if (resting.add(revId).failures < MAX_TRIES) return;
+    passOver(engine, item, "cannot-be-written");
+    return incoming.remove(item);
+  }
   if (await isBroughtHere(engine, received, opened.revision)) return engine.lookNow([path]);
   const agreedBefore = await whatWasAgreedBefore(engine, opened.revision);
   if (agreedBefore === "later") {
@@ -261,7 +269,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(wasMoved && { meta: { ...opened.revision.meta, moved: "share" } }),
-      ...(engine.remote.mayWithdraw && engine.remote.isByOwner(received) && { isOwn: true }),
+      ...(isOwn && { isOwn }),
       ...(known && { agreedBefore: known }),
       ...(isTakenOutThere(engine, received, opened.revision) && { isTakenOut: true }),
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),

@@ -35,6 +35,8 @@ export interface ShownFiles {
   shownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
   /** Whether private notes alone show a file, whoever has it. */
   isShownInPrivate(path: string): Promise<boolean>;
+  /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */
+  isPrivate(path: string): Promise<boolean>;
 }
 
 export interface EngineOptions {

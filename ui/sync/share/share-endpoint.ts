@@ -738,6 +738,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       },
       // Members, too, may go on showing what they have had.
       isShownInPrivate: (path) => this.options.isSecretFile(vault.outside(path), {}),
+      isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),
     };
   }
 
