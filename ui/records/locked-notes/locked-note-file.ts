@@ -54,11 +54,21 @@ export function parseLockedNoteFile(text: string): ParsedLockedNote | null {
     title,
     locked: locked as number,
     lockedKey,
-    lockedAssets: Array.isArray(lockedAssets) ? lockedAssets.filter((path) => typeof path === "string") : [],
+    lockedAssets: pathsIn(lockedAssets),
   };
   const extraHeader: NoteFrontmatter = Object.create(null);
   for (const [key, value] of Object.entries(data)) if (!HEADER_KEYS.has(key)) extraHeader[key] = value;
   return { header, extraHeader, ciphertext: header.locked > LOCKED_NOTE_VERSION ? null : readArmor(content) };
+}
+
+/** The files that a locked note shows: its header lists them, since its words are sealed. */
+export function filesOfLockedNote(text: string): readonly string[] {
+  const { data } = parseFrontmatter(text);
+  return isLockedNoteHeader(data) ? pathsIn(data["lockedAssets"]) : [];
+}
+
+function pathsIn(list: unknown): readonly string[] {
+  return Array.isArray(list) ? list.filter((path) => typeof path === "string") : [];
 }
 
 /** The text of the file. A note of a newer version can't be written again: its sealed text is unknown. */

@@ -49,3 +49,12 @@ it("doesn't know whether a new file may leave before the note that shows it can 
   const isByOthers = (note: string) => note === "Team/Plan.md";
   expect(await data.isSecretFile("Team/scan.png", ["Team"], { isByOthers })).toBe(true);
 });
+
+it("finds what a locked note shows in its header", async () => {
+  const { data, fs } = await openTestVault({
+    "Team/Diary.md": "---\nid: diary\ntitle: Diary\nlocked: 1\nlockedKey: k\nlockedAssets: [Team/scan.png, gone.png]\n---\nx",
+    "Team/scan.png": "",
+  });
+  const shown = await data.filesShownIn("Team/Diary.md", await fs.read("Team/Diary.md"));
+  expect([...shown]).toEqual([["Team/scan.png", true]]);
+});

@@ -1,5 +1,6 @@
 import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
 import { noteBeside, sidecarKindOf } from "../../fs/classification";
 import { UndecidedError } from "../../fs/share-admission";
 import { notePath } from "../../index/path-rules";
@@ -171,5 +172,7 @@ export async function filesShownIn(
     if (target.kind !== "path" || data.index.getAssetMeta(target.path) === null) continue;
     files.set(target.path, files.get(target.path) === true || !LINKS.includes(kind));
   }
+  const sealed = format === "markdown" ? filesOfLockedNote(text) : [];
+  for (const shown of sealed) if (data.index.getAssetMeta(shown)) files.set(shown, true);
   return files;
 }
