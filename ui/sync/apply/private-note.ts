@@ -44,12 +44,12 @@ export async function publishHere(
 
 /**
  * The owner has made a note private on another device. Here its file says so, too, from now on: whatever else happens to
- * it, nothing of it leaves. False if another note lies there, or the file isn't as this device thought.
+ * it, nothing of it leaves. False if something else lies there, or the file isn't as this device thought.
  */
 export async function hideHere(context: RemoteApplyContext, path: string, noteId: string | null): Promise<boolean> {
   let isThere = false;
   const isDone = await rewrite(context, path, (bytes) => {
-    isThere = noteIdIn(path, bytes) === noteId;
+    isThere = isMarkdownPath(path) && noteIdIn(path, bytes) === noteId;
     return isThere && !isHiddenNote(path, bytes) ? withMark(bytes) : bytes;
   });
   return isDone && isThere;

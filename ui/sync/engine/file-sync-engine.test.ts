@@ -978,3 +978,15 @@ it("sends notes while a long video is read", async () => {
   await expect.poll(() => uploaded.length).toBeGreaterThan(0);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
+
+it("makes only notes private by their header, where something secret was or is to be", async () => {
+  const fs = new MemoryVaultFs();
+  const engine = await new BenchServer().connect("a", fs);
+  for (const path of ["raise.csv", "Raise.md"]) {
+    await engine.keepSecret(path);
+    fs.put(path, "1,2\n");
+    await engine.hideSuccessor(path);
+  }
+  expect(fs.texts()).toMatchObject({ "raise.csv": "1,2\n", "Raise.md": "---\nprivate: true\n---\n1,2\n" });
+  await engine.stop();
+});
