@@ -52,7 +52,8 @@ it("doesn't know whether a new file may leave before the note that shows it can 
 
 it("finds what a locked note shows in its header", async () => {
   const { data, fs } = await openTestVault({
-    "Team/Diary.md": "---\nid: diary\ntitle: Diary\nlocked: 1\nlockedKey: k\nlockedAssets: [Team/scan.png, gone.png]\n---\nx",
+    "Team/Diary.md":
+      "---\nid: diary\ntitle: Diary\nlocked: 1\nlockedKey: k\nlockedAssets: [Team/scan.png, gone.png]\n---\nx",
     "Team/scan.png": "",
   });
   const shown = await data.filesShownIn("Team/Diary.md", await fs.read("Team/Diary.md"));
