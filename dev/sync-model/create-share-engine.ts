@@ -69,6 +69,8 @@ export class ModelShareEngine implements ModelEngine {
   private lines = 0;
   private isChangingKey = false;
   private isRenewing = false;
+  /** Had the key before the present one. No line is its own any more. */
+  private ended: ShareEndpoint | null = null;
   private readonly records: OwnedShareRecords;
   opened: Promise<ShareEndpoint>;
 
@@ -180,7 +182,8 @@ export class ModelShareEngine implements ModelEngine {
     this.isChangingKey = true;
     const change = async () => {
       ports.onClose?.();
-      await (await this.opened).stop();
+      this.ended = this.endpoint;
+      await this.endpoint!.stop();
       for (const generation of [before, keyGeneration]) {
         await this.untilStored(() => records.takeUp(generation, [ROOT]));
       }
@@ -196,7 +199,7 @@ export class ModelShareEngine implements ModelEngine {
 
   private async subscribe(endpoint: ShareEndpoint): Promise<void> {
     await this.ports.send(await endpoint.buildSubscribe("token"));
-    endpoint.setConnected(this.isConnected);
+    if (endpoint !== this.ended) endpoint.setConnected(this.isConnected);
   }
 
   /** Gives the server all files of the share under its next key, as the owner's device does. */

@@ -433,6 +433,32 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "repeat", 666426107],
     ],
   ],
+  [
+    "a moved note reaches everybody from a server that lost the move, though its old name is taken",
+    { devices: 2, updating: [0, 1] },
+    [
+      [1, "create", 1855178683],
+      [0, "rest", 2024539419],
+      [0, "edit", 397230111],
+      [1, "disconnect", 752182812],
+      [0, "move", 1479458200],
+      [0, "work", 143045656],
+      [0, "backUp", 2084951774],
+      [0, "create", 1144199086],
+      [0, "setBack", 2086597421],
+    ],
+  ],
+  [
+    "a file keeps its new name, also on the server, though that has a folder where it was and gives it out there once more",
+    { devices: 2 },
+    [
+      [1, "create", 462167967],
+      [1, "flatten", 1837674368],
+      [0, "create", 1606275957],
+      [0, "rest", 1697716658],
+      [1, "repeat", 864079008],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

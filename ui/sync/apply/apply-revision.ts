@@ -65,7 +65,9 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
     // It comes from a shared folder, and may have been moved here since.
     const place = known.serverRevId === null && known.serverPath === null ? revision.agreedBefore?.place : undefined;
     const entry = place === undefined ? known : { ...known, serverPath: place };
-    return new Arrival(context, revision, entry, { files: leftBehind(displaced), heads }).run();
+    const isBack = await isBackWhereItWas(context, revision, entry);
+    const besides = { files: leftBehind(displaced), heads, ...(isBack && { place: entry.path! }) };
+    return new Arrival(context, revision, entry, besides).run();
   }
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
@@ -99,6 +101,20 @@ async function applyBeside(
   }
   const place = present.path === path ? (known?.path ?? freePathBeside(manifest, path)) : path;
   return new Arrival(context, revision, known, { files, heads: new Map([[path, headOf(revision)]]), place }).run();
+}
+
+/**
+ * Whether the server has a file at a place from which it went, as this device has accepted, and nobody brought it back there.
+ * Its name here holds, and goes up again.
+ */
+async function isBackWhereItWas(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  { path: here, serverPath, serverRevId }: ManifestEntry,
+): Promise<boolean> {
+  const head = context.manifest.head(revision.path);
+  if (here === null || serverRevId === null || serverPath === null || serverPath === revision.path) return false;
+  return head?.file === null && !(await comesAfter(context, revision, head.revId));
 }
 
 /**

@@ -453,9 +453,9 @@ export class Arrival {
         conflict: null,
         clashes: isThere ? this.clashes : undefined,
         applying: undefined,
-        // A choice is still to be told.
+        // A choice is still to be told. So is what the server has lost, if this was only the older place.
         settles,
-        mustSend: settles ? true : undefined,
+        mustSend: settles || (this.isSecondPlace && entry?.mustSend) ? true : undefined,
         mayBeLost: undefined,
         leftover: undefined,
         isWithdrawn: undefined,
