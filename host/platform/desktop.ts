@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { browserArguments } from "./browser-arguments";
 import { BrowserPipe } from "./browser-pipe";
-import { preparePreferences } from "./browser-preferences";
+import { prepareProfile } from "./browser-profile";
 import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
 import { BrowserDownloads } from "./downloads";
@@ -55,7 +55,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     }
     const profile = browserProfile(executable, userData);
     await endLeftoverBrowser(profile);
-    preparePreferences(profile);
+    prepareProfile(profile);
     server.closeEntry();
     browser = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
     downloads.follow(browser);

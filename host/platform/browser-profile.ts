@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
 type Preferences = { [name: string]: boolean | number | Preferences };
@@ -15,13 +15,37 @@ const PREFERENCES: Preferences = {
   // A pressed link is connected to before anybody asks whether it may be followed. So a page embedded in a note could
   // tell a host what it has read. 2 stands for "never".
   net: { network_prediction_options: 2 },
-  // The title of the window is that of a note, which may be gone by then.
+  // See `endHistory`.
   history: { saving_disabled: true },
 };
 
-/** Sets up the browser's profile. No browser may be running on it, for it writes the same file. */
-export function preparePreferences(profile: string): void {
-  const file = path.join(profile, "Default", "Preferences");
+/** Sets up the browser's profile. No browser may be running on it, for it writes the same files. */
+export function prepareProfile(profile: string): void {
+  const folder = path.join(profile, "Default");
+  try {
+    endHistory(folder);
+  } catch {
+    // As below.
+  }
+  preparePreferences(path.join(folder, "Preferences"));
+}
+
+/**
+ * The title of the window is that of a note, and fields of the page hold its properties. The browser would remember both
+ * after the note is locked or gone, in its history and for windows to be opened again. There is no setting for the latter;
+ * but where a file lies in place of their folder, they are written nowhere.
+ */
+function endHistory(folder: string): void {
+  const sessions = path.join(folder, "Sessions");
+  if (statSync(sessions, { throwIfNoEntry: false })?.isFile()) return;
+  for (const name of ["Sessions", "History", "History-journal", "Top Sites", "Top Sites-journal"]) {
+    rmSync(path.join(folder, name), { recursive: true, force: true });
+  }
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(sessions, "");
+}
+
+function preparePreferences(file: string): void {
   let present: Preferences = {};
   try {
     present = JSON.parse(readFileSync(file, "utf8"));

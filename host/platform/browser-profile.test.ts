@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
-import { preparePreferences } from "./browser-preferences";
+import { prepareProfile } from "./browser-profile";
 
 it("sets what the application needs and leaves the rest of the profile alone", () => {
   const profile = mkdtempSync(path.join(os.tmpdir(), "quimbel-profile-"));
@@ -10,22 +10,31 @@ it("sets what the application needs and leaves the rest of the profile alone", (
   const file = path.join(profile, "Default/Preferences");
   const read = () => JSON.parse(readFileSync(file, "utf8"));
 
-  preparePreferences(profile);
+  prepareProfile(profile);
   expect(read()).toMatchObject({ download: { prompt_for_download: true }, credentials_enable_service: false });
 
   const own = { spellcheck: { dictionaries: ["de"] }, download: { directory_upgrade: true }, translate: "broken" };
   writeFileSync(file, JSON.stringify(own));
-  preparePreferences(profile);
+  prepareProfile(profile);
   expect(read()).toMatchObject({
     spellcheck: { dictionaries: ["de"] },
     download: { directory_upgrade: true, prompt_for_download: true },
     translate: { enabled: false },
   });
 
+  // An earlier version has left titles of notes there.
+  rmSync(path.join(profile, "Default/Sessions"));
+  mkdirSync(path.join(profile, "Default/Sessions"));
+  writeFileSync(path.join(profile, "Default/Sessions/Tabs_1"), "Diary");
+  writeFileSync(path.join(profile, "Default/History"), "Diary");
+  prepareProfile(profile);
+  expect(readdirSync(path.join(profile, "Default")).sort()).toEqual(["Preferences", "Sessions"]);
+  expect(readFileSync(path.join(profile, "Default/Sessions"), "utf8")).toBe("");
+
   const { ino } = statSync(file);
-  preparePreferences(profile);
+  prepareProfile(profile);
   expect(statSync(file).ino, "What is in order isn't written again").toBe(ino);
   rmSync(file);
   mkdirSync(file);
-  expect(() => preparePreferences(profile), "A window without them is better than none").not.toThrow();
+  expect(() => prepareProfile(profile), "A window without them is better than none").not.toThrow();
 });
