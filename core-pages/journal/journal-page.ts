@@ -18,6 +18,7 @@ import { localDateKey } from "../../ui/records/routines/completion-inputs";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
+import { makeNote } from "../../ui/shell/make-note";
 import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { changedBy, isFromHere } from "../../ui/vault/index/changed-by";
@@ -297,7 +298,13 @@ export class JournalPage {
 
   /** Goes to a day to write in it. One without an entry gets one. */
   private async selectDay(date: string, mayFocus = claimFocus()): Promise<void> {
-    await this.untilCaret(() => this.openDay(date, mayFocus));
+    try {
+      await this.untilCaret(() => this.openDay(date, mayFocus));
+    } catch (error) {
+      // Whoever tries again sees one message.
+      this.dropProblem();
+      this.dropProblem = showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
+    }
   }
 
   /** What is typed waits for the caret of the last day that was asked for. */
@@ -323,14 +330,7 @@ export class JournalPage {
     this.navigation.setSelectedDate(date);
     let caret: number | undefined;
     if (!this.has(date)) {
-      try {
-        caret = (await ensureJournalEntry(this.data, date)).cursorOffset;
-      } catch (error) {
-        // Whoever tries again sees one message.
-        this.dropProblem();
-        this.dropProblem = showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
-        return;
-      }
+      caret = (await ensureJournalEntry(this.data, date)).cursorOffset;
       if (this.isDestroyed) return;
       this.takeEntries();
     }
@@ -418,9 +418,12 @@ export class JournalPage {
       type: "button",
       class: "entry-display entry-display--empty entry-begin",
       "aria-label": "Write about today",
+      // Where it can't be made, as on a drive that is away, its words wait.
       onClick: () => {
-        const handOverTyping = keepTyping();
-        void this.selectDay(date).finally(() => handOverTyping(this.hasCaret));
+        void makeNote(dayLabel(date), async () => {
+          await this.untilCaret(() => this.openDay(date, claimFocus()));
+          return this.hasCaret;
+        });
       },
     });
     const place = buildElement(
