@@ -45,6 +45,13 @@ it.each([
   ["lines appended to an open last line", "a\nwe go", "a\nwe go on", "a\nwe goecho\n", "a\nwe go on\necho\n"],
   ["a line end and a line appended there", "a", "a!", "a\necho\n", "a!\necho\n"],
   ["both add within a line", "a b", "a typed b", "a other b", "a other typed b"],
+  [
+    "the line break behind a clash, which the other program took away",
+    "a\n<!-- quimbel:clash-end id=abc123 -->\n",
+    "typed\n<!-- quimbel:clash-end id=abc123 -->\n",
+    "a\n<!-- quimbel:clash-end id=abc123 -->",
+    "typed\n<!-- quimbel:clash-end id=abc123 -->\n",
+  ],
   ["the same addition", "a\n", "a\nb\n", "a\nb\n", "a\nb\n"],
   ["an addition that was read back while it grew", "a\n", "a\ntyped wor", "a\ntyped", "a\ntyped wor"],
   ["a blank first line", "\na", "typed\na", "\nwritten a", "typed\nwritten a"],

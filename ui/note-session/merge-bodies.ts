@@ -1,5 +1,5 @@
 import { diffTextToEdits } from "../note/text/diff-text";
-import { endsLine, hasLinesOf, mergeTexts, type TextMerge } from "../note/text/reconcile-text";
+import { endsLine, hasLinesOf, mergeTexts, type TextMerge, withMarkerEnded } from "../note/text/reconcile-text";
 import { withoutTablePadding } from "../note/text/table-padding";
 
 /**
@@ -9,6 +9,10 @@ import { withoutTablePadding } from "../note/text/table-padding";
 export function mergeBodies(base: string, typed: string, written: string): string {
   if (typed === written || written === base) return typed;
   if (typed === base) return written;
+  return withMarkerEnded(joinBodies(base, typed, written));
+}
+
+function joinBodies(base: string, typed: string, written: string): string {
   const [a, b] = [changeOf(base, typed), changeOf(base, written)];
   const [first, second] = a.from < b.from ? [a, b] : [b, a];
   // The usual case, and the quick one: the two were at work in different lines. Within one, a word may look like the

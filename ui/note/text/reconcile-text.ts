@@ -20,7 +20,16 @@ export function reconcileText(base: string | null, ours: string, theirs: string)
   const parts = merged.all();
   const last = parts.at(-1);
   if (endsLine(base, ours, theirs) || last?.kind !== "agreed") return parts;
-  return [...parts.slice(0, -1), agreed(last.text.slice(0, -1))];
+  return [...parts.slice(0, -1), agreed(withMarkerEnded(last.text.slice(0, -1)))];
+}
+
+/**
+ * The text with a line break behind the marker that ends a clash, or columns, at its end. Else what somebody writes below
+ * would be a part of the marker, or come above it.
+ */
+export function withMarkerEnded(text: string): string {
+  const isMarker = text.endsWith("-->") && text.startsWith("<!-- quimbel:", text.lastIndexOf("\n") + 1);
+  return isMarker ? `${text}\n` : text;
 }
 
 /** Takes in a merged text, piece by piece, and says what becomes of places that both have changed. */

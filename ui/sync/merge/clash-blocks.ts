@@ -3,7 +3,7 @@ import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import type { TextPart } from "../../note/text/reconcile-text";
 import { isDelimiterRow, isTableRow } from "../../note/text/table-padding";
-import { CLASH_MARKER_TEXT, writeClashMarker } from "../../records/editor/clash-blocks";
+import { CLASH_MARKER_TEXT, textBehindMarker, writeClashMarker } from "../../records/editor/clash-blocks";
 
 export interface ClashAuthors {
   readonly oursBy?: string;
@@ -112,7 +112,7 @@ class LinesInBlocks {
   private close(): void {
     if (!this.open) return;
     const [ours, theirs] = [this.open.ours, this.open.theirs].map(({ lines }) =>
-      lines.filter((line) => !line.startsWith(MARKER_START)).join(""),
+      lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join(""),
     ) as [string, string];
     this.done.push(ours === theirs ? ours : { ours, theirs });
     this.open = null;

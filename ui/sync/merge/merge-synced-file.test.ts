@@ -356,6 +356,11 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   const withoutMarkers = (again as string).replace(/<!-- quimbel:clash-.*\n/g, "");
   expect(withoutMarkers).toMatch(/Costs 13 now.\nCosts 15 now.\nCosts 14 now.\nCosts 15 now.\n$/);
   expect(parseClashBlocks((again as string).split("\n"))).toHaveLength(2);
+  // Another program has taken away the last line break. What somebody writes below is no part of the clash.
+  const trimmed = merged.trimEnd();
+  expect(merge("a.md", merged, trimmed, merged.replace("Before", "Above"))).toBe(merged.replace("Before", "Above"));
+  const written = `${trimmed}Below\n`.replace("Costs 12", "Costs 13");
+  expect(merge("a.md", merged, written, merged.replace("Costs 12", "Costs 14"))).toMatch(/\nBelow\n/);
 });
 
 it.each([

@@ -2,7 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { joinPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { parseClashBlocks } from "../../records/editor/clash-blocks";
+import { parseClashBlocks, textBehindMarker } from "../../records/editor/clash-blocks";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
@@ -65,6 +65,11 @@ export function ownVersion(bytes: Uint8Array, shared: Uint8Array): Uint8Array {
     if (first === second) continue;
     drop(startLine, first ? otherLine + 1 : startLine + 1);
     drop(first ? endLine : otherLine, endLine + 1);
+    const behind = textBehindMarker(lines[endLine]!);
+    if (behind !== "") {
+      lines[endLine] = behind;
+      dropped.delete(endLine);
+    }
   }
   if (dropped.size === 0) return bytes;
   return new TextEncoder().encode(lines.filter((_, index) => !dropped.has(index)).join("\n"));

@@ -57,6 +57,28 @@ it("keeps its markers apart from the versions, and lets them go with their text"
   view.destroy();
 });
 
+it.each([
+  ["nothing", "", "a\ny\n"],
+  ["a line", "below\nmore", "a\ny\nbelow\nmore"],
+])("gives the last marker its line break back, where %s stands behind it", (_, behind, chosen) => {
+  const text = clash("abc123", "x", "y");
+  const open = () => {
+    const extensions = [clashBlocks, protectClashMarkers];
+    return new EditorView({ state: EditorState.create({ doc: `a\n${text}${behind}`, extensions }) });
+  };
+  const end = 2 + text.length;
+  const [view, other, third] = [open(), open(), open()];
+  view.dispatch({ selection: { anchor: end }, userEvent: "select" });
+  expect(view.state.doc.toString()).toBe(`a\n${text}\n${behind}`);
+  expect(view.state.selection.main.head).toBe(end + 1);
+  other.dispatch({ changes: { from: end, insert: "t" }, selection: { anchor: end + 1 }, userEvent: "input.type" });
+  expect(other.state.doc.toString()).toBe(`a\n${text}\nt${behind}`);
+  expect(other.state.selection.main.head).toBe(end + 2);
+  resolveClash(third, "abc123", "second");
+  expect(third.state.doc.toString()).toBe(chosen);
+  for (const each of [view, other, third]) each.destroy();
+});
+
 it("takes markers that belong to no block for ordinary lines", () => {
   const [start, , other, , end] = clash("abc123", "x", "y").split("\n") as [string, string, string, string, string];
   expect(parseClashBlocks([start, other, writeClashMarker("end", "zzz999")])).toEqual([]);

@@ -4,7 +4,12 @@ import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
 import { showToast } from "../../../kit/toast";
-import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../../records/editor/clash-blocks";
+import {
+  CLASH_MARKER_TEXT,
+  type ClashBlock,
+  parseClashBlocks,
+  textBehindMarker,
+} from "../../../records/editor/clash-blocks";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { documentReading } from "../../kit/structure/read-ahead";
@@ -28,9 +33,13 @@ export function buildClashDecorations(state: EditorState): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
   for (const block of clashesOf(state.doc)) {
     for (let index = block.startLine; index <= block.endLine; index += 1) {
-      const { from, to } = state.doc.line(index + 1);
+      const { from, to, text } = state.doc.line(index + 1);
       const widget = markerWidget(block, index, state.readOnly);
-      if (widget) builder.add(from, to, Decoration.replace({ widget, block: true }));
+      const behind = index === block.endLine ? textBehindMarker(text) : "";
+      if (widget && behind !== "") {
+        builder.add(from, from, Decoration.widget({ widget, block: true, side: -1 }));
+        builder.add(from, to - behind.length, Decoration.replace({ isMarker: true }));
+      } else if (widget) builder.add(from, to, Decoration.replace({ widget, block: true, isMarker: true }));
       else builder.add(from, from, index < block.otherLine ? firstVersion : secondVersion);
     }
   }
@@ -49,14 +58,25 @@ export function clashRegionRange(state: EditorState, id: string): ClashRange | n
   const block = clashesOf(state.doc).find((one) => one.id === id);
   if (!block) return null;
   const { doc } = state;
+  const end = doc.line(block.endLine + 1);
+  const behind = textBehindMarker(end.text);
   const textBetween = (before: number, after: number) =>
     after - before > 1 ? `${doc.sliceString(doc.line(before + 2).from, doc.line(after).to)}\n` : "";
   return {
     from: doc.line(block.startLine + 1).from,
-    to: Math.min(doc.line(block.endLine + 1).to + 1, doc.length),
+    to: behind === "" ? Math.min(end.to + 1, doc.length) : end.to - behind.length,
     first: textBetween(block.startLine, block.otherLine),
     second: textBetween(block.otherLine, block.endLine),
   };
+}
+
+/** Where the last marker of a clash ends without the end of its line. */
+export function unendedClashes({ doc }: EditorState): readonly number[] {
+  return clashesOf(doc).flatMap(({ endLine }) => {
+    const { to, text, number } = doc.line(endLine + 1);
+    const behind = textBehindMarker(text);
+    return behind === "" && number < doc.lines ? [] : to - behind.length;
+  });
 }
 
 /** Puts the chosen version in the place of the clash; false when there is none of this id any more. */
