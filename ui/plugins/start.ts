@@ -273,7 +273,8 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     viewerRoute: (path, viewerId) => fileViewers.route(path, viewerId),
     loadView: (page) => panes.moduleOf(page),
     async disable({ pluginId, title }) {
-      const isSure = await showConfirmDialog(packageTurnOff(title || pluginId));
+      const name = controller.find(pluginId)?.name ?? (title || pluginId);
+      const isSure = await showConfirmDialog(packageTurnOff(name));
       if (isSure) await controller.disable(pluginId);
     },
   };

@@ -34,7 +34,7 @@ export function drawDeveloperResources(parts: DrawnParts, view: PluginsTabView):
       "Developer resources",
       createSettingsRow(
         "Developer mode",
-        "Device-local diagnostics only. This never approves code, enables a plugin, or changes runtime policy.",
+        "For people who write plugins: shows their tools on this device. It turns no plugin on.",
         toggle,
       ),
       isOn && createKit(view.ports.openManual),

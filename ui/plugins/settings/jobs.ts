@@ -4,6 +4,7 @@ import { createSettingsRow, createSettingsSection, createSettingsStatus } from "
 import type { PluginJobStatus } from "../../records/plugin-api/method-values";
 import type { JobPause, PluginJobInspection } from "../services/jobs/job-records";
 import type { PluginJobsController } from "../services/jobs/jobs-controller";
+import { formatVersionTime } from "./revisions";
 
 export interface JobsPorts {
   readonly pluginId: string;
@@ -105,7 +106,7 @@ function describeRunner(runner: PluginJobInspection["runner"]): string {
 }
 
 function describeJob({ pausedReason, lastRun }: PluginJobStatus): string {
-  const when = lastRun?.finishedAt ? ` ${new Date(lastRun.finishedAt).toLocaleString()}` : "";
+  const when = lastRun?.finishedAt ? ` ${formatVersionTime(lastRun.finishedAt)}` : "";
   const last = lastRun ? `${OUTCOMES[lastRun.outcome]}${when}.` : "Has not run yet.";
   const pause = pausedReason === null ? "" : (PAUSES[pausedReason as JobPause] ?? "");
   return `${last} ${pause}`.trim();

@@ -76,6 +76,10 @@ test("keeps what somebody is typing when the setting changes elsewhere, and stor
   form.type("half a");
   await form.changeElsewhere("once more");
   expect(form.input().value).toBe("half a");
+  // Left with its old words, a field has no change to tell of.
+  form.input().dispatchEvent(new Event("focusout", { bubbles: true }));
+  await vi.waitFor(() => expect(form.input().value).toBe("once more"));
+  form.type("half a");
   form.end.abort();
   await vi.waitFor(() => expect(form.stored.get("name")).toBe("half a"));
 });

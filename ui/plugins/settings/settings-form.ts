@@ -112,6 +112,12 @@ class SettingRow {
     row.addEventListener("input", () => {
       this.isTyping = TYPED.includes(field.type);
     });
+    // Whoever has typed the old words again has changed nothing, and of that no field says a word.
+    row.addEventListener("focusout", ({ relatedTarget }) => {
+      if (!this.isTyping || (relatedTarget instanceof Node && row.contains(relatedTarget))) return;
+      this.isTyping = false;
+      void this.load();
+    });
     return row;
   }
 

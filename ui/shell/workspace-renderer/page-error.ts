@@ -37,8 +37,8 @@ export function createPluginViewError(title: string, error: unknown, actions: Pl
   const isLate = (error as { readonly code?: unknown } | null)?.code === "plugin.view-mount-timeout";
   const message = createMessage(
     isLate
-      ? "This plugin view exceeded the 10-second mount limit."
-      : "Only this plugin pane failed. You can retry it or disable the plugin.",
+      ? "The plugin needed more than 10 seconds for it. You can try again, or turn the plugin off."
+      : "Everything else goes on working. You can try again, or turn the plugin off.",
   );
   const { onDisable } = actions;
   const disable = () =>
