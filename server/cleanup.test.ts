@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { clockOfRevision } from "../shared/account/revision-names";
+import { clockOfRevision, mayBeSetBack, revisionId } from "../shared/account/revision-names";
 import { wasSetBack } from "../shared/account/share-records";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
@@ -170,19 +170,24 @@ it("removes what an account shares, and takes it out of what others share", asyn
   core.database.close();
 });
 
-it("gives no number of a key twice after a backup was restored, nor once the same copy is", async () => {
-  const generationAt = async (now: number) => {
+it("gives no number of a key or revision twice after a backup was restored, nor once the same copy is", async () => {
+  const restoredAt = async (now: number) => {
     const core = createTestCore();
     const anna = new TestPerson(core, "anna");
     anna.share();
     await takeUpBackup(core.database, async () => true, { ...createRealWorld(), now: () => now });
     const { nextGeneration } = core.rotations.prepare(anna.userId, "share-1");
+    const { clock } = core.streams.clock(1)!;
     core.database.close();
-    return nextGeneration;
+    return { key: nextGeneration, revision: revisionId(clock, "x".repeat(16)) };
   };
-  const first = await generationAt(1000 * DAY);
-  expect(wasSetBack(1, first)).toBe(true);
-  expect(wasSetBack(first, await generationAt(1000 * DAY + MINUTE))).toBe(true);
+  const before = { key: 1, revision: revisionId(1, "x".repeat(16)) };
+  const first = await restoredAt(1000 * DAY);
+  const second = await restoredAt(1000 * DAY + MINUTE);
+  for (const [last, next] of [[before, first] as const, [first, second] as const]) {
+    expect(wasSetBack(last.key, next.key)).toBe(true);
+    expect(mayBeSetBack(last.revision, next.revision)).toBe(true);
+  }
 });
 
 it("writes a backup that nobody else can read, into whatever folder", async () => {

@@ -87,8 +87,8 @@ export async function takeUpBackup(
   world = createRealWorld(),
 ): Promise<void> {
   const streams = new StreamRecords(database);
-  streams.liftAllClocks();
-  new CalendarVaultRecords(database).restartFeeds();
+  streams.liftAllClocks(world.now());
+  new CalendarVaultRecords(database).restartFeeds(world.now());
   openShares(database, world).renewAllKeys();
   // Devices that were signed out after the backup, perhaps because they were stolen, would be back.
   new AccountRecords(database).endAllSessions();

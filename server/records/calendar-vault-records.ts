@@ -1,6 +1,6 @@
 import type { CalendarProvider } from "../../shared/calendar/constants";
 import type { RecordsDatabase } from "./database";
-import { RESTORED_LIFT } from "./stream-records";
+import { clockAt } from "./stream-records";
 
 export interface StoredCalendarVault {
   /** As JSON. */
@@ -71,8 +71,8 @@ export class CalendarVaultRecords {
   }
 
   /** After a backup was put back, whoever read the feeds before starts anew, and so does the server with the providers. */
-  restartFeeds(): void {
-    this.statements.liftFeeds.run({ by: RESTORED_LIFT });
+  restartFeeds(now: number): void {
+    this.statements.liftFeeds.run({ least: clockAt(now) });
     this.statements.forgetCursors.run();
   }
 
@@ -138,8 +138,9 @@ function prepareStatements(database: RecordsDatabase) {
         VALUES (@vaultId, @settings, @feedVersion, @resetBefore, @policyVersion)`,
     ),
     allVaults: database.prepare<[], string>("SELECT vault_id FROM calendar_vaults").pluck(),
-    liftFeeds: database.prepare<[{ readonly by: number }]>(
-      "UPDATE calendar_vaults SET feed_version = feed_version + @by, reset_before = feed_version + @by",
+    liftFeeds: database.prepare<[{ readonly least: number }]>(
+      `UPDATE calendar_vaults
+        SET feed_version = max(feed_version + 1, @least), reset_before = max(feed_version + 1, @least)`,
     ),
     forgetCursors: database.prepare<[]>("UPDATE calendar_sources SET cursor = NULL"),
 

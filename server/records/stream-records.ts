@@ -1,3 +1,4 @@
+import { SET_BACK_LIFT } from "../../shared/account/revision-names";
 import type { RecordsDatabase } from "./database";
 
 /** One version of what lies at an address: a path of a vault, or a file of a share. */
@@ -37,8 +38,10 @@ function bytesOfRevision({ address, meta }: Pick<StoredRevision, "address" | "me
   return Math.max(REVISION_BYTES, 2 * Buffer.byteLength(address) + Buffer.byteLength(meta));
 }
 
-/** No server stores as many revisions between two backups. */
-export const RESTORED_LIFT = 1_000_000_000;
+/** No stream gets as many revisions in a millisecond: clocks that go on from here come after all that were ever given. */
+export function clockAt(now: number): number {
+  return now * 1000;
+}
 
 const COLUMNS = `clock, rev_id AS revId, revisions.address, parent_rev_id AS parentRevId, merge_parent_rev_id AS mergeParentRevId,
   content_id AS contentId, blob_hash AS blobHash, meta, author, created_at AS createdAt`;
@@ -196,8 +199,8 @@ export class StreamRecords {
   }
 
   /** The records were set back. What was stored after the copy was made has clocks that must not come again. */
-  liftAllClocks(): void {
-    this.statements.liftAllClocks.run(RESTORED_LIFT);
+  liftAllClocks(now: number): void {
+    this.statements.liftAllClocks.run(SET_BACK_LIFT, clockAt(now));
   }
 
   allBlobs(): readonly { readonly stream: number; readonly hash: string }[] {
@@ -306,7 +309,7 @@ function prepareStatements(database: RecordsDatabase) {
     clock: database.prepare<[number], { clock: number; liftedAt: number | null }>(
       "SELECT clock, lifted_at AS liftedAt FROM streams WHERE stream_id = ?",
     ),
-    liftAllClocks: database.prepare<[number]>("UPDATE streams SET clock = clock + ?"),
+    liftAllClocks: database.prepare<[number, number]>("UPDATE streams SET clock = max(clock + ?, ?)"),
     allBlobs: database.prepare<[], { stream: number; hash: string }>("SELECT stream_id AS stream, hash FROM blobs"),
     forgetBlob: database.prepare<[number, string]>("DELETE FROM blobs WHERE stream_id = ? AND hash = ?"),
     liftClock: database.prepare<[number, number, number]>(

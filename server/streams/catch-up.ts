@@ -1,6 +1,6 @@
 import { clockOfRevision, SET_BACK_LIFT } from "../../shared/account/revision-names";
 import type { World } from "../ports";
-import type { StoredRevision, StreamRecords } from "../records/stream-records";
+import { clockAt, type StoredRevision, type StreamRecords } from "../records/stream-records";
 import type { RevisionRules } from "./revision-rules";
 
 /** Heads that are looked at in one go. */
@@ -127,13 +127,15 @@ export class CatchUp {
   private isLost(revId: string, head: StoredRevision | undefined): boolean {
     const lost = clockOfRevision(revId);
     const current = this.records.clock(this.stream);
-    if (lost === null || !current || lost <= (head?.clock ?? 0) || lost > current.clock + MOST_LOST) return false;
+    const now = this.world.now();
+    const latest = clockAt(now);
+    if (lost === null || !current || lost <= (head?.clock ?? 0)) return false;
+    if (lost > Math.max(current.clock, latest) + MOST_LOST) return false;
     if (this.rules.find(this.stream, revId)) return false;
     // Whoever set the records back should have lifted the clocks. New revisions must come after the lost ones.
     const { clock, liftedAt } = current;
-    const now = this.world.now();
     if (lost > clock - MARGIN && (liftedAt === null || now - liftedAt >= HOUR)) {
-      this.records.liftClock(this.stream, lost + SET_BACK_LIFT, now);
+      this.records.liftClock(this.stream, Math.max(lost + SET_BACK_LIFT, latest), now);
     }
     return true;
   }
