@@ -423,7 +423,10 @@ export class ShareRemote implements SyncRemote {
     const { relativePath } = await this.options.codec.openShareMetadata(head);
     const { encryptedMeta } = await this.seal({ file, path: relativePath, parentRevId: head.revId, bytes: null });
     const write = { ...(await this.scopeOf(file)), ...parents, encryptedMeta };
-    expected(await this.options.ask({ type: "share-file-revision-delete", ...write }), "share-file-revision-ack");
+    const answer = await this.options.ask({ type: "share-file-revision-delete", ...write });
+    // Another device may have done so just now.
+    const isDone = answer.type === "share-file-revision-conflict" && !(await this.trashedHeadOf(file));
+    if (!isDone) expected(answer, "share-file-revision-ack");
   }
 
   /** Gives the server a file that it had under the share's former key, in the trash or not. */
