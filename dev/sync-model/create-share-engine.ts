@@ -213,6 +213,11 @@ export class ModelShareEngine implements ModelEngine {
     const hasCaughtUp = () => this.endpoint!.progress().pendingRemote === 0;
     try {
       await this.until(hasCaughtUp);
+      // Another device has made one meanwhile. Nobody hears any more under the key before it.
+      if (world.server.activeGeneration !== present) {
+        world.renewing = null;
+        return;
+      }
       const keyGeneration = world.server.beginRotation();
       await this.until(() => this.keyStatus === "rotating" && hasCaughtUp());
       const isWithheld = (root: string, path: string) => this.endpoint!.isWithheld(root, path);

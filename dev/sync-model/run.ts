@@ -294,8 +294,8 @@ class Run {
     const about = (reason: RegExp) => reports.find(([, text]) => reason.test(text))?.[0];
     const [property, name] = [about(/`frontmatter status/), about(/independent create collision/)];
     if (property) throw new Problem(`a note has stopped because of a property: ${property}`);
-    // Of what the server has lost, nobody knows any more which version came first.
-    if (name && !this.hadTrouble && !this.wasSetBack)
+    // Of what the server has lost, or tells wrongly, nobody knows which version came first.
+    if (name && !this.hadTrouble && !this.wasSetBack && !this.hasLied)
       throw new Problem(`two new files are in conflict for their name: ${name}`);
   }
 
@@ -360,8 +360,8 @@ class Run {
     const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.
     const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
-    // What was deleted after the backup is back on devices that were off since then.
-    const mayBeBack = (path: string) => this.wasSetBack && this.people.emptied.has(path);
+    // What was deleted after the backup is back on devices that were off since then. And a server that lies can bring it there.
+    const mayBeBack = (path: string) => (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
     const isBack = (path: string) => mayBeBack(path) && folders.some((files) => !(path in files));
     const isOdd = (path: string) =>
       unusable.includes(path) || isBack(path) || folders.some((files) => path in files && texts.has(files[path]));

@@ -185,6 +185,11 @@ export class ShareServer extends CoreServer implements ModelServer {
     return true;
   }
 
+  /** The number of the key that the share has. */
+  get activeGeneration(): number {
+    return this.core.shares.own(this.people[0]!.userId, SHARE).generation;
+  }
+
   /** Has the owner's device give the share its next key. Gives that key's number. */
   beginRotation(): number {
     return this.people[0]!.beginRotation();
@@ -214,8 +219,7 @@ export class ShareServer extends CoreServer implements ModelServer {
         const opened = this.openShare(frame, take, (reason) => {
           if (reason !== "key_changed") return close(reason);
           lines.delete(name);
-          const { generation } = this.core.shares.own(this.people[0]!.userId, SHARE);
-          const generations = { requestedKeyGeneration: name, activeKeyGeneration: generation };
+          const generations = { requestedKeyGeneration: name, activeKeyGeneration: this.activeGeneration };
           const about = { shareSpaceId: SHARE, operation: "subscribe", clientSeq: null } as const;
           take({ type: "share-file-key-generation-mismatch", ...about, ...generations });
         });
