@@ -9,6 +9,7 @@ const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { t
 export default defineConfig({
   test: {
     maxWorkers: "100%",
+    teardownTimeout: limits.hookTimeout,
     sequence: { sequencer: TestOrder },
     projects: [
       {
@@ -29,10 +30,9 @@ export default defineConfig({
         test: {
           name: "e2e",
           include: ["test/e2e/**/*.test.ts"],
-          environment: "node",
+          environment: "./test/e2e/environment.ts",
           // What they test runs in processes of its own, and the driver takes seconds to load.
           isolate: false,
-          setupFiles: ["test/e2e/setup.ts"],
           ...limits,
         },
       },

@@ -61,6 +61,12 @@ export class DrivenApplication {
       host.stderr?.on("data", hear);
       host.once("exit", (code) => reject(new Error(`The host ended with ${code}:\n${this.output}`)));
     });
+    await this.connect();
+  }
+
+  /** Takes hold of the window. What was set up in it through an earlier hold is gone then. */
+  protected async connect(): Promise<void> {
+    await this.browser?.close();
     const active = await readFile(path.join(this.userData, "browser/DevToolsActivePort"), "utf8");
     const [port, address] = active.split("\n");
     this.browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);

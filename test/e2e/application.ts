@@ -2,8 +2,9 @@ import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { onTestFinished, type RunnerTask } from "vitest";
+import { expect, onTestFinished, type RunnerTask } from "vitest";
 import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
+import { BROWSER_ORIGIN } from "../../host/platform/origin";
 import { DrivenApplication, pickVault, repository } from "../driven-application";
 
 type Files = Readonly<Record<string, string | Uint8Array>>;
@@ -14,8 +15,16 @@ export interface ApplicationOptions {
   readonly env?: Readonly<Record<string, string>>;
 }
 
-/** The window that the tests of this file share. */
+/** All that are there, so that they end with the process. */
+const applications = new Set<Application>();
+globalThis.endWindows = async () => {
+  await Promise.all([...applications].map((application) => application.remove()));
+};
+
+/** The window that tests share, also those of several files. */
 let shared: Application | null = null;
+/** The file whose notes lie in its vault. */
+let sharedBy: string | undefined;
 
 /**
  * The application for one test, driven as a person would. Everything is stopped and removed when the test ends; a
@@ -29,15 +38,20 @@ export class Application extends DrivenApplication {
   }
 
   /**
-   * An open vault for a test that only wants files of its own there, beside others that it leaves as they are. Such
-   * tests share one window, since its start takes longer than they do. Where one has failed, the next gets a new one.
+   * An open vault for a test that only wants files of its own there, beside others that it leaves as they are. The
+   * tests of a file share it, and the window with those of others, since its start takes longer than they do. Where one
+   * has failed, the next gets a new one.
    */
   static async share(files: Files): Promise<Application> {
+    const { testPath } = expect.getState();
+    if (shared && sharedBy !== testPath) return Application.visit(files);
+    sharedBy = testPath;
     const application = shared ?? (await Application.lay());
     application.endWhenTestFails();
     await application.add(files);
     if (application !== shared) {
       await application.open();
+      application.opened = await application.page.evaluate(describeWindow);
       await pickVault(application.page);
       shared = application;
     }
@@ -45,22 +59,21 @@ export class Application extends DrivenApplication {
   }
 
   /**
-   * An open vault of its own for a test that may come into a window where another vault was open. To go there takes a
-   * fraction of a start.
+   * An open vault of its own for a test that may come into a window where another vault was open. Nothing is left of
+   * that, and to go there takes a fraction of a start.
    */
   static async visit(files: Files): Promise<Application> {
+    // A test may have given the window another size, or ended it.
+    if (!(await shared?.isAsOpened().catch(() => false))) {
+      await shared?.remove();
+      shared = null;
+    }
     if (!shared) return Application.share(files);
+    sharedBy = expect.getState().testPath;
     const application = shared;
     application.endWhenTestFails();
     await application.changeVault(files);
     return application;
-  }
-
-  /** The next file has a window of its own. */
-  static async endShared(): Promise<void> {
-    const application = shared;
-    shared = null;
-    await application?.remove();
   }
 
   /** Lays out the folders without starting anything. */
@@ -74,6 +87,7 @@ export class Application extends DrivenApplication {
   private static async lay(env?: ApplicationOptions["env"]): Promise<Application> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-e2e-"));
     const application = new Application(folder, env);
+    applications.add(application);
     await mkdir(application.vault);
     // The folder dialog is a program on Linux. This one answers with the folder the test wants chosen.
     const dialog = path.join(folder, "bin/zenity");
@@ -86,26 +100,45 @@ export class Application extends DrivenApplication {
 
   /** How many vaults were open in its window before. */
   private visits = 0;
+  /** What its window was like at first. */
+  private opened = "";
 
   override get vault(): string {
-    return path.join(this.folder, this.visits === 0 ? "vault" : `vault-${this.visits}`);
+    return path.join(this.folder, this.visits === 0 ? "" : String(this.visits), "vault");
   }
 
+  /** Whether its window is as before the first test, once the driver has let go of all that was set up through it. */
+  private async isAsOpened(): Promise<boolean> {
+    await this.connect();
+    return (await this.page.evaluate(describeWindow)) === this.opened;
+  }
+
+  /** Opens another vault as if it were the first. */
   private async changeVault(files: Files): Promise<void> {
     const { page } = this;
-    const panel = page.getByRole("complementary", { name: "Files" });
     this.visits += 1;
-    await mkdir(this.vault);
+    await mkdir(this.vault, { recursive: true });
     await this.add(files);
     await this.chooseFolder(this.vault);
-    // The word that this vault isn't synced would come over what the test wants to press.
-    await page.addInitScript(() => {
-      if (top === self) sessionStorage.removeItem("quimbel-switched-vault");
+    // An address of the application where nothing runs that could keep something once more.
+    await page.evaluate(() => location.assign("/build-version.json"));
+    await page.waitForURL("**/build-version.json");
+    const store = await page.context().newCDPSession(page);
+    const storageTypes = "local_storage,indexeddb,file_systems,cache_storage";
+    await store.send("Storage.clearDataForOrigin", { origin: BROWSER_ORIGIN, storageTypes });
+    await rm(path.join(this.userData, "texts"), { recursive: true, force: true });
+    await page.evaluate(async () => {
+      sessionStorage.clear();
+      await navigator.clipboard.writeText("");
+      const { vault } = quimbelNative!;
+      const selected = await vault.select();
+      for (const { identity } of await vault.listRecent()) {
+        if (identity !== selected?.identity) await vault.forgetRecent(identity);
+      }
     });
-    // Whatever the test before has left open may lie over it.
-    await panel.getByRole("button", { name: "Switch vault" }).dispatchEvent("click");
-    await page.getByRole("button", { name: "Open another folder…" }).click();
-    await panel.getByRole("button", { name: path.basename(this.vault), exact: true }).waitFor();
+    await page.goto(BROWSER_ORIGIN);
+    const panel = page.getByRole("complementary", { name: "Files" });
+    await panel.getByRole("button", { name: "vault", exact: true }).waitFor();
   }
 
   private endWhenTestFails(): void {
@@ -144,5 +177,11 @@ export class Application extends DrivenApplication {
     // It would write its profile into the folder once more.
     await endLeftoverBrowser(path.join(this.userData, "browser"));
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    applications.delete(this);
   }
+}
+
+/** What stays of a test that has given the page another size or rights. */
+function describeWindow(): string {
+  return [innerWidth, innerHeight, devicePixelRatio, Notification.permission].join();
 }

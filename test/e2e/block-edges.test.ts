@@ -29,7 +29,6 @@ describe.each([
   it("takes text that comes without a key", async () => {
     const { page, body } = await openNote(block);
     const input = await page.context().newCDPSession(page);
-    await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
     const dictate = (text: string) => input.send("Input.insertText", { text });
     const compose = async (text: string) => {
       for (const step of ["n", "に"]) {

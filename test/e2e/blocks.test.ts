@@ -22,7 +22,6 @@ it("keeps a board of widgets beside the note, whose text only names it", async (
   await page.getByRole("button", { name: "Create" }).click();
 
   const slots = page.locator(".cm-quimbel-region-slot");
-  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.evaluate(async () => {
     const canvas = Object.assign(document.createElement("canvas"), { width: 80, height: 60 });
     canvas.getContext("2d")!.fillRect(0, 0, 80, 60);

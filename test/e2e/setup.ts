@@ -1,4 +1,0 @@
-import { afterAll } from "vitest";
-import { Application } from "./application";
-
-afterAll(() => Application.endShared());
