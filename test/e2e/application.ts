@@ -23,7 +23,7 @@ globalThis.endWindows = async () => {
 
 /** The window that tests share, also those of several files. */
 let shared: Application | null = null;
-/** The file whose notes lie in its vault. */
+/** The file whose tests share its vault, too. */
 let sharedBy: string | undefined;
 
 /**
@@ -38,41 +38,37 @@ export class Application extends DrivenApplication {
   }
 
   /**
-   * An open vault for a test that only wants files of its own there, beside others that it leaves as they are. The
-   * tests of a file share it, and the window with those of others, since its start takes longer than they do. Where one
-   * has failed, the next gets a new one.
+   * An open vault for a test that only wants files of its own there, beside others that it leaves as they are: the tests
+   * of a file that follow each other share it.
    */
   static async share(files: Files): Promise<Application> {
     const { testPath } = expect.getState();
-    if (shared && sharedBy !== testPath) return Application.visit(files);
-    sharedBy = testPath;
-    const application = shared ?? (await Application.lay());
-    application.endWhenTestFails();
-    await application.add(files);
-    if (application !== shared) {
-      await application.open();
-      application.opened = await application.page.evaluate(describeWindow);
-      await pickVault(application.page);
-      shared = application;
+    if (shared && sharedBy === testPath) {
+      shared.endWhenTestFails();
+      await shared.add(files);
+      return shared;
     }
+    const application = await Application.visit(files);
+    sharedBy = testPath;
     return application;
   }
 
   /**
-   * An open vault of its own for a test that may come into a window where another vault was open. Nothing is left of
-   * that, and to go there takes a fraction of a start.
+   * An open vault of its own for a test that may come into a window where another vault was open, also by another file.
+   * Nothing is left of that, and to go there takes a fraction of a start. Where a test has failed, the next gets a new
+   * window.
    */
   static async visit(files: Files): Promise<Application> {
-    // A test may have given the window another size, or ended it.
+    sharedBy = undefined;
     if (!(await shared?.isAsOpened().catch(() => false))) {
       await shared?.remove();
       shared = null;
     }
-    if (!shared) return Application.share(files);
-    sharedBy = expect.getState().testPath;
-    const application = shared;
+    const application = shared ?? (await Application.lay());
     application.endWhenTestFails();
-    await application.changeVault(files);
+    if (shared) await application.changeVault(files);
+    else await application.openFirstVault(files);
+    shared = application;
     return application;
   }
 
@@ -109,8 +105,19 @@ export class Application extends DrivenApplication {
 
   /** Whether its window is as before the first test, once the driver has let go of all that was set up through it. */
   private async isAsOpened(): Promise<boolean> {
+    // The size that a test has chosen would stay.
+    if (this.page.viewportSize()) {
+      await this.page.setViewportSize(await this.page.evaluate(() => ({ width: outerWidth, height: outerHeight })));
+    }
     await this.connect();
     return (await this.page.evaluate(describeWindow)) === this.opened;
+  }
+
+  private async openFirstVault(files: Files): Promise<void> {
+    await this.add(files);
+    await this.open();
+    this.opened = await this.page.evaluate(describeWindow);
+    await pickVault(this.page);
   }
 
   /** Opens another vault as if it were the first. */
@@ -181,7 +188,7 @@ export class Application extends DrivenApplication {
   }
 }
 
-/** What stays of a test that has given the page another size or rights. */
+/** What a test may have left of which the driver doesn't let go. */
 function describeWindow(): string {
   return [innerWidth, innerHeight, devicePixelRatio, Notification.permission].join();
 }

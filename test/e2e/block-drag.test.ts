@@ -1,6 +1,5 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const PLAN = "---\nid: plan\ntitle: Plan\n---\n- one\n- two\n\nA paragraph\n\nMoved away\n";
@@ -39,16 +38,13 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
     props: { target: { kind: "meta", id: "board" }, displayMode: "preview" },
   };
   const canvas = { version: 1, nodes: [ROAD_CARD, boardCard], edges: [], viewport: { x: 10, y: 10, zoom: 1 } };
-  const application = await Application.start({
-    files: {
-      "Plan.md": PLAN,
-      "Road.md": ROAD,
-      "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
-      "Board.canvas.json": JSON.stringify(canvas),
-    },
+  const application = await Application.visit({
+    "Plan.md": PLAN,
+    "Road.md": ROAD,
+    "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+    "Board.canvas.json": JSON.stringify(canvas),
   });
   const { page } = application;
-  await pickVault(page);
   const bodyOf = async (path: string) => (await application.read(path))?.split("---\n").at(-1);
   await page.getByRole("treeitem", { name: "Plan" }).first().click();
   await dragLine(page, "two", page.locator(".cm-line", { hasText: "one" }), () => [5, 3]);
@@ -87,9 +83,8 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
 
 it("drags blocks and files by finger, and scrolls with a finger beside their handles", async () => {
   const notes = Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`Note ${at + 10}.md`, "Text"]));
-  const application = await Application.start({ files: { ...notes, "Plan.md": PLAN, "Trips/Rome.md": "Rome" } });
+  const application = await Application.visit({ ...notes, "Plan.md": PLAN, "Trips/Rome.md": "Rome" });
   const { page } = application;
-  await pickVault(page);
   const fingers = await page.context().newCDPSession(page);
   await fingers.send("Emulation.setTouchEmulationEnabled", { enabled: true });
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: { x: number; y: number }[]) =>

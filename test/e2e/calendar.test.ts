@@ -1,6 +1,5 @@
 import type { Locator } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { savedViewsFile } from "./saved-views-file";
 
@@ -24,26 +23,23 @@ const [monday, tuesday, wednesday] = [8, 9, 10].map((weekday) => day(weekday - t
 const monthView = { type: "calendar", columns: [], options: { calendar: { mode: "month" } } };
 
 it("shows tasks and dated notes in a month, and moves them to another day by mouse and by keys", async () => {
-  const application = await Application.start({
-    files: {
-      "Tax.md": `---\nid: t\ntype: task\ntitle: Tax\nstatus: todo\ndue: ${day(0)}\n---\nForms\n`,
-      // They come first in the list of tasks, and fill its first page.
-      ...Object.fromEntries(
-        Array.from({ length: 50 }, (_, n) => [
-          `Chores/${n}.md`,
-          "---\ntype: task\nstatus: todo\npriority: critical\n---\n",
-        ]),
-      ),
-      "Fair.md": event("Fair", week[0]!, week[2]),
-      "Visit.md": event("Visit", monday!),
-      "Tour.md": event("Tour", day(4), day(5)),
-      ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((n) => [`Call ${n}.md`, event(`Call ${n}`, tuesday!)])),
-      ".quimbel/saved-views.json": savedViewsFile("Plans", "type:event", monthView),
-      "Trip.md": `---\nid: n\ntitle: Trip\ndate: ${day(0)}\n---\nTickets\n`,
-    },
+  const application = await Application.visit({
+    "Tax.md": `---\nid: t\ntype: task\ntitle: Tax\nstatus: todo\ndue: ${day(0)}\n---\nForms\n`,
+    // They come first in the list of tasks, and fill its first page.
+    ...Object.fromEntries(
+      Array.from({ length: 50 }, (_, n) => [
+        `Chores/${n}.md`,
+        "---\ntype: task\nstatus: todo\npriority: critical\n---\n",
+      ]),
+    ),
+    "Fair.md": event("Fair", week[0]!, week[2]),
+    "Visit.md": event("Visit", monday!),
+    "Tour.md": event("Tour", day(4), day(5)),
+    ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((n) => [`Call ${n}.md`, event(`Call ${n}`, tuesday!)])),
+    ".quimbel/saved-views.json": savedViewsFile("Plans", "type:event", monthView),
+    "Trip.md": `---\nid: n\ntitle: Trip\ndate: ${day(0)}\n---\nTickets\n`,
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("complementary", { name: "Files" }).waitFor();
 
   await page.keyboard.press("Alt+Shift+C");

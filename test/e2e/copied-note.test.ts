@@ -1,14 +1,12 @@
 import { copyFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("tells of a note that was copied in a file manager, and shows it as a note of its own", async () => {
   const original = "---\nid: plan\ntitle: Plan\n---\nThe plan\n";
-  const application = await Application.start({ files: { "Plan.md": original } });
+  const application = await Application.visit({ "Plan.md": original });
   const { page, vault } = application;
-  await pickVault(page);
   const rows = page.getByRole("treeitem", { name: /Plan$/ });
   await rows.waitFor();
   await copyFile(path.join(vault, "Plan.md"), path.join(vault, "Plan (copy).md"));

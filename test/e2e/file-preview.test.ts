@@ -46,13 +46,10 @@ it("opens a document in the system's application by its path alone, whatever its
 });
 
 it("runs an HTML file alone, and with its folder's files once that is trusted", async () => {
-  const { page } = await Application.start({
-    files: {
-      "site/index.html": `<p id="a"></p><script>a.textContent = "alone"</script><script src="more.js"></script>`,
-      "site/more.js": `a.textContent += " and together"`,
-    },
+  const { page } = await Application.visit({
+    "site/index.html": `<p id="a"></p><script>a.textContent = "alone"</script><script src="more.js"></script>`,
+    "site/more.js": `a.textContent += " and together"`,
   });
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "site" }).click();
   await page.getByRole("treeitem", { name: "index.html" }).click();
   const shown = page.frameLocator("iframe").locator("#a");

@@ -35,8 +35,7 @@ it("keeps a note from the first start through a power cut", async () => {
 });
 
 it("shows files that another program adds, and opens them as notes", async () => {
-  const application = await Application.start();
-  await pickVault(application.page);
+  const application = await Application.visit({});
   await application.page.getByText("No note selected").waitFor();
   await writeFile(path.join(application.vault, "Why?.md"), "Because.\n");
   await application.page.getByRole("treeitem", { name: "Why?" }).click();

@@ -1,18 +1,14 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("means the row that has the focus, lists a person's private drawings, and refuses folders that nobody would see", async () => {
-  const application = await Application.start({
-    files: {
-      "Secret.md": "---\nid: secret\ntype: drawing\ntitle: Secret\nprivate: true\n---\n",
-      "Secret.excalidraw": '{"type":"excalidraw","version":2,"elements":[]}',
-      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nWords\n",
-      "Letter.md": "Dear all\n",
-    },
+  const application = await Application.visit({
+    "Secret.md": "---\nid: secret\ntype: drawing\ntitle: Secret\nprivate: true\n---\n",
+    "Secret.excalidraw": '{"type":"excalidraw","version":2,"elements":[]}',
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nWords\n",
+    "Letter.md": "Dear all\n",
   });
   const { page } = application;
-  await pickVault(page);
   const files = page.getByRole("complementary", { name: "Files" });
   await files.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();

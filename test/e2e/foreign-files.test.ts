@@ -99,11 +99,11 @@ it("saves what is typed into a file that could only be read, once changes are al
 });
 
 it("goes on in a note that another program gives another id and title, and lets its writer leave for another one", async () => {
-  const application = await Application.start({
-    files: { "Hat.md": "---\nattendees: Ann\ntags: '#wool'\n---\nBlue\n", "Scarf.md": "Red\n" },
+  const application = await Application.visit({
+    "Hat.md": "---\nattendees: Ann\ntags: '#wool'\n---\nBlue\n",
+    "Scarf.md": "Red\n",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Hat" }).click();
   await page.locator(".cm-content").filter({ hasText: "Blue" }).press("Control+End");
   await page.keyboard.type("and warm");

@@ -1,12 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = "---\nid: trip\ntitle: Trip\n---\n![[lake.png]]\n\nEnd";
 
 it("shows pictures of the vault, resizes them and takes pasted ones", async () => {
-  const application = await Application.start({ files: { "Trip.md": note } });
+  const application = await Application.visit({ "Trip.md": note });
   const { page } = application;
   const draw = (width: number) =>
     page.evaluate((size) => {
@@ -14,7 +13,6 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
       return canvas.toDataURL("image/png").split(",")[1]!;
     }, width);
   const picture = await draw(400);
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByText("Image not found: lake.png").waitFor();

@@ -155,8 +155,7 @@ it("keeps what was written when the tab is closed at once, and renames both file
 });
 
 it("moves a page to all that is drawn on it, however small the window gets", async () => {
-  const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
-  await pickVault(application.page);
+  const application = await Application.visit({ "Plan.md": "Buy a boat\n" });
   await createInkNote(application);
   const { page } = application;
   const view = async () => (await page.locator(".ink-input").boundingBox())!;

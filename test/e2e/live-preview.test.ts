@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = `---
@@ -24,9 +23,8 @@ $$
 const task = "---\nid: call\ntitle: Call Ana\ntype: task\nstatus: todo\n---\n";
 
 it("draws a note as a finished page that can be edited and ticked", async () => {
-  const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": task } });
+  const application = await Application.visit({ "Trip.md": note, "Call Ana.md": task });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.locator(".katex").first().waitFor();

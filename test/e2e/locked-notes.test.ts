@@ -90,15 +90,12 @@ it("locks a note that a canvas and another note show, and takes it off both with
   const target = { kind: "meta", id: "d" };
   const map = { id: "a", type: "mindmap", x: 0, y: 0, width: 600, height: 400, props: { target } };
   const card = { id: "c", type: "item-card", x: 0, y: 450, width: 300, height: 200, props: { target } };
-  const { page } = await Application.start({
-    files: {
-      "Diary.md": "---\nid: d\ntitle: Diary\n---\n# Orchardlane\n",
-      "Index.md": "---\nid: i\ntitle: Index\n---\nSee\n\n![[Diary]]\n",
-      "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
-      "Board.canvas.json": JSON.stringify({ version: 1, nodes: [map, card], edges: [] }),
-    },
+  const { page } = await Application.visit({
+    "Diary.md": "---\nid: d\ntitle: Diary\n---\n# Orchardlane\n",
+    "Index.md": "---\nid: i\ntitle: Index\n---\nSee\n\n![[Diary]]\n",
+    "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
+    "Board.canvas.json": JSON.stringify({ version: 1, nodes: [map, card], edges: [] }),
   });
-  await pickVault(page);
   const file = (name: string) => page.getByRole("treeitem", { name }).first();
   await file("Board").click();
   const heading = page.locator(".canvas-board").getByRole("treeitem", { name: "Orchardlane" });

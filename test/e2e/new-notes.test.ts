@@ -2,7 +2,6 @@ import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const files = {
@@ -24,12 +23,6 @@ topic: "{{title}} talk"
   }),
   ".quimbel/property-defs.json": JSON.stringify({ people: { type: "number", label: "People" } }),
 };
-
-async function start(more: Readonly<Record<string, string>> = {}) {
-  const application = await Application.start({ files: { ...files, ...more } });
-  await pickVault(application.page);
-  return openNote(application, "Plan");
-}
 
 /** For tests that only want a vault of their own. */
 async function visit(more: Readonly<Record<string, string>> = {}) {
@@ -77,7 +70,7 @@ async function holdBack(page: Page, script: RegExp): Promise<() => void> {
 }
 
 it("makes a note of the vault's own type from a template, with the caret where it goes on", async () => {
-  const { page, saved } = await start();
+  const { page, saved } = await visit();
   await page.keyboard.press("Alt+N");
   await page.getByRole("radio", { name: "Meeting" }).click();
   await page.getByLabel("Template").selectOption("Agenda");
@@ -132,7 +125,7 @@ it("leaves a new task where it was asked for, and offers the type of the last li
 });
 
 it("sorts a title and the first words that are all typed before the dialog has loaded", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await visit();
   const load = await holdBack(page, /new-note-dialog/);
   await page.keyboard.press("Alt+N");
   await page.keyboard.type("Monday\n- one\n");
@@ -144,7 +137,7 @@ it("sorts a title and the first words that are all typed before the dialog has l
 });
 
 it("makes two notes whose keys all come before the first is there", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await visit();
   const load = await holdBack(page, /new-note-dialog/);
   for (const text of ["Monday\none", "Tuesday\ntwo"]) {
     await page.keyboard.press("Alt+N");
@@ -207,7 +200,7 @@ it("keeps the words for a note that could not be made out of the note from befor
 });
 
 it("makes a canvas on its own page, and writes down a thought above what one reads, until something else is opened", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await visit();
   await page.keyboard.press("Alt+N");
   await page.getByRole("radio", { name: "Canvas" }).click();
   await page.getByRole("textbox", { name: "Title" }).fill("Board");
@@ -359,7 +352,7 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
 });
 
 it("changes a note's tags by a key, and tells what a deletion would break", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await visit();
   // Who changes their mind before a dialog has loaded goes on writing.
   const open = await holdBack(page, /new-note-dialog/);
   await page.keyboard.press("Alt+N");

@@ -1,19 +1,15 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("shows notes and files that links lead to, each beside its link, until the pointer leaves them", async () => {
-  const application = await Application.start({
-    files: {
-      "Start.md": "See [[Harbour]] and [the fees](lists/fees.csv).\n",
-      "Harbour.md": "Home of the [[Boats]]\n",
-      "Boats.md": "Three masts\n",
-      "lists/fees.csv": "boat,fee\nskiff,12\n",
-    },
+  const application = await Application.visit({
+    "Start.md": "See [[Harbour]] and [the fees](lists/fees.csv).\n",
+    "Harbour.md": "Home of the [[Boats]]\n",
+    "Boats.md": "Three masts\n",
+    "lists/fees.csv": "boat,fee\nskiff,12\n",
   });
   const { page } = application;
   const preview = (name: string) => page.getByRole("dialog", { name });
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Start" }).click();
 
   await page.locator(".cm-wikilink", { hasText: "Harbour" }).hover();

@@ -1,18 +1,14 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string, body: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${body}\n`;
 
 it("lets an open note follow what is renamed in the file browser, with what is typed meanwhile", async () => {
-  const application = await Application.start({
-    files: {
-      "Work/Plan.md": note("plan", "Plan", "# Goals\n\n[[Plan]] [[A]]"),
-      "A.md": note("a", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Work/Plan.md) [[Work/Plan]]"),
-    },
+  const application = await Application.visit({
+    "Work/Plan.md": note("plan", "Plan", "# Goals\n\n[[Plan]] [[A]]"),
+    "A.md": note("a", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Work/Plan.md) [[Work/Plan]]"),
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: /: A$/ }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const type = async (words: string) => {

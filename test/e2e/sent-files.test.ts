@@ -8,29 +8,21 @@ import { sheetData, testWorkbook, textCell } from "../../ui/import/ooxml/test-pa
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
-async function openVault({ page }: Application): Promise<void> {
-  await pickVault(page);
-}
-
 const openFile = (page: Page, name: string) => page.getByRole("treeitem", { name }).click();
 
 it("shows tables of every encoding, workbooks, and one sentence for what is none", async () => {
   const compound = new Uint8Array(1024);
   compound.set([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
-  const application = await Application.start({
-    files: {
-      "leads.csv": '\ufeffName;City\r\nÉmile;"New\r\nYork"\r\n',
-      "plan.xlsx": testWorkbook({
-        sheets: { Tasks: sheetData([1, textCell("A1", "Paint")]), Costs: sheetData([1, textCell("A1", "200")]) },
-        states: { Tasks: "hidden" },
-      }),
-      "old.xlsx": compound,
-      "bomb.docx": testWorkbook({ sheets: { A: "" }, parts: { "word/a.xml": new Uint8Array(7_000_000) } }),
-      "text.docx": "text",
-    },
+  const { page } = await Application.visit({
+    "leads.csv": '\ufeffName;City\r\nÉmile;"New\r\nYork"\r\n',
+    "plan.xlsx": testWorkbook({
+      sheets: { Tasks: sheetData([1, textCell("A1", "Paint")]), Costs: sheetData([1, textCell("A1", "200")]) },
+      states: { Tasks: "hidden" },
+    }),
+    "old.xlsx": compound,
+    "bomb.docx": testWorkbook({ sheets: { A: "" }, parts: { "word/a.xml": new Uint8Array(7_000_000) } }),
+    "text.docx": "text",
   });
-  const { page } = application;
-  await openVault(application);
 
   await openFile(page, "leads.csv");
   await page.getByText("semicolon delimiter (detected)").waitFor();
@@ -79,7 +71,7 @@ it("shows an e-mail without asking the web, and makes one note of it however oft
   await writeFile(opener, `#!/bin/sh\nprintf '%s' "$1" > "${opened}"\n`, { mode: 0o755 });
   await application.open();
   const { page } = application;
-  await openVault(application);
+  await pickVault(page);
 
   const asked: string[] = [];
   page.on("requestfailed", (request) => {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { lockOpenNote, pickVault } from "../driven-application";
+import { lockOpenNote } from "../driven-application";
 import { Application } from "./application";
 
 const PICTURE = Buffer.from(
@@ -17,23 +17,20 @@ const card = (id: string, noteId: string, y: number) => ({
 });
 
 it("ticks tasks and follows links wherever a note is shown: in the journal, in embeds and on cards", async () => {
-  const application = await Application.start({
-    files: {
-      "Day.md":
-        "---\nid: day\ntitle: Day\ntype: journal\ndate: 2020-02-01\n---\n- Today\n    - [ ] Walk\n\n![[Plan]]\n\n![[Old list]]\n\n![[Diary]]\n",
-      "Plan.md": "---\nid: plan\ntitle: Plan\n---\n- [ ] Pack\n- [ ] Leave\n",
-      // A file of another program, whose picture lies beside it.
-      "old/Old list.md": "- [ ] Bread\n\n![](p.png)\n",
-      "old/p.png": PICTURE,
-      "a/p.png": "no picture",
-      "Diary.md": "---\nid: diary\ntitle: Diary\n---\n- [ ] Confess\n",
-      "Road.md": "---\nid: road\ntitle: Road\n---\nSee [[Plan]]\n",
-      "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
-      "Board.canvas.json": JSON.stringify({ version: 1, nodes: [card("a", "plan", 0), card("b", "road", 220)] }),
-    },
+  const application = await Application.visit({
+    "Day.md":
+      "---\nid: day\ntitle: Day\ntype: journal\ndate: 2020-02-01\n---\n- Today\n    - [ ] Walk\n\n![[Plan]]\n\n![[Old list]]\n\n![[Diary]]\n",
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\n- [ ] Pack\n- [ ] Leave\n",
+    // A file of another program, whose picture lies beside it.
+    "old/Old list.md": "- [ ] Bread\n\n![](p.png)\n",
+    "old/p.png": PICTURE,
+    "a/p.png": "no picture",
+    "Diary.md": "---\nid: diary\ntitle: Diary\n---\n- [ ] Confess\n",
+    "Road.md": "---\nid: road\ntitle: Road\n---\nSee [[Plan]]\n",
+    "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+    "Board.canvas.json": JSON.stringify({ version: 1, nodes: [card("a", "plan", 0), card("b", "road", 220)] }),
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Diary" }).click();
   await page.locator(".cm-line", { hasText: "Confess" }).waitFor();
   await lockOpenNote(page, "pass");

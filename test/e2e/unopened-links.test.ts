@@ -1,7 +1,6 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const picture = Buffer.from(
@@ -11,16 +10,13 @@ const picture = Buffer.from(
 const home = "[setup](./docs/guide.md#first-steps) [[guide]]\n\n<br>\n![](docs/a.png)\n";
 
 it("follows and keeps the links of files that were never opened, and pins in a folder renamed elsewhere", async () => {
-  const application = await Application.start({
-    files: {
-      "index.md": home,
-      "docs/guide.md": `# The guide\n\n${"Text.\n\n".repeat(80)}## First steps\n\nDo it.\n`,
-      "docs/a.png": picture,
-      "docs/other.md": '---\nup: "[[guide]]"\n---\nSee [it](guide.md).\n',
-    },
+  const application = await Application.visit({
+    "index.md": home,
+    "docs/guide.md": `# The guide\n\n${"Text.\n\n".repeat(80)}## First steps\n\nDo it.\n`,
+    "docs/a.png": picture,
+    "docs/other.md": '---\nup: "[[guide]]"\n---\nSee [it](guide.md).\n',
   });
   const { page } = application;
-  await pickVault(page);
   const tree = page.getByRole("tree", { name: "Files" });
   const row = (name: RegExp) => tree.getByRole("treeitem", { name });
   const choose = async (name: RegExp, action: RegExp) => {

@@ -1,10 +1,8 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 it("makes a note of a pasted transcript, and marks in it what the video says", async () => {
-  const { page } = await Application.start({ files: { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n" } });
-  await pickVault(page);
+  const { page } = await Application.visit({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n" });
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("button", { name: "More", exact: true }).click();
   await page.getByRole("menuitem", { name: "New note from a video's transcript…" }).click();

@@ -188,7 +188,7 @@ it("opens what was asked for while the vault was still being opened", async () =
 });
 
 it("says that it was updated when a page is no longer where this window looks for it, and finds one that is back", async () => {
-  const application = await startInVault();
+  const application = await Application.visit(files);
   const { page } = application;
   await page.route(/page-trash/, (route) => route.abort());
   await page.route(/build-version\.json/, (route) => route.fulfill({ json: { build: "newer" } }));
