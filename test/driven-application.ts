@@ -129,8 +129,9 @@ export class DrivenApplication {
   }
 
   private startHost(): ChildProcess {
-    const preload = this.preload ? ["--import", this.preload] : [];
-    this.host = spawn(process.execPath, [...preload, path.join(repository, "build/host/main.mjs")], {
+    const preloads = [path.join(repository, "test/end-with-driver.mjs"), ...(this.preload ? [this.preload] : [])];
+    const imports = preloads.flatMap((file) => ["--import", file]);
+    this.host = spawn(process.execPath, [...imports, path.join(repository, "build/host/main.mjs")], {
       env: {
         ...process.env,
         PATH: `${path.join(this.folder, "bin")}${path.delimiter}${process.env["PATH"]}`,
@@ -139,7 +140,7 @@ export class DrivenApplication {
         ...(process.env["QUIMBEL_TEST_WINDOW"] ? {} : { QUIMBEL_HEADLESS: "1" }),
         ...this.env,
       },
-      stdio: ["ignore", "pipe", "pipe", ...(this.preload ? (["ipc", "pipe"] as const) : [])],
+      stdio: ["pipe", "pipe", "pipe", ...(this.preload ? (["ipc", "pipe"] as const) : [])],
     });
     return this.host;
   }

@@ -15,14 +15,9 @@ export interface ApplicationOptions {
   readonly env?: Readonly<Record<string, string>>;
 }
 
-/** All that are there, so that they end with the process. */
-const applications = new Set<Application>();
-globalThis.endWindows = async () => {
-  await Promise.all([...applications].map((application) => application.remove()));
-};
-
 /** The window that tests share, also those of several files. */
 let shared: Application | null = null;
+globalThis.endSharedWindow = async () => shared?.remove();
 /** The file whose tests share its vault, too. */
 let sharedBy: string | undefined;
 
@@ -83,7 +78,6 @@ export class Application extends DrivenApplication {
   private static async lay(env?: ApplicationOptions["env"]): Promise<Application> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-e2e-"));
     const application = new Application(folder, env);
-    applications.add(application);
     await mkdir(application.vault);
     // The folder dialog is a program on Linux. This one answers with the folder the test wants chosen.
     const dialog = path.join(folder, "bin/zenity");
@@ -184,7 +178,6 @@ export class Application extends DrivenApplication {
     // It would write its profile into the folder once more.
     await endLeftoverBrowser(path.join(this.userData, "browser"));
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
-    applications.delete(this);
   }
 }
 
