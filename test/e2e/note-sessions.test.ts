@@ -86,6 +86,8 @@ it("has at the next start what was written on a canvas, in a property and for a 
   await page.locator(".canvas-board").click({ position: { x: 100, y: 200 } });
   await page.keyboard.type("On the board");
   await expect.poll(() => application.readDeviceTexts()).toContain("On the board");
+  await page.getByRole("button", { name: "Close Board" }).click();
+  await page.locator(".canvas-board").waitFor({ state: "detached" });
   await room.click();
   await page.keyboard.press("Control+a");
   await page.keyboard.type("Green");
@@ -101,6 +103,8 @@ it("has at the next start what was written on a canvas, in a property and for a 
   await application.kill();
   await rename(away, application.vault);
   await application.open();
+  await application.page.getByText("What was last done on “Board” could not be saved.").waitFor();
+  await application.page.getByRole("button", { name: "Open", exact: true }).click();
   await expect.poll(() => application.read("Board.canvas.json")).toContain("On the board");
   await expect.poll(() => application.read("Plan.md")).toContain("room: Green");
   await expect.poll(() => application.read("inbox/Fresh.md")).toMatch(/\n---\nWords for it$/);

@@ -22,7 +22,7 @@ export class KeptWork {
   /** What this window has kept last. A save that fails is tried again and again. */
   private text = "";
 
-  constructor(noteId: string) {
+  constructor(private readonly noteId: string) {
     this.name = nameOf(noteId);
   }
 
@@ -39,7 +39,9 @@ export class KeptWork {
 
   keep(work: LeftWork): void {
     // What cards remember of notes comes back from there. The note may be locked by then.
-    const text = JSON.stringify(work, (key, value) => (key === "lastKnownText" ? "" : value));
+    const text = JSON.stringify({ noteId: this.noteId, ...work }, (key, value) =>
+      key === "lastKnownText" ? "" : value,
+    );
     if (this.isKept && text === this.text) return;
     this.isKept = true;
     this.text = text;
@@ -54,11 +56,28 @@ export class KeptWork {
   }
 }
 
+/** The notes of the open vault on whose canvas or drawing an earlier window has left something. */
+export async function notesWithLeftWork(): Promise<readonly string[]> {
+  const texts = await Promise.all((await deviceTexts.names(ofVault())).map((name) => deviceTexts.read(name)));
+  return texts.flatMap((text) => {
+    try {
+      const { noteId } = asPlainObject(JSON.parse(text ?? "null"));
+      return typeof noteId === "string" ? [noteId] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
 /** Forgets what was left of a note that is gone. */
 export async function forgetLeftWork(noteId: string): Promise<void> {
   await deviceTexts.write(nameOf(noteId), null);
 }
 
 function nameOf(noteId: string): string {
-  return `${LEFT_WORK}${readDeviceKey(globalThis.localStorage, ACTIVE_VAULT_KEY) ?? ""}:${sha256Hex(noteId)}`;
+  return ofVault() + sha256Hex(noteId);
+}
+
+function ofVault(): string {
+  return `${LEFT_WORK}${readDeviceKey(globalThis.localStorage, ACTIVE_VAULT_KEY) ?? ""}:`;
 }

@@ -51,6 +51,7 @@ import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { followImportRoutines } from "./import-jobs";
 import { followLeftProperties } from "./last-note/left-properties";
+import { tellOfLeftWork } from "./last-note/left-work-notice";
 import { followPageEnd, loadWindowTexts } from "./last-note/page-end";
 import { rememberLastNote } from "./last-note/remember-last-note";
 import {
@@ -510,6 +511,7 @@ function listenToTheWindow(): void {
       remindOfTasks(data),
       startLockedNotesSession(data),
       followLeftProperties(data, activeVaultKey()),
+      tellOfLeftWork(data, openNote),
     ];
     void followShortcuts(data);
     void followVaultSettings(data);
