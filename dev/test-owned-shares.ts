@@ -68,8 +68,8 @@ export async function openOn(
       ...{ localStateId, records: olga.state, vault: createSyncedVault(fs, data), handwriting },
       ...{
         askForDeletions: async () => deletions.answer,
-        askForLeftovers: async (count) => {
-          leftovers.asked.push(count);
+        askForLeftovers: async (paths) => {
+          leftovers.asked.push(paths.length);
           return leftovers.answer;
         },
         isOlderCopy: () => localStateId === "restored",

@@ -1,11 +1,15 @@
-import { splitPath } from "../../shared/fs/paths";
+import { isHiddenVaultPath, splitPath } from "../../shared/fs/paths";
+import { compareText } from "../../shared/json/values";
+import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import type { AskForDeletions, AskForLeftovers } from "../records/sync/deletions";
+import "./dialogs.css";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
-export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
+export const askForDeletions: AskForDeletions = async (paths, sharedFolder) => {
   const answer = await showConfirmDialog<"bring-back">({
-    ...(sharedFolder === undefined ? aboutVault(count) : aboutSharedFolder(count, sharedFolder)),
+    ...(sharedFolder === undefined ? aboutVault(paths.length) : aboutSharedFolder(paths.length, sharedFolder)),
+    bodyNode: createFileNames(paths),
     danger: true,
     cancelText: "Decide later",
     extraChoices: [{ text: "Bring them back", value: "bring-back" }],
@@ -17,14 +21,15 @@ export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
 };
 
 /** Nothing is lost either way: what goes lies in the trash. */
-export const askForLeftovers: AskForLeftovers = async (count, sharedFolder) => {
-  const [files, them] = count === 1 ? ["one file", "it"] : [`${count.toLocaleString()} files`, "them"];
+export const askForLeftovers: AskForLeftovers = async (paths, sharedFolder) => {
+  const [files, them] = paths.length === 1 ? ["one file", "it"] : [`${paths.length.toLocaleString()} files`, "them"];
   const [where, forWhom] = sharedFolder
     ? [`from ${splitPath(sharedFolder).filename}`, "for everyone who shares that folder"]
     : ["on your other devices", "on all your devices"];
   const answer = await showConfirmDialog<"keep">({
     heading: `Keep ${files} deleted ${where}?`,
     message: `This folder is an older copy of your vault and still has ${them}. “Keep” brings ${them} back ${forWhom}. “Delete” puts ${them} into the trash here.`,
+    bodyNode: createFileNames(paths),
     confirmText: "Delete",
     danger: true,
     cancelText: "Later",
@@ -35,6 +40,21 @@ export const askForLeftovers: AskForLeftovers = async (count, sharedFolder) => {
   if (answer === true) return "delete";
   return answer || "later";
 };
+
+/** Nobody reads more, and thousands would hold up the window. */
+const MAX_NAMED = 200;
+
+function createFileNames(paths: readonly string[]): HTMLElement {
+  // People know nothing of what the application keeps in hidden folders.
+  const order = (a: string, b: string) =>
+    Number(isHiddenVaultPath(a)) - Number(isHiddenVaultPath(b)) || compareText(a, b);
+  const named = paths.toSorted(order).slice(0, MAX_NAMED);
+  const rest = paths.length - named.length;
+  return buildElement("ul", { class: "sync-named-files", tabindex: 0, "aria-label": "Files" }, [
+    ...named.map((path) => buildElement("li", { text: path.replace(/\.md$/i, "") })),
+    ...(rest > 0 ? [buildElement("li", { text: `…and ${rest.toLocaleString()} more` })] : []),
+  ]);
+}
 
 const aboutVault = (count: number) => ({
   heading: `Delete ${count.toLocaleString()} files on all your devices?`,

@@ -58,7 +58,7 @@ function offer(
       message: `${files.length === 1 ? "It lies" : "They lie"} outside “${name}”, so the people you share it with see nothing there. ${files.length === 1 ? "It comes" : "They come"} along into the folder if you agree.`,
       bodyNode: buildElement(
         "ul",
-        { class: "sync-missing-files" },
+        { class: "sync-named-files" },
         files.map((path) => buildElement("li", { text: path })),
       ),
       confirmText: "Share",

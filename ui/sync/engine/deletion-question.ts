@@ -4,6 +4,8 @@ import type { AskForDeletions } from "../../records/sync/deletions";
 export interface DeletionQuestionPorts {
   /** Missing where nobody can be asked. */
   readonly askForDeletions?: AskForDeletions;
+  /** The files that are gone. */
+  listGone(): readonly string[];
   /** The files are to be here again. */
   bringBack(): Promise<void>;
   wake(): void;
@@ -29,7 +31,7 @@ export class DeletionQuestion {
     }
     if (this.state === "unasked" && missing === 0) {
       this.state = "asked";
-      this.ask(askForDeletions, count).catch((error: unknown) => {
+      this.ask(askForDeletions).catch((error: unknown) => {
         // What they wanted can't be done now, as on a full disk: they see that it waits.
         this.state = "put-off";
         this.ports.onError(error);
@@ -55,8 +57,8 @@ export class DeletionQuestion {
     return this.unasked <= FEW_DELETIONS;
   }
 
-  private async ask(askForDeletions: AskForDeletions, count: number): Promise<void> {
-    const answer = await askForDeletions(count);
+  private async ask(askForDeletions: AskForDeletions): Promise<void> {
+    const answer = await askForDeletions(this.ports.listGone());
     if (answer === "later") {
       // They are asked again when they want to be, or at the next start.
       this.state = "put-off";

@@ -712,8 +712,8 @@ it.each([
   const here = new MemoryVaultFs(Object.fromEntries([...names, "a.md"].map((name) => [name, name])));
   const there = new MemoryVaultFs();
   const asked: number[] = [];
-  const askForDeletions = async (count: number) => {
-    asked.push(count);
+  const askForDeletions = async ({ length }: readonly string[]) => {
+    asked.push(length);
     return answer;
   };
   const ours = await server.connect("a", here, new MemorySyncStateStore(), { askForDeletions });
@@ -763,8 +763,8 @@ it("doesn't ask again about files that somebody has deleted in a window, but abo
   const here = new MemoryVaultFs(Object.fromEntries(names.map((name) => [name, name])));
   const there = new MemoryVaultFs();
   const asked: number[] = [];
-  const askForDeletions = async (count: number) => {
-    asked.push(count);
+  const askForDeletions = async ({ length }: readonly string[]) => {
+    asked.push(length);
     return "later" as const;
   };
   const left = () => Object.keys(there.texts()).filter((path) => !path.startsWith("."));

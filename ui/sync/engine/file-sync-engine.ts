@@ -879,6 +879,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           : (this.numberBroughtTo(path, noteId) ?? bytesToHex((options.randomBytes ?? secureRandomBytes)(16))),
       deletions: new DeletionQuestion({
         ...options,
+        listGone: () => [...worklist.gone].map((file) => placeOf(manifest.get(file)!)),
         bringBack: () => this.bringBack(),
         wake: () => this.loop.wake(),
       }),

@@ -17,6 +17,8 @@ async function openChanged() {
   const copy = {
     "gone.md": "first",
     "gone too.md": "gone too",
+    // Nobody is asked about the report of a conflict that was settled.
+    "gone.csv.sync-conflict.md": "both versions",
     "gone, but edited.md": "edited since",
     "moved.md": note("m", "one\n\ntwo"),
     "moved and edited.md": note("e", "one\n\ntwo\n\nthree"),
@@ -61,7 +63,7 @@ it.each([
   const state = new MemorySyncStateStore();
   const asked: number[] = [];
   const answers = ["later", "later", answer] as const;
-  const askForLeftovers: AskForLeftovers = async (count) => answers[asked.push(count) - 1]!;
+  const askForLeftovers: AskForLeftovers = async ({ length }) => answers[asked.push(length) - 1]!;
   const connect = () => server.connect("b", there, state, { askForLeftovers });
   // It ends as soon as it knows what is here, and before it has compared any of that.
   await (await connect()).stop();

@@ -2,6 +2,7 @@ import type { IncomingRevision } from "../../records/sync/apply";
 import { MAX_IN_FLIGHT } from "../../records/sync/constants";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { cameFromShare, noteIdIn } from "../apply/note-identity";
 import type { EngineInternals } from "./internals";
 import { toBeDeleted } from "./older-copy";
@@ -68,6 +69,8 @@ async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry
     return isSince && engine.olderCopy.mayAsk ? { ...entry, leftover } : null;
   }
   if (!isKnown) return null;
+  // Its conflict was settled. Nobody could do anything with it.
+  if (syncedFileKind(entry.path!) === "conflict-report") return toBeDeleted({ ...entry, leftover });
   const there = engine.manifest.get(deletion.meta.file);
   const isMoved = deletion.meta.movedTo !== undefined && there?.path != null && there.file !== entry.file;
   return isMoved ? toBeDeleted({ ...entry, leftover }) : { ...entry, leftover };

@@ -109,7 +109,7 @@ export class OlderCopy {
 
   private async decide(asked: readonly string[]): Promise<void> {
     const { manifest, askForLeftovers } = this.ports;
-    const answer = await askForLeftovers!(asked.length);
+    const answer = await askForLeftovers!(asked.flatMap((file) => manifest.get(file)?.path ?? []));
     await this.ports.do(async () => {
       this.isPutOff = answer === "later";
       if (this.isPutOff) return;

@@ -10,7 +10,13 @@ it.each([
   [
     "what becomes of deleted files",
     (ask: () => Promise<"bring-back">) => {
-      const question = new DeletionQuestion({ askForDeletions: ask, bringBack: full, wake() {}, onError() {} });
+      const question = new DeletionQuestion({
+        askForDeletions: ask,
+        listGone: () => [],
+        bringBack: full,
+        wake() {},
+        onError() {},
+      });
       return { question, look: () => question.allows({ gone: 60, missing: 0, total: 60 }) };
     },
     "bring-back",

@@ -43,7 +43,7 @@ function openFolder() {
     const engines: SyncEngineOptions[] = [];
     let counts = {};
     let line: Line | null = null;
-    const askForLeftovers = vi.fn(async (_count: number) => "keep" as const);
+    const askForLeftovers = vi.fn(async (_paths: readonly string[]) => "keep" as const);
     let comeBack = () => {};
     let storageChanged = (_now: StorageAvailability) => {};
     const authority = createVaultWriterAuthority(async () => {
@@ -303,8 +303,11 @@ it("doesn't count the records of a folder for an older copy of it", async () => 
   expect(await engines[2]!.state.get("v1", "head")).toBeUndefined();
   await engines[2]!.state.write("v1", new Map([["head", "compared"]]));
   // Sync may begin anew before somebody has answered.
-  expect(await Promise.all(engines.slice(1).map((engine) => engine.askForLeftovers(3)))).toEqual(["keep", "keep"]);
-  expect(askForLeftovers.mock.calls).toEqual([[3]]);
+  expect(await Promise.all(engines.slice(1).map((engine) => engine.askForLeftovers(["a.md"])))).toEqual([
+    "keep",
+    "keep",
+  ]);
+  expect(askForLeftovers.mock.calls).toEqual([[["a.md"]]]);
 });
 
 it("says how the line, the key and the storage are", async () => {

@@ -95,7 +95,7 @@ export class FileSyncRunner implements SyncRunner {
   /** By the shared folder that they are about. */
   private readonly leftoverQuestions = new Map<
     string | undefined,
-    { readonly count: number; readonly answer: ReturnType<AskForLeftovers> }
+    { readonly files: string; readonly answer: ReturnType<AskForLeftovers> }
   >();
   private isSuspended = false;
 
@@ -218,9 +218,10 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   /** One question at a time, whichever engine asks. */
-  private askForDeletions(count: number, sharedFolder?: string): ReturnType<AskForDeletions> {
-    if (sharedFolder !== undefined) return this.window.askForDeletions(count, sharedFolder);
-    this.deletionQuestion ??= this.window.askForDeletions(count).finally(() => {
+  private askForDeletions(...about: Parameters<AskForDeletions>): ReturnType<AskForDeletions> {
+    const [paths, sharedFolder] = about;
+    if (sharedFolder !== undefined) return this.window.askForDeletions(...about);
+    this.deletionQuestion ??= this.window.askForDeletions(paths).finally(() => {
       this.deletionQuestion = null;
     });
     return this.deletionQuestion;
@@ -228,11 +229,12 @@ export class FileSyncRunner implements SyncRunner {
 
   /** Sync may have begun anew since it asked about the same files. */
   private askForLeftovers(...about: Parameters<AskForLeftovers>): ReturnType<AskForLeftovers> {
-    const [count, sharedFolder] = about;
+    const [paths, sharedFolder] = about;
+    const files = JSON.stringify(paths.toSorted());
     const asked = this.leftoverQuestions.get(sharedFolder);
-    if (asked?.count === count) return asked.answer;
+    if (asked?.files === files) return asked.answer;
     const answer = this.window.askForLeftovers(...about).finally(() => this.leftoverQuestions.delete(sharedFolder));
-    this.leftoverQuestions.set(sharedFolder, { count, answer });
+    this.leftoverQuestions.set(sharedFolder, { files, answer });
     return answer;
   }
 

@@ -19,7 +19,7 @@ it.each([
     gone = new GoneFolders({ vault: { fs }, askForDeletions, now: () => now, onDecision });
   });
   const records = {
-    countFiles: async () => 3,
+    pathsIn: async () => ["a.md", "x/b.md"],
     forget: async () => {
       isForgotten = true;
     },
@@ -30,7 +30,7 @@ it.each([
   now += RENAMING_MS;
   expect(await areHere()).toBe(false);
   await decided;
-  expect(asked).toEqual([[3, "Work/Projects"]]);
+  expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects"]]);
   const isHere = await areHere();
   expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]) }).toEqual(expected);
   expect((await fs.stat("Work/Projects")) !== null).toBe(expected.isHere);

@@ -1,3 +1,4 @@
+import { joinPath } from "../../../shared/fs/paths";
 import type { AskForDeletions } from "../../records/sync/deletions";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { OwnedShareRecords } from "../share/owned-state";
@@ -14,7 +15,7 @@ export interface GoneFoldersOptions {
   onDecision(): void;
 }
 
-type KnownFiles = Pick<OwnedShareRecords, "countFiles" | "forget">;
+type KnownFiles = Pick<OwnedShareRecords, "pathsIn" | "forget">;
 
 /**
  * Shared folders that are gone from their owner's vault. One that had no files is made anew, also on a device that has
@@ -50,12 +51,12 @@ export class GoneFolders {
 
   private async make(root: string, folder: string, records: KnownFiles): Promise<boolean> {
     const { vault, now } = this.options;
-    const count = await records.countFiles(root);
+    const paths = await records.pathsIn(root);
     const answer = this.answers.get(root);
-    if (count > 0 && answer !== "delete" && answer !== "bring-back") {
+    if (paths.length > 0 && answer !== "delete" && answer !== "bring-back") {
       const since = this.since.get(root) ?? now();
       this.since.set(root, since);
-      if (answer === undefined && now() - since >= RENAMING_MS) this.ask(root, folder, count);
+      if (answer === undefined && now() - since >= RENAMING_MS) this.ask(root, folder, paths);
       return false;
     }
     if (answer === "bring-back") {
@@ -68,10 +69,13 @@ export class GoneFolders {
   }
 
   /** Nothing else waits for the answer. Whoever decides later is asked again at the next start. */
-  private ask(root: string, folder: string, count: number): void {
+  private ask(root: string, folder: string, paths: readonly string[]): void {
     this.answers.set(root, null);
     const decide = async () => {
-      const answer = await this.options.askForDeletions(count, folder);
+      const answer = await this.options.askForDeletions(
+        paths.map((path) => joinPath(folder, path)),
+        folder,
+      );
       // Somebody may have put the folder back meanwhile.
       if (!this.since.has(root)) return;
       this.answers.set(root, answer);

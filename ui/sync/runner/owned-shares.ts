@@ -387,8 +387,9 @@ export class OwnedShares implements RunningShares {
           wasBusy = false;
           this.ports.onSettled();
         },
-        askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
-        askForLeftovers: (count: number) => askForLeftovers(count, roots.map(folderOf)[0]),
+        askForDeletions: async (paths: readonly string[]) =>
+          this.gone.takeConsent(roots) ? "delete" : askForDeletions(paths),
+        askForLeftovers: (paths: readonly string[]) => askForLeftovers(paths, roots.map(folderOf)[0]),
         isInOlderCopy: this.ports.isOlderCopy(),
         before,
         livesElsewhere,

@@ -65,10 +65,11 @@ export class OwnedShareRecords {
     }
   }
 
-  async countFiles(root: string): Promise<number> {
-    let count = 0;
-    for await (const _ of this.listFiles(root)) count += 1;
-    return count;
+  /** Where these lay in the folder. */
+  async pathsIn(root: string): Promise<readonly string[]> {
+    const paths: string[] = [];
+    for await (const { path } of this.listFiles(root)) paths.push(path!);
+    return paths;
   }
 
   /** The folder is one that was never here: whatever others have of it comes anew. */

@@ -63,7 +63,7 @@ export interface MountedRoot {
 }
 
 export interface ShareEndpointOptions
-  extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions">,
+  extends Omit<EngineOptions, "vaultId" | "send">,
     Pick<ShareLinksOptions, "describeLinks" | "takeLinks">,
     Pick<ShareRemoteOptions, "livesElsewhere" | "refusalOfContent"> {
   readonly shareSpaceId: string;
@@ -660,8 +660,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       () => root.folder(),
       (file) => void this.guestFiles.replaced(file).catch(options.onError),
     );
-    const { before, isPersonal, noteOf } = options;
+    const { before, isPersonal, noteOf, askForDeletions, askForLeftovers } = options;
+    const outside = (paths: readonly string[]) => paths.map((path) => vault.outside(path));
     const ofVault = {
+      ...(askForDeletions && { askForDeletions: (paths: readonly string[]) => askForDeletions(outside(paths)) }),
+      ...(askForLeftovers && { askForLeftovers: (paths: readonly string[]) => askForLeftovers(outside(paths)) }),
       ...(before && { before: vault.seenFrom(before) }),
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
       ...(noteOf && { noteOf: (path: string) => vault.inside(noteOf(vault.outside(path)) ?? "") }),
