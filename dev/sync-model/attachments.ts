@@ -32,7 +32,7 @@ export class Attachments {
   add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[]): void {
     const { owner } = device;
     this.doubtful.add(word);
-    const isKnown = this.shown.has(`${owner} ${path}`) || this.touched.has(`${owner} ${path}`);
+    const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
     // Of two files that one person gives the same name on two computers, one gets another.
@@ -97,10 +97,16 @@ export class Attachments {
     if (this.words.keptBy(before, owner).length > 0) this.words.keep(word, owner);
   }
 
-  /** Its owner has another file there, or none. */
-  touch(owner: string, path: string): void {
+  /** Its owner has another file there, or none. Of two with one name, that may be the one with the other name by now. */
+  touch(owner: string, path: string, text = ""): void {
     this.touched.add(`${owner} ${path}`);
-    this.placed = this.placed.filter((file) => file.owner !== owner || file.path !== path);
+    const isIt = (file: Placed) => file.path === path || text.includes(file.word);
+    this.placed = this.placed.filter((file) => file.owner !== owner || !isIt(file));
+  }
+
+  /** Whether somebody has let others see a file. A name alone leads to it wherever it lies. */
+  private isShown(owner: string, path: string): boolean {
+    return ATTACHMENTS.some((name) => isNamedBy(path, name) && this.shown.has(`${owner} ${name}`));
   }
 
   /** Somebody has taken all words out of a file. */
@@ -121,8 +127,7 @@ export class Attachments {
   /** Whether a private note shows a file whose owner has never let anybody see it in another one. */
   isShownInPrivateAlone({ owner, disk }: ModelDevice, path: string): boolean {
     if (this.shown.has(`${owner} ${path}`)) return false;
-    // A name alone leads to the file wherever it lies.
-    const isIt = (shown: string) => shown === path || path.endsWith(`/${shown}`);
+    const isIt = (shown: string) => isNamedBy(path, shown);
     return Object.values(disk.texts()).some((note) => isPrivate(note) && filesShownIn(note).some(isIt));
   }
 
@@ -151,6 +156,10 @@ export class Attachments {
         .map(({ name }) => `${path} on ${name}`),
     );
   }
+}
+
+function isNamedBy(path: string, name: string): boolean {
+  return path === name || path.endsWith(`/${name}`);
 }
 
 /** Nobody can tell who wrote in a note without an id that another program has moved. */

@@ -513,7 +513,9 @@ export class People {
       this.words.release(this.keptIn.get(id) ?? []);
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
-      this.attachments.show(device, after, this.devices());
+      // Another device of theirs may have had it show more meanwhile.
+      const versions = this.ownVersions(device, path, texts[path]!);
+      for (const text of [after, ...versions]) this.attachments.show(device, text, this.devices());
       // Somebody else may have deleted it as it became private, and it stayed for that.
       this.words.changeFile(after);
     },
@@ -557,7 +559,9 @@ export class People {
       this.change(device, note, texts[note]!);
       const shown = `![[${path}]]\n`;
       device.disk.put(note, `${texts[note]!}${shown}`);
-      if (!isPrivate(texts[note]!)) this.attachments.show(device, shown, this.devices());
+      // Another device of theirs may have made it private meanwhile.
+      const isForOthers = !this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      if (isForOthers) this.attachments.show(device, shown, this.devices());
       // What everybody has stays everybody's.
       else this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
     },
@@ -582,12 +586,20 @@ export class People {
     },
   } as const;
 
+  /** What a note is on all devices of whoever works at this one. */
+  private ownVersions({ owner }: ModelDevice, path: string, text: string): string[] {
+    const id = idIn(text);
+    const isIt = ([at, other]: [string, string]) => (id ? idIn(other) === id : at === path);
+    const own = this.devices().filter((device) => device.owner === owner);
+    return own.flatMap(({ disk }) => Object.entries(disk.texts()).flatMap((file) => (isIt(file) ? file[1] : [])));
+  }
+
   private async deleteFile(device: ModelDevice, path: string): Promise<void> {
     const text = device.disk.texts()[path]!;
     this.tell(device, `deletes ${path}`);
     this.endDiary(device);
     this.emptied.add(path);
-    this.attachments.touch(device.owner, path);
+    this.attachments.touch(device.owner, path, text);
     if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
     this.words.deleteFile(text);
     for (const trait of isPrivate(text) ? [idIn(text) ?? [], wordsIn(text)].flat() : []) this.leftWithOthers.add(trait);
