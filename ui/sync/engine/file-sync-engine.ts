@@ -726,6 +726,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isOfVault = reason === "moved-to-share" && last?.serverPath === path && !isElsewhere(engine, last);
       if (isRule && (isOfVault || refusalOfPath(engine, path) !== reason)) await this.fetchAgain(path);
     }
+    // What was ready to leave may have had to wait for the rules.
+    engine.sendNow();
   }
 
   private async fetchAgain(path: string): Promise<void> {
