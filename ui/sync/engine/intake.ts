@@ -5,9 +5,11 @@ import type { AgreedBefore, ApplyResult, IncomingRevision } from "../../records/
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
 import { DISK_FULL } from "../../records/sync/sync-status";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
+import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
 import { isNewer } from "../safety/manifest-entry";
@@ -265,7 +267,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     if (opened.revision.bytes === null) await rememberLeft(engine, file);
     if (opened.revision.meta.moved) await rememberBrought(engine, opened.revision);
     const before = manifest.get(file);
-    const wasMoved = isMovedToShare(engine, opened.revision) || isMovedOn(engine, opened.revision);
+    const wasMoved = isMovedToShare(engine, opened.revision) || (await isMovedOn(engine, opened.revision));
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(wasMoved && { meta: { ...opened.revision.meta, moved: "share" } }),
@@ -380,15 +382,17 @@ function isMovedToShare(
 
 /**
  * Whether this device has a file from a shared folder or in one, or has moved it on from there, before the vault hears from
- * another one that it isn't at its old place: nobody has deleted it.
+ * another one that it isn't at its old place: nobody has deleted it. A private note is the vault's alone, wherever it lies.
  */
-function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): boolean {
-  const { manifest, givenToShare, isShared, remote } = engine;
+async function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): Promise<boolean> {
+  const { manifest, givenToShare, isShared, remote, vault } = engine;
   const entry = bytes === null && meta.movedTo === undefined ? manifest.get(meta.file) : undefined;
   if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
   const { file, path, noteId } = entry;
   const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
-  return isFromShare || isShared(path) || givenToShare.has(file);
+  if (!isFromShare && !isShared(path) && !givenToShare.has(file)) return false;
+  const here = await readOrNull(vault.fs, path);
+  return !here || !isHiddenNote(path, here);
 }
 
 /**
