@@ -18,13 +18,16 @@ export function hasReturned(
   trashed: TrashedFile,
   isPrivate: (path: string) => boolean,
 ): boolean {
-  const { withheld, worklist } = engine;
+  const { manifest, withheld, worklist } = engine;
   const { file, path, deletedAt, isEarlierVersion } = trashed;
   const note = noteBeside(path);
   if (note !== path && isPrivate(note)) return true;
   if (isEarlierVersion) {
     const files = [...worklist.secret.keys(), ...worklist.withdrawn, ...withheld.keys()];
-    return files.some((other) => earlierVersionOf(other, deletedAt) === file);
+    // A file that was deleted and given back since is another one for the server.
+    const here = manifest.at(path);
+    const isTakenBack = here !== undefined && here.serverRevId !== null && files.includes(here.file);
+    return isTakenBack || files.some((other) => earlierVersionOf(other, deletedAt) === file);
   }
   return filesLike(engine, trashed).some(
     (entry) => entry.path !== null && (isPrivate(entry.path) || (entry.made?.at ?? 0) > deletedAt),

@@ -675,6 +675,12 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   await expect.poll(() => his.files).toEqual(files);
   mine.put("scan.png", "another scan");
   await expect.poll(() => his.files["scan.png"]).toBe("another scan");
+  await his.fs.delete("Work/Anna's/scan.png");
+  his.endpoint.look(["Work/Anna's/scan.png"]);
+  await expect.poll(() => mine.files["scan.png"]).toBeUndefined();
+  await expect.poll(() => his.endpoint.listDeleted()).toHaveLength(2);
+  await his.endpoint.restoreDeleted((await his.endpoint.listDeleted()).find((file) => !file.isEarlierVersion)!.ref);
+  await expect.poll(() => mine.files["scan.png"]).toBe("another scan");
   for (const name of ["a.md", "b.md"]) await his.fs.delete(`Work/Anna's/${name}`);
   his.endpoint.look(["Work/Anna's/a.md", "Work/Anna's/b.md"]);
   await expect.poll(() => mine.files).toEqual({ "scan.png": "another scan" });
