@@ -2,6 +2,7 @@ import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import type { SealedContent } from "../safety/payload";
+import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
 import { isElsewhere, nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
@@ -182,7 +183,8 @@ async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind:
       await sealMove(engine, step);
       break;
     case "step-aside":
-      return stepAside(engine, step);
+      await learnWhose(engine, step.entry.path!);
+      return stepAside(engine, { ...step, entry: engine.manifest.get(step.entry.file) ?? step.entry });
   }
   engine.sendNow();
 }

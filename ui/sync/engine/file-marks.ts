@@ -30,16 +30,21 @@ export function isBornSecret(engine: EngineInternals, path: string, { contentHas
 }
 
 /**
- * Finds out whose a new file is before somebody else's comes to its place: if it is private, nothing of theirs may join it.
- * False while nobody can tell.
+ * Finds out whose a new file is before somebody else's comes to its place: if it is private, nothing of theirs may join it,
+ * and it keeps its name. Fails with an `UndecidedError` while nobody can tell.
  */
-export async function knowsWhose(engine: EngineInternals, path: string): Promise<boolean> {
+export async function learnWhose(engine: EngineInternals, path: string): Promise<void> {
   const { addressing, manifest, options } = engine;
   const entry = manifest.at(path);
   const isNew = addressing === "by-file" && entry?.serverRevId === null && !entry.conflict;
-  if (!isNew || entry.mark || !canBeMarked(path) || !options.shownFiles) return true;
+  if (!isNew || entry.mark || !canBeMarked(path) || !options.shownFiles) return;
+  if (await options.shownFiles.isPrivate(path)) await markSecret(engine, entry.file);
+}
+
+/** The same. False while nobody can tell. */
+export async function knowsWhose(engine: EngineInternals, path: string): Promise<boolean> {
   try {
-    if (await options.shownFiles.isPrivate(path)) await markSecret(engine, entry.file);
+    await learnWhose(engine, path);
     return true;
   } catch (error) {
     if (isErrorNamed(error, "UndecidedError")) return false;

@@ -4,11 +4,15 @@ import { syncedFileKind } from "../../records/sync/path-kinds";
 import { freePathBeside } from "../apply/free-path";
 import { isOtherFile, wasSharedAt } from "../apply/note-identity";
 import { keepsItsName } from "../apply/secrecy";
+import { knowsWhose } from "./file-marks";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { stepAside } from "./step-aside";
 import { whatWasAgreedBefore } from "./vault-or-share";
 import type { Work } from "./work";
+
+/** So often this device asks whose a new file is, before it leaves both as they are for now. */
+const MAX_TRIES = 4;
 
 /** A revision that brings a file to a name under which this device has one that nobody else knows. */
 interface Namesake {
@@ -21,8 +25,10 @@ interface Namesake {
  * what is written here still means them, and once it is joined with the words of others, nobody can tell.
  */
 export function nextGivingWay(engine: EngineInternals): Work | null {
-  const { outbox, missing } = engine;
-  const namesake = findNamesakes(engine).find(({ own }) => !outbox.mayHaveArrived(own.file) && !missing.has(own.file));
+  const { outbox, missing, resting } = engine;
+  const isFree = ({ item, own }: Namesake) =>
+    !outbox.mayHaveArrived(own.file) && !missing.has(own.file) && !resting.has(item.received.revId);
+  const namesake = findNamesakes(engine).find(isFree);
   return namesake ? () => giveWay(engine, namesake) : null;
 }
 
@@ -52,8 +58,11 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
   const bytes = opened?.kind === "opened" ? opened.revision.bytes : new Uint8Array();
   const revision = { path, revId, parentRevId, meta: meta!, bytes };
   const isOther = !(await wasShared(engine, revision)) && (await isOtherFile(engine, own, revision));
+  // It may have come with the vault just now, and be private.
+  const isKnown = !isOther || (await knowsWhose(engine, own.path!));
+  if (!isKnown && engine.resting.add(revId).failures < MAX_TRIES) return;
   item.isCompared = true;
-  if (!isOther || (await keepsItsName(engine, own)) || !(await engine.outbox.withdraw([own.file]))) return;
+  if (!isOther || !isKnown || (await keepsItsName(engine, own)) || !(await engine.outbox.withdraw([own.file]))) return;
   await stepAside(engine, { entry: own, to: freePathBeside(engine.manifest, path) });
 }
 
