@@ -34,3 +34,14 @@ it("tells of each file that the server may have lost, once that was restored fro
   expect(await mayBeLost(false)).toEqual([undefined, undefined]);
   expect(await mayBeLost(true)).toEqual([true, undefined]);
 });
+
+it("leaves nothing under a key that is back of what was to be sent there then", async () => {
+  const state = new MemorySyncStateStore();
+  await state.write("1", new Map([[`${STATE_KEYS.outbox}moved`, { file: "moved" }]]));
+  const known = { ...newManifestEntry("a"), path: "a.md" };
+  await state.write("2", new Map([[STATE_KEYS.file + known.file, known]]));
+  await carryRoot(state, "2", "1", true);
+  const keys: string[] = [];
+  for await (const [key] of state.entries("1", "")) keys.push(key);
+  expect(keys).toEqual([STATE_KEYS.file + known.file]);
+});

@@ -31,9 +31,11 @@ export async function carryShareStateToGeneration(
 
 /**
  * The same for one folder of a share. `from` and `to` are the scopes of its records. With `isSetBack`, the server was
- * restored from a backup meanwhile, and may know less than this device.
+ * restored from a backup meanwhile, and may know less than this device. That may also bring back a former key, whose files
+ * have long been deleted or moved here: whatever is left of it goes.
  */
 export async function carryRoot(state: SyncStateStore, from: string, to: string, isSetBack = false): Promise<void> {
+  if (to !== from) await state.write(to, await nothingOf(state, to));
   for (const prefix of LASTING) {
     for await (const [key, value] of state.entries(from, prefix)) await state.write(to, new Map([[key, value]]));
   }
@@ -41,6 +43,13 @@ export async function carryRoot(state: SyncStateStore, from: string, to: string,
     if (!isManifestEntry(value)) continue;
     await state.write(to, new Map<string, unknown>(reportedSections(value)).set(key, carried(value, isSetBack)));
   }
+}
+
+/** What removes all records of a scope. */
+export async function nothingOf(state: SyncStateStore, scope: string): Promise<Map<string, unknown>> {
+  const records = new Map<string, unknown>();
+  for await (const [key] of state.entries(scope, "")) records.set(key, undefined);
+  return records;
 }
 
 function carried(before: ManifestEntry, isSetBack: boolean): ManifestEntry {

@@ -3,7 +3,7 @@ import { STATE_KEYS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { isManifestEntry } from "../safety/manifest-entry";
-import { carryRoot } from "./carry-state";
+import { carryRoot, nothingOf } from "./carry-state";
 import { ShareCursor } from "./share-cursor";
 import { stageShareState } from "./stage-state";
 
@@ -76,9 +76,7 @@ export class OwnedShareRecords {
   async forget(root: string): Promise<void> {
     const { state } = this;
     const scope = await this.scopeOfRoot(root);
-    const all = new Map<string, undefined>();
-    for await (const [key] of state.entries(scope, "")) all.set(key, undefined);
-    await state.write(scope, all);
+    await state.write(scope, await nothingOf(state, scope));
     await new ShareCursor(state, await this.lastScope(), []).forget();
   }
 

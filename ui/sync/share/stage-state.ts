@@ -5,6 +5,7 @@ import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { canBeMarked } from "../apply/secrecy";
 import { isManifestEntry } from "../safety/manifest-entry";
 import { reportedSections } from "../safety/unfinished-reports";
+import { nothingOf } from "./carry-state";
 
 /**
  * Lets a folder go out under a new key as the files that its members know: each keeps its number, and all have to be
@@ -16,8 +17,7 @@ export async function stageShareState(
   to: string,
   isWithheld: (path: string) => boolean,
 ): Promise<void> {
-  const files = new Map<string, unknown>();
-  for await (const [key] of state.entries(to, "")) files.set(key, undefined);
+  const files = await nothingOf(state, to);
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
     if (!isManifestEntry(value)) continue;
     if (value.path !== null) files.set(key, staged(value, isWithheld(value.path)));
