@@ -36,7 +36,7 @@ export class DrivenApplication {
 
   constructor(
     protected readonly folder: string,
-    private readonly env: Readonly<Record<string, string>> = {},
+    protected readonly env: Readonly<Record<string, string>> = {},
     /** What Node loads before the host. */
     private readonly preload: string | null = null,
   ) {}

@@ -33,7 +33,7 @@ export interface SeenRequest {
 export interface StandIn {
   /** For the setting QUIMBEL_STAND_IN. */
   readonly origin: string;
-  readonly requests: readonly SeenRequest[];
+  readonly requests: SeenRequest[];
   /** Decides from now on what models answer. */
   answer: AnswerModel;
   /** How many answers are still being sent. */

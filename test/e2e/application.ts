@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { expect, onTestFinished, type RunnerTask } from "vitest";
 import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { BROWSER_ORIGIN } from "../../host/platform/origin";
@@ -50,16 +51,16 @@ export class Application extends DrivenApplication {
 
   /**
    * An open vault of its own for a test that may come into a window where another vault was open, also by another file.
-   * Nothing is left of that, and to go there takes a fraction of a start. Where a test has failed, the next gets a new
-   * window.
+   * Nothing is left of that, and to go there takes a fraction of a start. Where a test has failed or wants another
+   * environment, there is a new window.
    */
-  static async visit(files: Files): Promise<Application> {
+  static async visit(files: Files, env: ApplicationOptions["env"] = {}): Promise<Application> {
     sharedBy = undefined;
-    if (!(await shared?.isAsOpened().catch(() => false))) {
+    if (!isDeepStrictEqual(shared?.env, env) || !(await shared?.isAsOpened().catch(() => false))) {
       await shared?.remove();
       shared = null;
     }
-    const application = shared ?? (await Application.lay());
+    const application = shared ?? (await Application.lay(env));
     application.endWhenTestFails();
     if (shared) await application.changeVault(files);
     else await application.openFirstVault(files);

@@ -1,9 +1,9 @@
 import { appendFile, readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { type AnswerModel, inPieces, type Step } from "../../dev/ai-provider/replies";
 import { startStandIn } from "../../dev/ai-provider/server";
-import { lockOpenNote, pickVault } from "../driven-application";
+import { lockOpenNote } from "../driven-application";
 import { Application } from "./application";
 
 /** Lines such as `read_note {"id":"a"}` in a question become calls of tools. */
@@ -16,12 +16,15 @@ const obey: AnswerModel = ({ text, toolResults }) => {
   return { steps: calls.length > 0 ? calls : inPieces("Hello") };
 };
 
+/** One for all, since it is in one place that their window looks for it. */
+const web = await startStandIn();
+afterAll(() => web.close());
+
 async function start(files: Readonly<Record<string, string>>) {
-  const web = await startStandIn({ answer: obey });
-  onTestFinished(() => web.close());
-  const app = await Application.start({ files, env: { QUIMBEL_STAND_IN: web.origin } });
+  const app = await Application.visit(files, { QUIMBEL_STAND_IN: web.origin });
+  web.answer = obey;
+  web.requests.length = 0;
   const { page } = app;
-  await pickVault(page);
   await page.getByRole("treeitem").first().waitFor();
   await page.getByRole("treeitem", { name: "Garden" }).click();
   await page.locator(".cm-line", { hasText: "apple" }).waitFor();
@@ -40,7 +43,7 @@ async function start(files: Readonly<Record<string, string>>) {
     await page.getByRole("textbox", { name: "Message" }).fill(question);
     await page.keyboard.press("Enter");
   };
-  return { app, web, page, ask };
+  return { app, page, ask };
 }
 
 /** Longer than a window is high. */
@@ -51,7 +54,7 @@ const files = {
 };
 
 it("writes only what was approved, and takes it back after a restart", async () => {
-  const { app, web, page, ask } = await start(files);
+  const { app, page, ask } = await start(files);
   const heard = (words: string) => page.getByRole("log").getByText(words).last().waitFor();
 
   const create = 'create_note {"title":"Seeds","subdir":"","body":"Buy **seeds**"}';
@@ -154,7 +157,7 @@ it("goes on without asking in the approved note alone, and reads nothing else be
 });
 
 it("asks the chosen company or nobody, and says after a restart that an answer was cut short", async () => {
-  const { app, web, page, ask } = await start(files);
+  const { app, page, ask } = await start(files);
   const model = page.getByRole("combobox", { name: "Model" });
   await model.selectOption("GPT-5 mini");
   await page.getByText("No API key configured for OpenAI.").waitFor();
@@ -171,7 +174,7 @@ it("asks the chosen company or nobody, and says after a restart that an answer w
 });
 
 it("asks before it sends words of a private note, also where it only knows the web", async () => {
-  const { app, web, page } = await start(files);
+  const { app, page } = await start(files);
   await page.getByRole("button", { name: "Garden", exact: true }).click();
   await page.getByRole("radio", { name: "Web only" }).click();
   await page.getByRole("treeitem", { name: "Diary" }).click();
@@ -192,7 +195,7 @@ it("asks before it sends words of a private note, also where it only knows the w
 });
 
 it("takes questions that are typed faster than it opens and answers", async () => {
-  const { app, web, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
+  const { app, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
   const asked = () => web.requests.map(({ body }) => body.match(/(?:One|Two|Three|Four)\?/g)?.at(-1));
   const ask = async (first: string, second: string) => {
     await page.keyboard.press("Control+Shift+L");
@@ -353,7 +356,7 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
 });
 
 it("loses no refused question, no answer that comes during a save, and nothing on the way back", async () => {
-  const { app, web, ask } = await start(files);
+  const { app, ask } = await start(files);
   web.answer = () => ({ refuse: { status: 401, message: "Wrong key" } });
   await ask("When does it bloom?");
   await app.page.getByRole("button", { name: "Check the key" }).waitFor();
@@ -399,7 +402,7 @@ it("loses no refused question, no answer that comes during a save, and nothing o
 });
 
 it("neither sends nor keeps what it read and said of a note that has been locked since", async () => {
-  const { app, page, ask, web } = await start({
+  const { app, page, ask } = await start({
     ...files,
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy the orchard.\n",
   });

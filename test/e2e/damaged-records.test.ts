@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
 import { sha256Hex } from "../../shared/json/digest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { buildPdf } from "./pdf-file";
 
@@ -41,9 +40,8 @@ const files: Record<string, string> = {
 };
 
 it("opens a vault whose records are damaged, makes notes there, and leaves every file as it is", async () => {
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   for (const title of ["Board", "Blocks", "Run", "Torn", "My day"])
     await page.getByRole("treeitem", { name: title }).click();
   await page.getByText("This note is locked, but").waitFor();

@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = (id: string, title: string) => `---\nid: ${id}\ntitle: ${title}\n---\nThe text of ${id}\n`;
@@ -85,7 +84,7 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
 });
 
 it("goes to another vault and back with everything that was typed", async () => {
-  const application = await Application.start({ files: { "Home.md": note("home", "Home") } });
+  const application = await Application.visit({ "Home.md": note("home", "Home") });
   const { page, vault } = application;
   const other = path.join(path.dirname(vault), "other");
   await mkdir(other);
@@ -98,7 +97,6 @@ it("goes to another vault and back with everything that was typed", async () => 
     await page.keyboard.type(text);
     await page.getByRole("button", { name: "Switch vault" }).click();
   };
-  await pickVault(page);
 
   await row("Home").waitFor();
   await application.chooseFolder(other);

@@ -2,7 +2,6 @@ import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 type Point = readonly [x: number, y: number];
@@ -64,8 +63,7 @@ const keepsStroke = (page: Page) =>
   });
 
 it("keeps a stroke of the pen when the application is killed before it is in its file", async () => {
-  const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
-  await pickVault(application.page);
+  const application = await Application.visit({ "Plan.md": "Buy a boat\n" });
   await createInkNote(application);
   await writeWithPen(application.page, LINE);
   // On a slow machine, the file may be first.

@@ -1,16 +1,14 @@
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const header = "---\nid: plan\ntitle: Plan\n---\n";
 
 /** The application with a note open, whose next start waits as if the vault's index took long. */
 async function startWithSlowIndex(body: string): Promise<Application> {
-  const application = await Application.start({ files: { "Plan.md": header + body, "Road.md": "Long.\n" } });
+  const application = await Application.visit({ "Plan.md": header + body, "Road.md": "Long.\n" });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");
@@ -115,9 +113,8 @@ it("finds what was typed before a power cut, and takes it into the note only onc
 
 it("has the words in its first frame, where they stay, unless they are for their owner alone", async () => {
   const files = { "Plan.md": `${header}# Start\n\nSome **bold** words\n\n- [ ] Milk\n` };
-  const application = await Application.start({ files });
+  const application = await Application.visit(files);
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   await expect.poll(() => application.readDeviceTexts()).toContain("headingTop");

@@ -45,9 +45,7 @@ it("saves the last words of a window that the system ends in the middle of the t
 });
 
 it("has the words at the next start that were typed while the vault's drive was away, also beside those of others", async () => {
-  const application = await Application.start({ files });
-  await pickVault(application.page);
-  await openPlan(application);
+  const application = await openPlan(await Application.visit(files));
   const away = `${application.vault}-away`;
   await rename(application.vault, away);
   await application.page.keyboard.press("Control+Home");

@@ -1,7 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { counterPackage } from "./plugin-packages";
 
@@ -14,8 +13,7 @@ async function write(application: Application, files: Readonly<Record<string, st
 }
 
 it("runs a plug-in once it is approved, and nothing else than what was approved", async () => {
-  const application = await Application.start({ files: counterPackage("Pressed") });
-  await pickVault(application.page);
+  const application = await Application.visit(counterPackage("Pressed"));
   let { page } = application;
   await page.getByText("No note selected").waitFor();
   const openTab = async () => {

@@ -4,7 +4,6 @@ import { writeFile } from "node:fs/promises";
 import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { installedPackage } from "./plugin-packages";
 
@@ -86,9 +85,8 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
   );
 
 async function startWith(files: Readonly<Record<string, string>>, env = {}) {
-  const application = await Application.start({ env, files: { "A.md": "---\nid: a\ntitle: Apple\n---\n", ...files } });
+  const application = await Application.visit({ "A.md": "---\nid: a\ntitle: Apple\n---\n", ...files }, env);
   const { page } = application;
-  await pickVault(page);
   await page.getByText("No note selected").waitFor();
   const button = (label: string) => page.getByRole("button", { name: label, exact: true });
   const openTab = async () => {

@@ -18,7 +18,7 @@ const tabs = ({ page }: Application) => page.getByRole("tab").allTextContents();
 const rows = ({ page }: Application) => page.locator(".qo-title").allTextContents();
 
 it("opens notes by typing, splits the window by keys, and comes back as it was left", async () => {
-  const application = await startInVault();
+  const application = await Application.visit(files);
   const { keyboard } = application.page;
   await keyboard.press("Control+k");
   await keyboard.type("gard");
@@ -208,7 +208,7 @@ it("says that it was updated when a page is no longer where this window looks fo
 });
 
 it("says when the vault's drive is missing, and goes on where one was once it is back", async () => {
-  const application = await startInVault();
+  const application = await Application.visit(files);
   await application.page.keyboard.press("Control+k");
   await application.page.keyboard.type("garden");
   await application.page.keyboard.press("Enter");
