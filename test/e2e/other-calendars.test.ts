@@ -64,7 +64,7 @@ it("fills the month from another calendar, and leaves what is written in an even
 
   standIn.google.signIn.revoke();
   await page.getByRole("button", { name: "Refresh all calendars" }).click();
-  await page.getByText("“Work” can’t be updated. Calendar access needs reauthorization.").waitFor();
+  await page.getByText("“Work” can’t be updated. You have to sign in there again.").waitFor();
 
   await server.stop();
   await page.getByText("Calendars can’t be updated just now.").waitFor();

@@ -164,7 +164,7 @@ function connectionTrouble({ phase, error, nextRetryAt }: CalendarManagerStatus)
 function failureText(failing: readonly CalendarImportStatus[]): string {
   const names = failing.map(({ label }) => `“${label}”`).join(", ");
   const needsAccess = failing.some(({ error }) => error?.code.includes("reauthor"));
-  return `${names} can’t be updated. ${needsAccess ? "Calendar access needs reauthorization." : "Trying again by itself."}`;
+  return `${names} can’t be updated. ${needsAccess ? "You have to sign in there again." : "Trying again by itself."}`;
 }
 
 function buildWarning(text: string, openSettings?: () => void): HTMLElement {
