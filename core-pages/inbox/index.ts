@@ -9,6 +9,7 @@ import { mountSearchView } from "../../ui/results/mount";
 import { queryForFolder } from "../../ui/search/language/folder-query";
 import { shellCommands } from "../../ui/shell/commands";
 import { pageViewOptions } from "../../ui/shell/page-host";
+import { offerVault } from "../../ui/shell/vault-page";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -71,7 +72,7 @@ class InboxPage {
     this.shown = wanted;
     this.view?.destroy();
     this.view = null;
-    if (!data) this.showState("Connect a vault", "The Inbox will appear after a vault is connected.");
+    if (!data) offerVault(this.root, "Inbox");
     else if (kind !== "personal") {
       this.showState("Inbox is personal-only", "The Inbox page is available in a personal vault.");
     } else if (folder === "") {

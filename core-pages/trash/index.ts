@@ -10,8 +10,9 @@ import { showToast } from "../../ui/kit/toast";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { ReplacedByRestore, TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { describeEntry, keyOf, titleOf } from "./entry-text";
@@ -32,6 +33,19 @@ export interface TrashPorts {
 
 export async function mount(container: HTMLElement, ctx: PageContext): Promise<PageInstance> {
   ctx.setTitle("Trash");
+  let reading: Promise<void> | undefined;
+  const mounted = mountVaultPage(container, "Trash", (data) => {
+    const trash = openTrash(container, ctx, data);
+    // Only now: a deletion may end while the list is read.
+    reading = trash.page.load();
+    return trash;
+  });
+  await reading;
+  return mounted;
+}
+
+/** The page of one vault, which reads it again after each deletion there. */
+function openTrash(container: HTMLElement, ctx: PageContext, data: VaultDataLayer) {
   const page = new TrashPage(container, requireVaultData);
   // A note that was deleted since the last visit has to be here.
   let isStale = false;
@@ -40,7 +54,7 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
     if (isStale) void page.load();
     isStale = false;
   };
-  const stopWatching = openVaultData()?.onVaultChange((event) => {
+  const stopWatching = data.onVaultChange((event) => {
     if (!fileChangesOf(event).some(({ kind }) => kind === "deleted")) return;
     isStale = true;
     // Also at once when somebody deletes in the drawer or another pane, with the trash in view.
@@ -48,16 +62,15 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
     if (container.checkVisibility()) reloading = setTimeout(comeBack, REDRAW_MS);
   });
   const stopListening = ctx.onNavigate(comeBack);
-  // Only now: a deletion may end while the list is read.
-  await page.load();
   return {
+    page,
     focus() {
       comeBack();
       page.focus();
     },
     destroy() {
       clearTimeout(reloading);
-      stopWatching?.();
+      stopWatching();
       stopListening();
       page.destroy();
     },

@@ -5,8 +5,14 @@ import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { describeEntry, formatAge, titleOf } from "./entry-text";
 import { mount, TrashPage } from "./index";
 
-const data = vi.hoisted(() => ({ listTrash: vi.fn(), onVaultChange: vi.fn() }));
-vi.mock("../../ui/shell/workspace-vault", () => ({ openVaultData: () => data }));
+const data = vi.hoisted(() => ({
+  listTrash: vi.fn(),
+  onVaultChange: vi.fn((_: (event: unknown) => void) => () => {}),
+}));
+vi.mock("../../ui/shell/workspace-vault", () => ({
+  openVaultData: () => data,
+  whenVaultOpens: (listener: (vault: typeof data) => () => void) => listener(data),
+}));
 vi.mock("../../ui/vault/data-layer/workspace-scope", () => ({ requireVaultData: () => data }));
 
 const MINUTE = 60_000;
