@@ -336,6 +336,7 @@ export class BrowserWindow implements AppWindow {
     if (this.response !== "given") return;
     this.response = "awaited";
     const late = setTimeout(() => {
+      if (this.guard.isQuestionOpen) return;
       this.response = "late";
       this.events.emit("unresponsive");
     }, PATIENCE_MS);

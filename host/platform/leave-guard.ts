@@ -22,6 +22,8 @@ const REMINDERS = 20;
  */
 export class LeaveGuard {
   private state: State = "staying";
+  /** A question of the browser is there. Until it is answered the page answers nothing. */
+  isQuestionOpen = false;
   private ask: () => Promise<boolean> = async () => true;
   /** What the page is about to load; without it, the window is closing. */
   private destination: { readonly url: string; readonly reload: boolean } | null = null;
@@ -56,9 +58,11 @@ export class LeaveGuard {
       if (!frame.parentId) this.reset();
     });
     page.on("Page.javascriptDialogOpening", ({ type, hasBrowserHandler }) => {
+      this.isQuestionOpen = true;
       if (type === "beforeunload") this.answer(hasBrowserHandler);
     });
     page.on("Page.javascriptDialogClosed", ({ result }) => {
+      this.isQuestionOpen = false;
       this.questionClosed();
       // The user stays, and the next question is about something else.
       if (this.state === "ask-user" && !result) this.reset();
