@@ -1,9 +1,10 @@
 import { messageOf } from "../../shared/error-message";
 import type { LastWords } from "../../shared/fs/last-words";
+import { jsonEqual } from "../../shared/json/values";
 import { copyTextAction } from "../kit/copy-text-action";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
-import { recordFrom } from "../note/properties/plain-data";
+import { ownValue, recordFrom } from "../note/properties/plain-data";
 import { withoutByteOrderMark } from "../note/text/decode-utf8";
 import { parseFrontmatter } from "../note/text/frontmatter-reader";
 import { patchNoteFile } from "../note/text/note-file";
@@ -109,6 +110,19 @@ export function createVaultPorts(
     return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
+  /** Another program that read the note before its properties were changed here may write back the old ones. */
+  async function keepOverwrittenProperties(data: VaultDataLayer, identity: NoteSessionIdentity): Promise<void> {
+    const seen = lastSeen.get(identity);
+    const before = seen?.before;
+    if (!before || !data.isOwnWrite(identity.noteId, before.meta.lastModified)) return;
+    const isLost = ([key, value]: [string, unknown]) =>
+      key !== "updated" && value !== null && !jsonEqual(value, ownValue(seen.frontmatter, key));
+    if (!Object.entries(before.frontmatter).some(isLost)) return;
+    // What the text has lost is kept by its session.
+    const { content } = parseFrontmatter(withoutByteOrderMark(seen.rawText));
+    await data.keepNoteVersion(identity.noteId, fileTextOf(before, content), "external-change");
+  }
+
   /** Nothing of a locked note leaves this window unsealed. */
   async function sealedWords(data: VaultDataLayer, identity: NoteSessionIdentity, path: string, text: string) {
     const [typed] = await Promise.all([textToKeep(data, identity, { text }), readSealed(data, identity, path)]);
@@ -208,8 +222,10 @@ export function createVaultPorts(
         const request = ++lastRequest;
         read(noteId, identity).then(
           (note) => {
-            if (request === lastRequest)
-              callback(note, { internal: change !== undefined && isFromHere(change.origin) });
+            if (request !== lastRequest) return;
+            const internal = change !== undefined && isFromHere(change.origin);
+            if (!internal) keepOverwrittenProperties(data, identity).catch(console.warn);
+            callback(note, { internal });
           },
           // The file may be half written. The next save looks at it again.
           nothing,
