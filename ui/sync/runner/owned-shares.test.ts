@@ -13,6 +13,7 @@ import { AccountError } from "../account/account-error";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { Resting } from "../engine/resting";
 import { WireCapacityError } from "../safety/delivery";
+import { SHARE_KEYS_PATH } from "../share/owner-keys";
 import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
 import { ShareRemote } from "../share/share-remote";
 import { stopBlockers } from "../share/stop-blockers";
@@ -544,6 +545,22 @@ it("brings a shared folder to a device of its owner that doesn't have it yet", a
   phone.refresh();
   await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "").toContain("one");
   await expect.poll(() => phone.fs.texts()["Projects/Board.canvas.json"]).toBe(canvasOf("plan", "chores"));
+});
+
+it("opens a shared folder as soon as its key has come with the vault", async () => {
+  const core = createTestCore();
+  const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(() => laptop.engines().map(({ isSettled }) => isSettled)).toEqual([true]);
+  const texts = laptop.fs.texts();
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  const phone = await openOn(core, await laptop.olga.another(), { [OWNER_SHARES_PATH]: texts[OWNER_SHARES_PATH]! });
+  phone.refresh();
+  await expect.poll(() => warned.mock.calls.join()).toContain("still on its way");
+  phone.fs.put(SHARE_KEYS_PATH, texts[SHARE_KEYS_PATH]!);
+  await phone.data._catchUpVault();
+  await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "").toContain("one");
 });
 
 it("takes nothing for deleted that came after the backup from which the vault was restored", async () => {

@@ -64,6 +64,8 @@ export class OwnedShares implements RunningShares {
   private readonly unrenewed = new Set<string>();
   /** Those of them with which a person has to do something first. */
   private readonly stuck = new Map<string, ShareHealth>();
+  /** Those whose key is still to come with the vault, since another device has made it. */
+  private readonly keyless = new Set<string>();
   /** Those that the server didn't know at the last look. */
   private readonly unknown = new Set<string>();
   /** Folders that are known to have moved to their shares as a whole. */
@@ -100,7 +102,7 @@ export class OwnedShares implements RunningShares {
     this.endings.push(
       () => clearInterval(inviting),
       data.onVaultFileChange(OWNER_SHARES_PATH, () => this.refresh()),
-      data.onVaultFileChange(SHARE_KEYS_PATH, () => this.checkKeys()),
+      data.onVaultFileChange(SHARE_KEYS_PATH, () => (this.keyless.size > 0 ? this.refresh() : this.checkKeys())),
       data.onLinkBindingsChange(() => this.tellLinksLater()),
       () => clearTimeout(this.linksTimer),
       data.followFileOperations({
@@ -287,6 +289,7 @@ export class OwnedShares implements RunningShares {
     if (this.isStopped) return;
     if (!details) return this.endUnknown(shareSpaceId);
     this.unknown.delete(shareSpaceId);
+    this.keyless.delete(shareSpaceId);
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const needsNewKey = await this.tools.people.needsNewKey(shareSpaceId, keyGeneration);
@@ -311,6 +314,7 @@ export class OwnedShares implements RunningShares {
 
   private async cannotStart(shareSpaceId: string, error: unknown): Promise<void> {
     this.tryAgain(error);
+    if (error instanceof OwnerSharingError && error.code === "share-key-missing") this.keyless.add(shareSpaceId);
     if (error instanceof OwnerSharingError && WAITING_FOR_OWNER[error.code] === "key-refused") {
       this.stuck.set(shareSpaceId, "key-refused");
       this.ports.onProgress();
