@@ -175,7 +175,10 @@ export async function applyScanObservations(
     }
   }
   if (complete) {
-    const unseen = store.listIndexedPaths().filter((path) => !seen.has(path) && belongs(path));
+    // One that couldn't be read may be gone by now.
+    const unread = store.listUnreadable().flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
+    const known = new Set([...store.listIndexedPaths(), ...unread]);
+    const unseen = [...known].filter((path) => !seen.has(path) && belongs(path));
     for (const { path, present } of await findPresent(fs, unseen)) {
       changed.push(present ? { path } : { path, stat: null });
     }

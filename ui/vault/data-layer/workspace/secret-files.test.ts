@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../test-vault";
 
 const secret = (name: string, text: string) => noteText(name, name, text, "private: true\n");
@@ -48,6 +49,21 @@ it("doesn't know whether a new file may leave before the note that shows it can 
   expect(await ask(true)).toBe(false);
   const isByOthers = (note: string) => note === "Team/Plan.md";
   expect(await data.isSecretFile("Team/scan.png", ["Team"], { isByOthers })).toBe(true);
+});
+
+it("can tell whose a file is once a note is gone that couldn't be read for a moment", async () => {
+  const fs = new MemoryVaultFs({ "Team/scan.png": "", "Busy.md": "Busy" });
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path === "Busy.md") throw new Error("Another program has it to itself.");
+  };
+  const { data } = await openTestVault(fs);
+  const ask = () => data.isSecretFile("Team/scan.png", ["Team"]);
+  await expect(ask()).rejects.toThrow("can’t be read");
+  fs.beforeStep = null;
+  await fs.delete("Busy.md");
+  // It has to look first.
+  await expect(ask()).rejects.toThrow("can’t be read");
+  expect(await ask()).toBe(false);
 });
 
 it("finds what a locked note shows in its header", async () => {

@@ -121,9 +121,12 @@ export class SecretFiles {
       references.find(({ reason, source }) => reason === "unreadable" && isPrivate(source.noteId))?.source ??
       index.listUnreadable().find(({ kind, path }) => kind === "file" && isMarkdownPath(path));
     if (!unread) return;
-    // Another program may have had it to itself for a moment, and nobody has looked since.
-    const isBack = await this.data.fs.read(unread.path).then(Boolean, () => false);
-    if (isBack) await this.data.discoverExternalChanges();
+    // Another program may have had it to itself for a moment, or moved it on, and nobody has looked since.
+    const isOver = await readOrNull(this.data.fs, unread.path).then(
+      () => true,
+      () => false,
+    );
+    if (isOver) await this.data.discoverExternalChanges();
     throw new UndecidedError(`${unread.path} can’t be read.`);
   }
 
