@@ -97,12 +97,14 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const shown = await options.shownFiles?.shownIn(path, bytes);
   const secret = [...(shown?.keys() ?? [])].filter((place) => isMarked(engine, place));
   if (!entry || secret.length === 0) return;
-  const isPublished = entry.serverRevId === null || isTakenBack(engine, entry);
+  // All that the others have goes out once more under a new key, or to a server that was set back.
+  const isNew = entry.serverRevId === null && entry.lastUploadedAt === null && entry.lastAppliedRemoteAt === null;
+  const isPublished = isNew || isTakenBack(engine, entry);
   const before = await acceptedContent(engine, file, entry.serverRevId);
   const known = before ? await options.shownFiles!.shownIn(path, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
-    const isNews = known ? !known.has(place) : entry.serverRevId === null;
+    const isNews = known ? !known.has(place) : isNew;
     if (!isNews && !(isPublished && isTheirs)) continue;
     await options.before?.reveal(place);
     await reveal(engine, place);

@@ -160,8 +160,11 @@ it.each([
 it("gives the folder a new key by itself once somebody has left", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
-  const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
-  const { data, fs, people, share, engines } = await openVault(core, plan);
+  const { data, fs, people, share, engines } = await openVault(core, {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]]", "private: true\n"),
+    "Projects/List.csv": "mine",
+  });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invite = async ({ email }: TestAccount) => {
     const invitee = await people.resolveInvitee(shareSpaceId, email);
@@ -170,6 +173,9 @@ it("gives the folder a new key by itself once somebody has left", async () => {
   await invite(rita);
   const hers = await join(core, rita);
   await expect.poll(() => hers.texts()["Projects/Plan.md"]).toContain("one");
+  hers.put("Projects/Wish.md", noteText("wish", "Wish", "![[List.csv]]"));
+  await expect.poll(() => fs.texts()["Projects/Wish.md"]).toContain("List");
+  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(2);
 
   await rita.session.withSession((token) => rita.client.shares.leaveShareSpace(token, shareSpaceId));
   await vi.waitFor(
@@ -185,6 +191,9 @@ it("gives the folder a new key by itself once somebody has left", async () => {
   const umas = await join(core, uma);
   await expect.poll(() => umas.texts()["Projects/Plan.md"]).toContain("two");
   expect(hers.texts()["Projects/Plan.md"]).toContain("one");
+  // Words of others are no wish of the owner's, also where they go out anew.
+  expect(umas.texts()["Projects/Wish.md"]).toContain("List");
+  expect(umas.texts()["Projects/List.csv"]).toBeUndefined();
 });
 
 it("invites anew, once the folder has a new key, whoever hasn't answered yet", async () => {
