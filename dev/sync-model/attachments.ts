@@ -1,4 +1,4 @@
-import type { ModelDevice } from "./device";
+import { areAlike, type ModelDevice } from "./device";
 import { idIn, isPrivate, type Words, wordsIn } from "./words";
 
 /** What people have notes show. */
@@ -84,6 +84,12 @@ export class Attachments {
     }
   }
 
+  /** A file has another name. If nobody has had time to look at it, nobody can tell later that a private note showed it. */
+  move({ owner }: ModelDevice, path: string, text: string): void {
+    const isNew = this.placed.some((file) => file.owner === owner && file.path === path && !file.isSettled);
+    if (isNew) this.release(wordsIn(text), owner);
+  }
+
   /** Everybody has seen all files. */
   rested(): void {
     this.placed = this.placed.map((file) => ({ ...file, isSettled: true }));
@@ -145,8 +151,10 @@ export class Attachments {
     return this.placed.flatMap(({ owner, path, word }) =>
       devices
         .filter((device) => device.owner === owner)
-        .filter(({ disk }) => {
+        .filter(({ disk, options }) => {
           const texts = disk.texts();
+          // There is no room for it beside a folder that is spelled in another way.
+          if (options.foldsCase && Object.keys(texts).some((other) => areAlike(path, other))) return false;
           const shown = Object.keys(texts)
             .filter(isNote)
             .flatMap((note) => filesShownIn(texts[note]!));

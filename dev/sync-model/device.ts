@@ -306,3 +306,10 @@ function withSteps(
 }
 
 const READ = { operation: "read", path: "" };
+
+/** Whether a device that folds letter case can't have both: the names of one folder or file are spelled in two ways. */
+export function areAlike(path: string, other: string): boolean {
+  const [parts, others] = [path.split("/"), other.split("/")];
+  const differing = parts.findIndex((part, index) => part !== others[index]);
+  return differing >= 0 && parts[differing]!.toLowerCase() === others[differing]?.toLowerCase();
+}

@@ -3,7 +3,7 @@ import { sha256Hex } from "../../shared/json/digest";
 import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
 import { syncedFileKind } from "../../ui/records/sync/path-kinds";
 import { ATTACHMENTS, Attachments } from "./attachments";
-import type { ModelDevice } from "./device";
+import { areAlike, type ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
 import { idIn, isPrivate, versionsIn, type Words, wordsIn, wordsInFile } from "./words";
 
@@ -660,6 +660,7 @@ export class People {
   /** A file without an id that is changed right after its move is another one for everybody else. */
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
+    this.attachments.move(device, path, text);
     for (const place of [path, to]) this.attachments.touch(device.owner, place);
     this.attachments.take(device, to, text, this.devices());
     // Somebody who may write again puts it there for the others.
@@ -738,13 +739,6 @@ const STATUS = /^status: .*\n/m;
 
 export function visibleFiles(device: ModelDevice): string[] {
   return Object.keys(device.files()).filter((path) => !path.startsWith(".") && !path.includes(".sync-conflict."));
-}
-
-/** Whether a device that folds letter case can't have both: the names of one folder or file are spelled in two ways. */
-export function areAlike(path: string, other: string): boolean {
-  const [parts, others] = [path.split("/"), other.split("/")];
-  const differing = parts.findIndex((part, index) => part !== others[index]);
-  return differing >= 0 && parts[differing]!.toLowerCase() === others[differing]?.toLowerCase();
 }
 
 /** Its name is free again, however it is spelled. */

@@ -1,9 +1,9 @@
 import { PathIdentityError } from "../../shared/fs/errors";
 import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
-import { ModelDevice } from "./device";
+import { areAlike, ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
-import { type Action, areAlike, People, visibleFiles } from "./people";
+import { type Action, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 import { doubledWordIn, idIn, isPrivate, versionsIn, Words, wordsIn, wordsInFile } from "./words";

@@ -93,9 +93,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     return;
   }
   const there = await acceptedContent(engine, file, serverRevId);
-  // Others would take it for one that its owner has published.
-  const isPrivate = there !== null && isHiddenNote(serverPath, there);
-  const isShown = isPrivate && !isGone && (await isPublishedHere(engine, entry, there));
+  // Others would take it for one that its owner has published. It may lie on their devices alone, where this one has no room.
+  const isHidden = there !== null && isHiddenNote(serverPath, there);
+  const isPrivate = isHidden || entry.mark === "secret";
+  const isShown = isHidden && !isGone && (await isPublishedHere(engine, entry, there));
   // Another file may have the name of one that somebody deleted here.
   const isDeletedHere = isGone || (isPrivate && !isShown && path === null && isNotInShare);
   if (isPrivate && !isDeletedHere && !isShown) {
