@@ -86,6 +86,7 @@ export async function openOn(
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
+          takeMark: () => {},
           reveal: async () => {},
           letGo() {},
           followMove: () => {},

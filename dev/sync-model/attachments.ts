@@ -47,7 +47,8 @@ export class Attachments {
       this.touch(owner, path);
       const own = devices.filter((device) => device.options.owner === options.owner);
       // Another one may have more in it, or have it elsewhere.
-      const words = own.flatMap(({ disk }) => wordsIn(disk.texts()[path] ?? ""));
+      const files = own.flatMap(({ disk }) => Object.entries(disk.texts()));
+      const words = files.flatMap(([at, file]) => (isNamedBy(at, path) ? wordsIn(file) : []));
       this.release(words, owner);
     }
   }

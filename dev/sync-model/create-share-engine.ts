@@ -444,6 +444,7 @@ class ModelOwnerEngine implements ModelEngine {
         isIgnored: (path) => this.vault.isIgnored(path),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         isSecret: (path) => this.vault.isSecret(path),
+        takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
         followMove: (...move) => this.vault.followMove(...move),

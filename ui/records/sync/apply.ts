@@ -136,6 +136,8 @@ export interface SyncedBefore {
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
   isSecret(path: string | null): boolean;
+  /** The folder has marked a file so, which the owner's other devices are to know. Never waits. */
+  takeMark(path: string): void;
   /** Its owner lets the others see it. */
   reveal(path: string): Promise<void>;
   /** Makes a new file private in which a program goes on with a private note that another device has moved or deleted. */

@@ -434,6 +434,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     this.loop.wake();
   }
 
+  takeMark(path: string): void {
+    this.engine.lookNow([path]);
+  }
+
   reveal(path: string): Promise<void> {
     return reveal(this.engine, path);
   }
@@ -807,6 +811,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);
     const worklist = new Worklist(manifest, {
       onMove: (from, to) => options.before?.followMove(from, to),
+      onSecret: (path) => options.before?.takeMark(path),
       onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
     });
     const remote = createRemote(manifest);

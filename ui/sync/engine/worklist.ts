@@ -44,6 +44,8 @@ export class Worklist {
     private readonly listeners: {
       /** Told of each file that lies under another name here than before. */
       onMove?(from: string, to: string): void;
+      /** Told of each file that only its owner may see from now on. */
+      onSecret?(path: string): void;
       /** Told of what a file held that only its owner might see, and that is gone. */
       onSecretGone?(contentHash: string): void;
     } = {},
@@ -98,7 +100,12 @@ export class Worklist {
   }
 
   private take({ files, heads }: SyncRecordsChange): void {
-    for (const file of files?.keys() ?? []) this.takeFile(file);
+    for (const file of files?.keys() ?? []) {
+      const wasSecret = this.secret.has(file);
+      this.takeFile(file);
+      const { path = null } = this.manifest.get(file) ?? {};
+      if (!wasSecret && this.secret.has(file) && path !== null) this.listeners.onSecret?.(path);
+    }
     for (const { path, file } of heads?.values() ?? []) {
       if (file === null) this.claims.delete(path);
       else this.claims.set(path, file);

@@ -132,6 +132,7 @@ function openFolder() {
             isSecret: () => false,
             markAt: () => undefined,
             keepSecret: async () => {},
+            takeMark: () => {},
             reveal: async () => {},
             followMove: () => {},
             agreedOn: async () => null,

@@ -117,6 +117,7 @@ export class MountedVault implements SyncedVault {
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
+      takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),

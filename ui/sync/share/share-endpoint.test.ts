@@ -121,6 +121,7 @@ class Device {
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
+          takeMark: () => {},
           reveal: async () => {},
           letGo() {},
           followMove: () => {},
