@@ -33,6 +33,8 @@ export interface ShownFiles {
    * only links lead to them.
    */
   shownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
+  /** Whether others have named a private file in a note. */
+  isOthersWish(path: string): Promise<boolean>;
   /** Whether private notes alone show a file, whoever has it. */
   isShownInPrivate(path: string): Promise<boolean>;
   /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */

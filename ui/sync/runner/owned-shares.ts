@@ -410,6 +410,7 @@ export class OwnedShares implements RunningShares {
       isSecretFile: (path, known) => data.isSecretFile(path, roots.map(folderOf), known),
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
+      isOthersWish: (path) => data.isOthersWish(path),
       onMembersText: (path, bytes) =>
         this.options.data.heedMembersText(path, bytes).catch((error: unknown) => {
           console.warn("[sync] what others name in a note could not be noted", error);

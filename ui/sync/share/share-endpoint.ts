@@ -91,6 +91,8 @@ export interface ShareEndpointOptions
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /** Told of what other people have made of a file, before it is taken in. */
   onMembersText?(path: string, bytes: Uint8Array): Promise<void>;
+  /** Whether others have named a private file in a note. */
+  isOthersWish?(path: string): Promise<boolean>;
   /** A file isn't for the others. It lies in another folder from now on. */
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
@@ -739,6 +741,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           }),
         );
       },
+      isOthersWish: async (path) => (await this.options.isOthersWish?.(vault.outside(path))) === true,
       // Members, too, may go on showing what they have had.
       isShownInPrivate: (path) => this.options.isSecretFile(vault.outside(path), {}),
       isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),

@@ -64,7 +64,24 @@ export async function filesNamedIn(
   return new Set(pathsNamedBy(record.references));
 }
 
-/** Takes note of what somebody else's text of a note names for the first time outside its shared folder. */
+/** Whether a private file of a shared folder is among those that others have named in any note. */
+export async function isOthersWish(data: DataLayerInternals, path: string): Promise<boolean> {
+  const name = fileNameOf(path);
+  return [...(await readNamedByOthers(data)).values()].some((names) => names.has(name));
+}
+
+/** Those that others don't have, although they lie in a shared folder. */
+async function privateFiles(data: DataLayerInternals, folder: string, paths: Iterable<string>): Promise<string[]> {
+  const found: string[] = [];
+  for (const path of paths) {
+    if (!isInFolder(path, folder) || data.index.getAssetMeta(path) === null) continue;
+    // While nobody can tell, it may well be one.
+    if (await data.isSecretFile(path).catch(() => true)) found.push(path);
+  }
+  return found;
+}
+
+/** Takes note of what somebody else's text of a note names for the first time, and others don't have. */
 export async function noteNamedByOthers(
   data: DataLayerInternals,
   folder: string,
@@ -78,15 +95,16 @@ export async function noteNamedByOthers(
   const { id = key } = parseFrontmatter(text).data;
   const note = String(id);
   const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
-  const named = filesOutside(data, [folder], await filesNamedIn(data, source, text));
-  if (named.size === 0) return;
+  const all = await filesNamedIn(data, source, text);
+  const named = [...filesOutside(data, [folder], all), ...(await privateFiles(data, folder, all))];
+  if (named.length === 0) return;
   const file = data.getFile(note);
   const present = await data._referenceSources().look(file ? notePath(file) : path);
   const known = new Set(pathsNamedBy(present?.references ?? []));
   await noteNames(
     data,
     note,
-    [...named].filter((each) => !known.has(each)),
+    named.filter((each) => !known.has(each)),
   );
 }
 

@@ -2,6 +2,7 @@ import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { ComingAlong, warnOfFiles } from "./coming-along";
+import { isOthersWish } from "./named-by-others";
 import { NoteEditors } from "./note-editors";
 import { filesShownIn, findNoteOf, SecretFiles } from "./secret-files";
 import {
@@ -40,6 +41,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     bringShownFiles: (folder, paths) => files.share(folder, paths),
     findFilesComingAlong: (paths, folder) => files.previewMove(paths, folder),
     findMissingFiles: (folder) => files.findMissing(folder),
+    isOthersWish: (path) => isOthersWish(data, path),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
     _takeOwnText: (...args) => files.wrote(...args),

@@ -146,6 +146,9 @@ it("has what the owner names in a shared note come along, and nothing that other
     {
       "Team/Plan.md": noteText("plan", "Plan", "![[left.gif]]"),
       "Team/Bob.md": noteText("bob", "Bob", ""),
+      "Team/Hush.md": noteText("hush", "Hush", "![[hush.gif]]", "private: true\n"),
+      "Team/hush.gif": "GIF89a",
+      "Team/own.gif": "GIF89a",
       "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
       "Diary.md": noteText("diary", "Diary", ""),
       ...Object.fromEntries(names.map((name) => [`assets/${name}.gif`, `GIF89a${name}`])),
@@ -158,7 +161,12 @@ it("has what the owner names in a shared note come along, and nothing that other
     await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: encode(content) }]);
   };
   const theirs = noteText("bob", "Bob", "![[salary.gif]] ![[ours.gif]]");
-  await data.heedMembersText("Team/Bob.md", encode(theirs));
+  await data.heedMembersText("Team/Bob.md", encode(`${theirs}![[hush.gif]] ![[own.gif]]`));
+  // Of what lies in the folder, only what is private can be wished for.
+  expect(await Promise.all(["hush", "own"].map((name) => data.isOthersWish(`Team/${name}.gif`)))).toEqual([
+    true,
+    false,
+  ]);
   await take("Team/Bob.md", theirs);
   // They meant a picture of their own, which comes a moment later.
   await data.saveNewAsset("Team/ours.gif", encode("GIF89a"));
