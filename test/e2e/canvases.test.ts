@@ -106,6 +106,8 @@ it("joins two notes on a new canvas by an arrow that follows them, also after th
   await expect.poll(() => cards.count()).toBe(2);
   const [plan, road] = [cards.filter({ hasText: "Plan" }), cards.filter({ hasText: "Road" })];
   await plan.hover();
+  // The way to the card's buttons leads past it.
+  await plan.locator(".canvas-connection-handle--top").hover({ trial: true });
   await plan.locator(".canvas-connection-handle--right").hover();
   await page.mouse.down();
   const target = (await road.boundingBox())!;

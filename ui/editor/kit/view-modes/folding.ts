@@ -3,12 +3,12 @@ import { EditorState, type Extension, type StateEffect } from "@codemirror/state
 import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
+import { headingPlainText } from "../../../note/text/heading-plain-text";
 import { withoutLineStart } from "../../../note/text/line-start";
 import type { FoldRange } from "../contracts/structure";
 import type { TextRange } from "../contracts/view-modes";
 import { drawLines } from "../drawn-lines";
 import { bindEditorKeys } from "../editor-keys";
-import { stripInlineMarkup } from "../formatting/strip-markup";
 import { changesLines, listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
 import { foldedRangeStartsAt, hasDeeperLines, listItemFoldRange, parseListLine } from "../structure/list-lines";
@@ -25,7 +25,7 @@ type FoldState = StructureToggleState["state"];
 
 /** Tells apart the marks of a note, which all say the same to who sees where they stand. */
 function nameToggle(toggle: HTMLElement, section: string): void {
-  toggle.setAttribute("aria-label", `${toggle.title}: ${stripInlineMarkup(section)}`);
+  toggle.setAttribute("aria-label", `${toggle.title}: ${headingPlainText(section)}`);
 }
 
 /**
