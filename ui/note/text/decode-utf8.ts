@@ -3,6 +3,8 @@ const MAX_SHORT_BYTES = 8192;
 
 const units: number[] = [];
 const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+/** Node, whose threads read whole vaults for the window, puts its texts on the heap. */
+const isBrowser = "document" in globalThis || "WorkerGlobalScope" in globalThis;
 
 /**
  * The text of a file, byte-order mark included; null when the bytes are no UTF-8.
@@ -11,7 +13,7 @@ const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
  * all in one pause: up to 60 ms after a pass over 20,000 notes. So short texts are decoded here.
  */
 export function decodeUtf8(bytes: Uint8Array): string | null {
-  if (bytes.length <= MAX_SHORT_BYTES) return decodeShort(bytes);
+  if (isBrowser && bytes.length <= MAX_SHORT_BYTES) return decodeShort(bytes);
   try {
     return strict.decode(bytes);
   } catch {
