@@ -74,6 +74,8 @@ export interface IndexLookups {
   listBoardFiles(): AssetMeta[];
   /** Files and folders that are there, but in no other list, because they couldn't be read. */
   listUnreadable(): readonly UnreadableEntry[];
+  /** Notes that are known as they were before their last change, which couldn't be read yet. */
+  listOutdated(): readonly string[];
   /** Until this is true, a missing asset may only be one that hasn't been seen yet. */
   isAssetIndexComplete(): boolean;
   /** Finds an asset by its path, or by its name and the end of its folder. */

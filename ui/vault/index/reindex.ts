@@ -90,6 +90,8 @@ export async function reindexPaths(
     try {
       const finding = await result;
       checkActive?.();
+      // Everybody hears of another text with the whole batch.
+      if (finding.kind !== "text") index.store.unreadable.outdated.delete(item.path);
       if (index.store.unreadable.remove(item.path)) batch.assetIndexChanged = true;
       // Between the keys of whoever is writing: a long text of links takes a moment.
       if (finding.kind === "text") await prepareLinks(finding.source.body);
@@ -102,6 +104,7 @@ export async function reindexPaths(
       if (!unreadable) throw error;
       unreadable(item.path, error);
       const isUnknown = entryAt(index, item.path) === null;
+      if (!isUnknown) index.store.unreadable.outdated.add(item.path);
       if (isUnknown && index.store.unreadable.add(item.path, "file", error)) batch.assetIndexChanged = true;
     }
   }

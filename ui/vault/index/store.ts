@@ -369,6 +369,10 @@ export class IndexStore implements StoreOperations {
     return [...this.boards.entries()].map(([path, modifiedAt]) => buildAssetMeta(path, modifiedAt));
   }
 
+  listOutdated(): readonly string[] {
+    return [...this.unreadable.outdated].filter((path) => this.getNoteMetaByPath(path) ?? this.getBareFile(path));
+  }
+
   listUnreadable(): readonly UnreadableEntry[] {
     return this.unreadable.list();
   }

@@ -14,6 +14,8 @@ export interface UnreadableEntry extends AssetMeta {
 export class UnreadableEntries {
   private readonly entries = new Map<string, UnreadableEntry>();
   private listed: readonly UnreadableEntry[] = [];
+  /** Files that the index has as they were before their last change, which couldn't be read. */
+  readonly outdated = new Set<string>();
 
   /** True when that is new. */
   add(path: string, kind: UnreadableEntry["kind"], error: unknown): boolean {
@@ -43,6 +45,7 @@ export class UnreadableEntries {
 
   clear(): void {
     this.entries.clear();
+    this.outdated.clear();
     this.changed();
   }
 

@@ -131,6 +131,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   commitIndexChanges(batch: IndexChangeBatch): void {
     this.feed.commit(batch);
+    for (const path of batch.paths.keys()) this.unreadable.outdated.delete(path);
     if (this.dirty) this.scheduleIndexSave();
   }
 

@@ -66,6 +66,22 @@ it("can tell whose a file is once a note is gone that couldn't be read for a mom
   expect(await ask()).toBe(false);
 });
 
+it("doesn't know whose a file is while a private note has changed that another program has to itself", async () => {
+  const fs = new MemoryVaultFs({ "Team/Diary.md": secret("diary", "Dear diary"), "Team/scan.png": "" });
+  const { data } = await openTestVault(fs);
+  const ask = () => data.isSecretFile("Team/scan.png", ["Team"]);
+  expect(await ask()).toBe(false);
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path === "Team/Diary.md") throw new Error("Another program has it to itself.");
+  };
+  fs.put("Team/Diary.md", secret("diary", "Dear diary ![](scan.png)"));
+  await data.discoverExternalChanges();
+  await expect(ask()).rejects.toThrow("can’t be read");
+  fs.beforeStep = null;
+  await expect(ask()).rejects.toThrow("can’t be read");
+  expect(await ask()).toBe(true);
+});
+
 it("finds what a locked note shows in its header", async () => {
   const { data, fs } = await openTestVault({
     "Team/Diary.md":

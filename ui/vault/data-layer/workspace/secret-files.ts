@@ -15,6 +15,8 @@ import { readOrNull } from "../writing/vault-documents";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
 
+type Shower = { readonly noteId?: string | undefined; readonly path: string };
+
 /** Tells which files besides notes are their owner's alone. */
 export class SecretFiles {
   private sealed: { readonly files: readonly NoteMeta[]; readonly shown: ReadonlySet<string> } | null = null;
@@ -93,14 +95,13 @@ export class SecretFiles {
     path: string,
     isForOthers: (notePath: string) => boolean,
   ): Promise<"owner" | "others" | null> {
-    const { index } = this.data;
     let isShown = this.shownBySealedNotes().has(path);
     // Its disk may have room by now.
     await this.data._referenceSources().recover();
     for (let offset = 0, hasMore = true; hasMore; ) {
       const found = await this.data.getFileReferences([{ kind: "path", path }], { offset });
       for (const { source } of found.rows) {
-        const note = source.noteId === undefined ? index.getBareFile(source.path) : index.getNoteMeta(source.noteId);
+        const note = this.noteThatShows(source);
         if (!note) continue;
         if (isWithheld(note)) isShown = true;
         else if (isForOthers(notePath(note))) return "others";
@@ -112,14 +113,21 @@ export class SecretFiles {
     return isShown ? "owner" : null;
   }
 
+  /** The note may have no id. */
+  private noteThatShows({ noteId, path }: Shower) {
+    const { index } = this.data;
+    return noteId === undefined ? index.getBareFile(path) : index.getNoteMeta(noteId);
+  }
+
   /** A note that can't be read may well be private, and show the file. */
   private async requireReadableNotes(): Promise<void> {
     const { index } = this.data;
-    const isPrivate = (noteId: string | undefined) => isWithheld(index.getNoteMeta(noteId ?? "") ?? {});
+    const isPrivate = (source: Shower) => isWithheld(this.noteThatShows(source) ?? {});
     const references = this.data._referenceSources().diagnostics(Number.POSITIVE_INFINITY);
     const unread =
-      references.find(({ reason, source }) => reason === "unreadable" && isPrivate(source.noteId))?.source ??
-      index.listUnreadable().find(({ kind, path }) => kind === "file" && isMarkdownPath(path));
+      references.find(({ reason, source }) => reason === "unreadable" && isPrivate(source))?.source ??
+      index.listUnreadable().find(({ kind, path }) => kind === "file" && isMarkdownPath(path)) ??
+      index.listOutdated().map((path) => ({ path }))[0];
     if (!unread) return;
     // Another program may have had it to itself for a moment, or moved it on, and nobody has looked since.
     const isOver = await readOrNull(this.data.fs, unread.path).then(
