@@ -63,7 +63,8 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const unsent = await asUnsent(context, manifest.at(path), noteId, file);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   // What somebody keeps private is another file, unless its owner has published it on another device.
-  const isPublished = noteId === null ? revision.isOwn && unsent?.file === file : unsent?.noteId === noteId;
+  const isSameFile = unsent?.file === file || unsent?.contentHash === meta.contentHash;
+  const isPublished = noteId === null ? revision.isOwn && isSameFile : unsent?.noteId === noteId;
   const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;

@@ -113,7 +113,7 @@ class Device {
       },
       ...(this.before !== null && {
         before: {
-          numberOf: async () => null,
+          numberOf: async (path) => (path.endsWith("scan.png") ? "of the vault" : null),
           bring: async () => false,
           joinMoved: async () => false,
           isIgnored: () => false,
@@ -544,6 +544,21 @@ it("keeps what was changed and not sent yet when another device of the owner has
   await his.start();
   await expect.poll(() => mine.files).toEqual({ "a.md": "two\n" });
   expect(his.files).toEqual(mine.files);
+});
+
+it("keeps a picture as one file that its owner publishes on one device and has from the vault on another", async () => {
+  const { anna, codec, mine } = await openFolder();
+  const note = "---\nid: a\nprivate: true\n---\n![[scan.png]]";
+  const hers = new Device(anna, codec, "Home", { "Home/a.md": note, "Home/scan.png": "scan" });
+  hers.before = "";
+  await hers.start();
+  await expect.poll(() => hers.progress.withheldFiles).toHaveLength(2);
+  mine.put("scan.png", "scan");
+  mine.put("a.md", note.replace("private: true\n", ""));
+  await mine.endpoint.settled();
+  mine.put("scan.png", "another scan");
+  await expect.poll(() => hers.files["scan.png"]).toBe("another scan");
+  expect(Object.keys(hers.files).sort()).toEqual(["a.md", "scan.png"]);
 });
 
 it("brings back nothing that was deleted when somebody joins again with an old copy of the folder", async () => {
