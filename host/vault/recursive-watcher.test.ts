@@ -155,6 +155,15 @@ it("says nothing of what came and went, and of links", async () => {
   expect(await next(1)).toEqual(["created last.md"]);
 });
 
+it("tells of a file that is gone before it came to rest when the application has written it", async () => {
+  const written = new Set(["new.md"]);
+  stop = await new RecursiveWatcher({ settleMs: 30, written }).subscribe(root, listener);
+  put("new.md");
+  fs.rmSync(at("new.md"));
+  expect(await next(1)).toEqual(["deleted new.md"]);
+  expect(written.size).toBe(0);
+});
+
 it("reports no deletion when the vault itself is gone", async () => {
   put("a.md");
   put("b/c.md");

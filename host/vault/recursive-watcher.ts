@@ -25,6 +25,11 @@ export interface RecursiveWatcherOptions {
   readonly rescanMs?: number;
   /** Whether nobody wants to hear of a path, nor of what is below it. No watch is spent on it. */
   readonly leavesOut?: (name: string) => boolean;
+  /**
+   * Files that the application has written, until they have come to rest. Who knows of them hears that they are gone, also
+   * when nobody has seen them here.
+   */
+  readonly written?: Set<string>;
 }
 
 /** How long until a tree is compared again of which not all changes are told. */
@@ -161,6 +166,7 @@ class TreeWatch {
   private readonly hearsAll: boolean;
   private readonly rescanMs: number;
   private readonly leavesOut: (name: string) => boolean;
+  private readonly written: Set<string>;
 
   constructor(
     private readonly root: string,
@@ -175,6 +181,7 @@ class TreeWatch {
     this.hearsAll = (options.hearsAll ?? isOnThisComputer)(root);
     this.rescanMs = options.rescanMs ?? RESCAN_MS;
     this.leavesOut = options.leavesOut ?? (() => false);
+    this.written = options.written ?? new Set();
   }
 
   async start(): Promise<void> {
@@ -285,9 +292,10 @@ class TreeWatch {
     const before = this.files.get(file);
     if (now) this.files.set(file, now);
     else this.files.delete(file);
-    if (this.ended || (!before && !now)) return;
+    const isKnown = this.written.delete(file) || before !== undefined;
+    if (this.ended || (!isKnown && !now)) return;
     if (before && now && this.areSame(before, now)) return;
-    this.listener({ type: !before ? "created" : now ? "modified" : "deleted", path: file });
+    this.listener({ type: !now ? "deleted" : before ? "modified" : "created", path: file });
   }
 
   /** Storages that don't tell of every change are compared as a whole, and some name another time at each look. */

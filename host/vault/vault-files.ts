@@ -61,6 +61,7 @@ export class VaultFiles {
   /** Whether the folder has stopped to answer, so that calls fail at once. */
   readonly isSilent: boolean = false;
   private readonly watchers = new Set<() => void>();
+  private readonly written = new Set<string>();
   private readonly batchedReads = new Turns(BATCHED_READS_AT_ONCE);
   private ahead: NotesAhead | null = null;
   private closed = false;
@@ -142,14 +143,22 @@ export class VaultFiles {
   async write(file: unknown, bytes: unknown, replaced?: unknown): Promise<VaultFsStat | null> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    return changing("write", path, () => writeAndLook(this.fs, path, content, conditionOf(replaced)));
+    const stat = await changing("write", path, () => writeAndLook(this.fs, path, content, conditionOf(replaced)));
+    this.noteWritten(path);
+    return stat;
   }
 
   /** Gives what the file is now, if that is known. So does `write`. */
-  writeNew(file: unknown, bytes: unknown): Promise<VaultFsStat | null> {
+  async writeNew(file: unknown, bytes: unknown): Promise<VaultFsStat | null> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    return changing("write", path, () => writeNewAndLook(this.fs, path, content));
+    const stat = await changing("write", path, () => writeNewAndLook(this.fs, path, content));
+    this.noteWritten(path);
+    return stat;
+  }
+
+  private noteWritten(path: string): void {
+    if (this.watchers.size > 0 && !isInFolder(path, HISTORY_FOLDER)) this.written.add(path);
   }
 
   mkdir(folder: unknown): Promise<void> {
@@ -204,7 +213,9 @@ export class VaultFiles {
     if ((await this.fs.stat(path))?.kind !== "dir") throw new TypeError("Watch root must be a directory.");
     const inVault = (file: string) => joinPath(path, file.normalize("NFC"));
     const leavesOut = (name: string) => isInFolder(inVault(name), HISTORY_FOLDER);
-    const watcher = this.ports.watcherFactory?.() ?? new RecursiveWatcher({ leavesOut });
+    // The paths of another watch begin at its own folder.
+    const written = path === "" ? this.written : undefined;
+    const watcher = this.ports.watcherFactory?.() ?? new RecursiveWatcher({ leavesOut, written });
     const stop = await watcher.subscribe(realPath, (event) =>
       listener(
         event.type === "renamed"
