@@ -83,6 +83,16 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.getByRole("textbox", { name: "Note text" }).getByText("The text of garden").waitFor();
 });
 
+it("gives the first press beside the sidebar's labels to what is pressed", async () => {
+  const { page } = await Application.visit({ "Home.md": note("home", "Home") });
+  await page.getByRole("button", { name: "Expand sidebar" }).click();
+  const pin = page.getByRole("button", { name: "Pin file browser" });
+  await pin.click();
+  await page.getByRole("button", { name: "Expand sidebar" }).waitFor();
+  expect(await pin.getAttribute("aria-pressed")).toBe("false");
+  await pin.click();
+});
+
 it("goes to another vault and back with everything that was typed", async () => {
   const application = await Application.visit({ "Home.md": note("home", "Home") });
   const { page, vault } = application;

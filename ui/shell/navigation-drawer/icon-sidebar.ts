@@ -50,6 +50,8 @@ const PRIMARY = [...PANELS, ...pageIcons("top")].sort(byPlace);
 const UTILITIES = [...pageIcons("bottom")].sort(byPlace);
 
 const EXPANDED_KEY = "quimbel:sidebar-expanded";
+/** How long after a press its click may follow, if it has one. */
+const CLICK_MS = 300;
 
 interface SidebarPanel {
   readonly isOpen: boolean;
@@ -147,15 +149,17 @@ export class IconSidebar {
       new ResizeObserver(() => this.fit()).observe(this.primary.parentElement!);
     document.addEventListener("pointerdown", ({ target }) => {
       if (!this.isExpanded || !(target instanceof Element) || target.closest("#icon-sidebar, .kit-popover")) return;
-      // All moves to the left with it, and what is pressed stays under the pointer until it has its click.
-      const released = new AbortController();
-      for (const type of ["pointerup", "pointercancel"]) {
-        const release = () => {
-          released.abort();
-          setTimeout(() => this.setExpanded(false));
-        };
-        window.addEventListener(type, release, { capture: true, signal: released.signal });
-      }
+      // All moves to the left with it, and what is pressed has to be there until it has its click.
+      const done = new AbortController();
+      const collapse = () => {
+        if (!done.signal.aborted) this.setExpanded(false);
+        done.abort();
+      };
+      const collapseAfter = (type: string, wait: number) =>
+        window.addEventListener(type, () => setTimeout(collapse, wait), { capture: true, signal: done.signal });
+      collapseAfter("click", 0);
+      collapseAfter("pointerup", CLICK_MS);
+      collapseAfter("pointercancel", 0);
     });
   }
 
