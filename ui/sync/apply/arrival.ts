@@ -1,14 +1,11 @@
 import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
-import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { diffTextToEdits } from "../../note/text/diff-text";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
-import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
-import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
-import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type {
   AcceptedVersion,
   ManifestEntry,
@@ -17,44 +14,27 @@ import type {
   ValueClashes,
 } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
-import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
+import type { RemoteChangeDecision } from "../../records/sync/remote-change";
 import type { FindUnseen, SharedBodyAccess, SyncedPathChange } from "../../records/sync/synced-vault";
 import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
-import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { isDirty, isNewer, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
-import { isAfter } from "../safety/payload";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
+import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import {
-  areOtherNotes,
-  hasOwnFiles,
-  isFromShare,
-  isNoteAt,
-  isSameButForIdentity,
-  noteIdIn,
-  sinceDeletion,
-} from "./note-identity";
-import { isHiddenNote, isPrivateNote, keepHidden, withMark, withoutMark } from "./private-note";
+import { areOtherNotes, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
+import { isPrivateNote, keepHidden } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
   readonly path: string | null;
   readonly staysAt?: string | null;
-}
-
-/** What somebody chose for a file in conflict, with the sections of its report that this settles. */
-export interface Choice {
-  readonly version: "local" | "incoming" | EditedVersion;
-  readonly settles: NonNullable<ManifestEntry["settles"]>;
-  /** Of the local version that they saw. */
-  readonly reviewToken?: string;
 }
 
 /** Of so many letters that go at once, a copy is worth its place. */
@@ -145,7 +125,7 @@ export class Arrival {
     // Files were exchanged, and nobody has said so yet.
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
     if (before && (await this.mayBeNew(from!, before))) throw fileChangedError();
-    const decision = await this.decide(before);
+    const decision = await decide({ context, revision, entry, choice: this.choice, local: before });
     if (decision.kind === "conflict") {
       // Nobody is to bring it back there, as another file than the one that its owner has.
       if (before && revision.isTakenOut && !entry!.conflict) return { kind: "left", path: from! };
@@ -192,165 +172,6 @@ export class Arrival {
     const isInDoubt = inode === onDisk.inode && noteIdIn(path, onDisk.bytes) === null;
     const isSame = inode === (isInDoubt ? (await context.vault.fs.stat(path))?.inode : onDisk.inode);
     return !isSame && (context.vault.writtenAt?.(path) ?? 0) <= lastSeenAt;
-  }
-
-  // What the file holds
-
-  private async decide(local: LocalContent | null): Promise<RemoteChangeDecision> {
-    const { context, revision, entry, choice } = this;
-    const { path, bytes: incoming, meta } = revision;
-    const incomingHash = incoming && meta.contentHash;
-    if (choice?.version === "local") return { kind: "local", bytes: local?.bytes ?? null };
-    if (typeof choice?.version === "object") {
-      if (local?.hash !== choice.version.localHash) throw fileChangedError();
-      return { kind: "merged", bytes: choice.version.bytes };
-    }
-    const isSeen = (token: string) => token === reviewTokenOf(local?.onDisk.sha256 ?? null);
-    if (choice?.reviewToken !== undefined && !isSeen(choice.reviewToken)) throw fileChangedError();
-    if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
-    if (local && this.isSetBack()) return { kind: "local", bytes: local.bytes };
-    // Nobody else is to hear of it, least of all by a question.
-    if (!local && entry?.isOwn) return { kind: "remote", unchanged: false };
-    // What the others had of it is no longer the same note.
-    if (local && !incoming && (await isSecretHere(context, entry!.path!))) return { kind: "local", bytes: local.bytes };
-    // Somebody is still to be asked about a value that they gave it here.
-    if (local && !incoming && this.clashes && !entry?.conflict)
-      return { kind: "conflict", conflictKind: "delete-conflict", reason: "edit/delete conflict" };
-    // Nobody goes through a film byte by byte.
-    if (local && local.hash === incomingHash && syncedFileKind(path) === "opaque")
-      return { kind: "remote", unchanged: true };
-    const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
-    // The deletion goes after the file, which only has another place there.
-    if (isDeletedHere && (incomingHash === entry.baseHash || this.isSetBack())) return { kind: "local", bytes: null };
-    // Another device has brought the file here from where both had it, perhaps without what either has changed since.
-    const agreed = local?.hash === incomingHash ? undefined : revision.agreedBefore;
-    const isGone = agreed?.isGone === true && !local;
-    // Something lies there that nobody has seen yet.
-    if (isGone && !context.manifest.at(path) && (await context.vault.fs.stat(path))) throw alreadyExistsError();
-    if (agreed?.theirs === "earlier" && (local || isGone)) return { kind: "local", bytes: local?.bytes ?? null };
-    // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
-    const base = agreed?.theirs === "later" && !(local && isPrivateNote(context, path, local.bytes)) ? agreed : null;
-    if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };
-    // Two devices have begun the same note, such as today's from a template.
-    if (!base && this.isBegunTwice(local, incoming)) return { kind: "remote", unchanged: false };
-    const isMet = entry?.serverRevId != null && entry.staysAt !== null && !base?.bytes;
-    const ancestor = isMet
-      ? await this.ancestor(entry, local, incomingHash)
-      : await this.ancestorBefore(local && incoming, base?.bytes, agreed !== undefined);
-    const cameAfter = async () => {
-      const accepted = entry?.serverRevId ?? null;
-      const whole = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
-      const lineage = accepted === null ? sinceDeletion(whole) : whole;
-      // What the file held before both agreed on it may come again. What followed it then doesn't follow it now.
-      const counts = (revId: string) => accepted === null || !isNewer(accepted, revId);
-      return lineage.some(({ revId, contentHash }) => contentHash === local?.hash && counts(revId));
-    };
-    const unmarked = local && local.hash !== incomingHash ? this.unmarked(local.bytes, ancestor) : null;
-    const request = {
-      path,
-      ancestor,
-      local: unmarked ?? local?.bytes ?? null,
-      incoming,
-      conflicted: entry?.conflict != null,
-      ...(!this.isInDoubt && { localPrecedesIncoming: cameAfter }),
-    };
-    const decision = await classifyRemoteChange(request, context.handwriting);
-    const isKept = decision.kind === "local" || decision.kind === "merged";
-    return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
-  }
-
-  private isBegunTwice(local: LocalContent | null, incoming: Uint8Array | null): boolean {
-    const { entry, revision } = this;
-    if (!local || !incoming || entry?.serverRevId != null || entry?.conflict) return false;
-    const { path } = revision;
-    const isTwice = areOtherNotes(noteIdIn(path, local.bytes), noteIdIn(path, incoming));
-    return isTwice && isSameButForIdentity(path, local.bytes, incoming);
-  }
-
-  /**
-   * The text here without its mark, if both sides have made the note private since they agreed: a header says that once,
-   * wherever either of them has it. Null for all else.
-   */
-  private unmarked(local: Uint8Array, ancestor: MergeAncestor): Uint8Array | null {
-    const { path, bytes: incoming } = this.revision;
-    const isHidden = (bytes: Uint8Array | null) => bytes !== null && isHiddenNote(path, bytes);
-    const wasHidden = ancestor.kind === "known" && isHidden(ancestor.bytes);
-    if (wasHidden || !isHidden(local) || !isHidden(incoming)) return null;
-    const unmarked = withoutMark(local);
-    // A locked note is private without any mark.
-    return isHidden(unmarked) ? null : unmarked;
-  }
-
-  /** The same of a file that this engine hasn't had yet. Both sides may have had it elsewhere. */
-  private async ancestorBefore(
-    incoming: Uint8Array | null,
-    agreed: Uint8Array | null | undefined,
-    wasElsewhere: boolean,
-  ): Promise<MergeAncestor> {
-    const bytes = incoming && (agreed ?? (await this.sharedBefore(incoming)));
-    // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name.
-    return incoming && !bytes && wasElsewhere ? { kind: "unavailable" } : { kind: "known", bytes };
-  }
-
-  /** A note that another device has made private began as what everybody has of it. */
-  private async sharedBefore(incoming: Uint8Array): Promise<Uint8Array | null> {
-    const { context, revision, entry } = this;
-    if (context.addressing === "by-file" || entry?.path == null || !isHiddenNote(revision.path, incoming)) return null;
-    // Without an id, two people may have made two notes of one name.
-    if (entry.noteId === null || entry.noteId !== noteIdIn(revision.path, incoming)) return null;
-    const shared = (await context.sharedContent?.(entry.path)) ?? null;
-    const sharedHash = shared && (await hashOf(shared));
-    const isNext = (one: Pick<FilePayloadMeta, "after">) => one.after !== undefined && isAfter(one, sharedHash);
-    const lineage = await context.lineageOf(revision);
-    // What everybody has may also have come after it.
-    const isLater = isNext(revision.meta) || lineage.some((one) => isNext(one) || one.contentHash === sharedHash);
-    return isLater ? shared : null;
-  }
-
-  /** Somebody chose elsewhere, between the versions that are at stake here. */
-  private isSettled(local: LocalContent | null): boolean {
-    const { revision, entry } = this;
-    const conflict = entry?.conflict;
-    if (!conflict || !revision.meta.settles?.includes(conflict.conflictId)) return false;
-    return (local?.hash ?? null) === conflict.localHash;
-  }
-
-  /**
-   * Whether the server's records were set back, and this is what they still have: it came before the version that both
-   * had agreed on. What others have sent since then was stored later than that.
-   */
-  private isSetBack(): boolean {
-    const { context, revision, entry } = this;
-    if (!revision.isAnswer || !entry?.mustSend || entry.conflict || context.addressing === "by-file") return false;
-    return isFromBefore(revision, entry);
-  }
-
-  /** Whether this may be older than what this device has written. What others wrote, they send again themselves. */
-  private get isInDoubt(): boolean {
-    return this.entry?.mayBeLost === true && isFromHere(this.entry);
-  }
-
-  /** The version that both sides began with. Known only if the revision came after the accepted one. */
-  private async ancestor(
-    entry: ManifestEntry,
-    local: LocalContent | null,
-    incomingHash: string | null,
-  ): Promise<MergeAncestor> {
-    const { context, revision } = this;
-    const { serverRevId, baseHash, baseBytesRef } = entry;
-    if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
-    // Whatever came in between, nothing is new in it.
-    if (revision.bytes && incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
-    if (this.isInDoubt) return { kind: "unavailable" };
-    const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
-    const isNext = revision.parentRevId === serverRevId;
-    const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
-    const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
-    const follows = isNext ? isAfter(revision.meta, baseHash) : isNamed || lineage?.some(isAgreed);
-    if (!follows) return { kind: "unavailable" };
-    // Only what neither side still has must be read.
-    if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
-    return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
   }
 
   /** What is agreed on with the server once the file holds the result. */
@@ -583,17 +404,6 @@ export class Arrival {
     await context.unfinishedReports.end(recorded.conflictId);
     return { kind: "conflicted" };
   }
-}
-
-/** Whether a revision was stored before what this device has accepted of a file. */
-export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: IncomingRevision, entry: ManifestEntry) {
-  const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
-  return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
-}
-
-/** Whether this device has written what was agreed on last. */
-function isFromHere({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): boolean {
-  return (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
 }
 
 function vouched(change: SyncedPathChange): SyncedPathChange {

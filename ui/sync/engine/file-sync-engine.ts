@@ -39,6 +39,7 @@ import { keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isElsewhere } from "./handover";
+import { Handovers } from "./handovers";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
 import type { EngineInternals, EngineOptions } from "./internals";
@@ -358,7 +359,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   followMove(from: string, to: string): void {
     const { engine, loop } = this;
-    const { manifest, missing, keptForShare, remote, vault } = engine;
+    const { manifest, missing, handedOver, remote, vault } = engine;
     const follow = async () => {
       const entry = manifest.at(from);
       if (!entry || manifest.at(to)) return;
@@ -371,7 +372,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (!isElsewhere(engine, entry) && !(await isGivenBack())) return;
       await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
       missing.delete(entry.file);
-      keptForShare.delete(entry.file);
+      handedOver.askAgain(entry.file);
     };
     loop.do(follow).catch(engine.options.onError);
   }
@@ -394,10 +395,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Shares have more files than before, or this one: what they have may go from here. */
   letGo(file?: string): void {
-    const { keptForShare } = this.engine;
-    if (file === undefined) keptForShare.clear();
-    else if (!keptForShare.delete(file)) return;
-    this.loop.wake();
+    if (this.engine.handedOver.askAgain(file) || file === undefined) this.loop.wake();
   }
 
   /** How many files still have to go from here to shared folders. */
@@ -714,7 +712,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     const isAll = places.includes(ROOT);
     if (isAll) await engine.ignoreRules.load(engine.vault.fs);
-    engine.handedOver = await filesHandedOver(engine);
+    engine.handedOver.replace(await filesHandedOver(engine));
     // Where files lie by now tells which of the revisions below are the vault's.
     await loop.lookAtOnce(isAll ? await scan(engine) : places);
     const folders = new Set(places);
@@ -766,7 +764,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         this.enter("preparing-uploads");
         await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
-        engine.handedOver = await filesHandedOver(engine);
+        engine.handedOver.replace(await filesHandedOver(engine));
         this.enter("checking-local");
         loop.look(await scan(engine));
         this.enter(null);
@@ -855,8 +853,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       missing: new Map(),
       unreadable: new Map(),
       withheld: new Map(),
-      handedOver: new Set(),
-      keptForShare: new Set(),
+      handedOver: new Handovers(),
       givenToShare: new Set(),
       left: new Map(),
       gone: new Map(),

@@ -31,11 +31,10 @@ export function isElsewhere(engine: EngineInternals, { path, serverPath }: Manif
 
 /** Takes a file off the server once the share has all that this device knows of it. */
 export function nextHandover(engine: EngineInternals): Work | null {
-  const { handedOver, keptForShare, manifest, missing, resting, incoming, outbox } = engine;
-  for (const file of handedOver) {
+  const { handedOver, manifest, missing, resting, incoming, outbox } = engine;
+  for (const file of handedOver.due()) {
     const entry = manifest.get(file);
     const isBusy =
-      keptForShare.has(file) ||
       missing.has(file) ||
       resting.has(file) ||
       incoming.concerns(entry?.serverPath ?? null, file) ||
@@ -59,7 +58,7 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
 }
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
-  const { handedOver, isShared, keptForShare, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
+  const { handedOver, isShared, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
   if (!entry || !isElsewhere(engine, entry)) {
     handedOver.delete(file);
     return;
@@ -71,7 +70,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId));
   if (place !== null && serverRevId !== null && !remote.isHandedOver(place, isTaken)) {
     // Until then, only this engine knows what was agreed on.
-    keptForShare.add(file);
+    handedOver.wait(file);
     return;
   }
   const isOnServer = serverPath !== null && serverRevId !== null;
@@ -100,7 +99,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   // Another file may have the name of one that somebody deleted here.
   const isDeletedHere = isGone || (isPrivate && !isShown && path === null && isNotInShare);
   if (isPrivate && !isDeletedHere && !isShown) {
-    keptForShare.add(file);
+    handedOver.wait(file);
     // Nobody hears what was chosen for it. Whoever has chosen needs the report no more.
     if (entry.settles) await removeSections(engine, entry.settles.report, entry.settles.sections);
     return;

@@ -16,6 +16,7 @@ import type { DeletionQuestion } from "./deletion-question";
 import type { Downloads } from "./downloads";
 import type { FirstMeeting } from "./first-meeting";
 import type { ForNobody } from "./for-nobody";
+import type { Handovers } from "./handovers";
 import type { IncomingQueue } from "./incoming-queue";
 import type { LeftOut } from "./left-out";
 import type { LongFiles } from "./long-files";
@@ -118,10 +119,7 @@ export interface EngineInternals extends RemoteApplyContext {
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;
-  /** Files that a shared folder carries from now on. Some may still have to go from the server. */
-  handedOver: Set<string>;
-  /** Those of them that the share didn't have yet when it was asked last. */
-  readonly keptForShare: Set<string>;
+  readonly handedOver: Handovers;
   /**
    * Files that a shared folder has found in it and knows by the numbers that they have here. In the folder, those that the
    * vault has found outside of it.

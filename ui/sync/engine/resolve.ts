@@ -12,7 +12,8 @@ import {
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { Arrival, type Choice } from "../apply/arrival";
+import { Arrival } from "../apply/arrival";
+import type { Choice } from "../apply/decide";
 import { isSecretHere } from "../apply/secrecy";
 import { sectionsIn } from "../conflicts/report-file";
 import { keptBytes } from "../safety/kept-bytes";

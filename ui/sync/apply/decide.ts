@@ -1,0 +1,267 @@
+import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
+import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
+import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
+import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
+import { classifyRemoteChange } from "../merge/classify-remote-change";
+import { isNewer } from "../safety/manifest-entry";
+import { isAfter } from "../safety/payload";
+import type { LocalContent } from "./local-files";
+import { areOtherNotes, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
+import { isHiddenNote, isPrivateNote, withMark, withoutMark } from "./private-note";
+import { isSecretHere } from "./secrecy";
+
+/** What somebody chose for a file in conflict, with the sections of its report that this settles. */
+export interface Choice {
+  readonly version: "local" | "incoming" | EditedVersion;
+  readonly settles: NonNullable<ManifestEntry["settles"]>;
+  /** Of the local version that they saw. */
+  readonly reviewToken?: string;
+}
+
+/** A revision, and the file of which it is as it lies here. */
+export interface Versions {
+  readonly context: RemoteApplyContext;
+  readonly revision: IncomingRevision;
+  readonly entry: ManifestEntry | undefined;
+  readonly choice: Choice | undefined;
+  /** Null if it isn't here. */
+  readonly local: LocalContent | null;
+}
+
+type Rule = (versions: Versions) => RemoteChangeDecision | null | Promise<RemoteChangeDecision | null>;
+
+/** In this order. Each knows which text counts, or leaves it to the next one. */
+const RULES: readonly Rule[] = [
+  chosenHere,
+  chosenElsewhere,
+  wasSetBack,
+  deletedByReader,
+  keptPrivate,
+  stillAskedAbout,
+  sameFilm,
+  deletedHere,
+  agreedElsewhere,
+  begunTwice,
+];
+
+/** What the file is to hold. Where no rule knows that, both versions are joined, or somebody is asked. */
+export async function decide(versions: Versions): Promise<RemoteChangeDecision> {
+  for (const rule of RULES) {
+    const decision = rule(versions);
+    const known = decision && (await decision);
+    if (known) return known;
+  }
+  return join(versions);
+}
+
+const THEIRS = { kind: "remote", unchanged: false } as const;
+
+function ours(local: LocalContent | null): RemoteChangeDecision {
+  return { kind: "local", bytes: local?.bytes ?? null };
+}
+
+function chosenHere({ choice, local }: Versions): RemoteChangeDecision | null {
+  if (!choice) return null;
+  const { version, reviewToken } = choice;
+  if (version === "local") return ours(local);
+  if (typeof version === "object") {
+    if (local?.hash !== version.localHash) throw fileChangedError();
+    return { kind: "merged", bytes: version.bytes };
+  }
+  const isSeen = reviewToken === undefined || reviewToken === reviewTokenOf(local?.onDisk.sha256 ?? null);
+  if (!isSeen) throw fileChangedError();
+  return THEIRS;
+}
+
+/** Between the very versions that are at stake here. */
+function chosenElsewhere({ revision, entry, local }: Versions): RemoteChangeDecision | null {
+  const conflict = entry?.conflict;
+  if (!conflict || !revision.meta.settles?.includes(conflict.conflictId)) return null;
+  return (local?.hash ?? null) === conflict.localHash ? THEIRS : null;
+}
+
+/** The server's records were set back, and this is what they still have. */
+function wasSetBack(versions: Versions): RemoteChangeDecision | null {
+  return versions.local && isSetBack(versions) ? ours(versions.local) : null;
+}
+
+/** Nobody else is to hear of what a reader has deleted here, least of all by a question. */
+function deletedByReader({ entry, local }: Versions): RemoteChangeDecision | null {
+  return !local && entry?.isOwn ? THEIRS : null;
+}
+
+/** What the others had of a private note is no longer the same note. */
+async function keptPrivate({ context, revision, entry, local }: Versions): Promise<RemoteChangeDecision | null> {
+  return local && !revision.bytes && (await isSecretHere(context, entry!.path!)) ? ours(local) : null;
+}
+
+/** Somebody is still to be asked about a value that they gave it here. */
+function stillAskedAbout({ revision, entry, local }: Versions): RemoteChangeDecision | null {
+  if (!local || revision.bytes || !entry?.clashes || entry.conflict) return null;
+  return { kind: "conflict", conflictKind: "delete-conflict", reason: "edit/delete conflict" };
+}
+
+/** Nobody goes through a film byte by byte. */
+function sameFilm({ revision, local }: Versions): RemoteChangeDecision | null {
+  const isSame = local !== null && local.hash === incomingHashOf(revision);
+  return isSame && syncedFileKind(revision.path) === "opaque" ? { kind: "remote", unchanged: true } : null;
+}
+
+/** The deletion goes after the file, which only has another place there. */
+function deletedHere(versions: Versions): RemoteChangeDecision | null {
+  const { revision, entry } = versions;
+  if (entry?.path !== null || entry.staysAt === null || entry.serverRevId === null) return null;
+  return incomingHashOf(revision) === entry.baseHash || isSetBack(versions) ? ours(null) : null;
+}
+
+/** Another device has brought the file here from where both had it, perhaps without what either has changed since. */
+async function agreedElsewhere(versions: Versions): Promise<RemoteChangeDecision | null> {
+  const { context, revision, local } = versions;
+  const { path } = revision;
+  const agreed = agreedBefore(versions);
+  const isGone = agreed?.isGone === true && !local;
+  // Something lies there that nobody has seen yet.
+  if (isGone && !context.manifest.at(path) && (await context.vault.fs.stat(path))) throw alreadyExistsError();
+  if (agreed?.theirs === "earlier" && (local || isGone)) return ours(local);
+  const base = baseBefore(versions);
+  return base && local?.hash === base.contentHash ? THEIRS : null;
+}
+
+/** Two devices have begun the same note, such as today's from a template. */
+function begunTwice(versions: Versions): RemoteChangeDecision | null {
+  const { revision, entry, local } = versions;
+  const { path, bytes: incoming } = revision;
+  if (!local || !incoming || entry?.serverRevId != null || entry?.conflict || baseBefore(versions)) return null;
+  const isTwice = areOtherNotes(noteIdIn(path, local.bytes), noteIdIn(path, incoming));
+  return isTwice && isSameButForIdentity(path, local.bytes, incoming) ? THEIRS : null;
+}
+
+async function join(versions: Versions): Promise<RemoteChangeDecision> {
+  const { context, revision, entry, local } = versions;
+  const { path, bytes: incoming } = revision;
+  const base = baseBefore(versions);
+  const isMet = entry?.serverRevId != null && entry.staysAt !== null && !base?.bytes;
+  const ancestor = isMet ? await ancestorOf(versions, entry) : await ancestorElsewhere(versions, base?.bytes);
+  const cameAfter = async () => {
+    const accepted = entry?.serverRevId ?? null;
+    const whole = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
+    const lineage = accepted === null ? sinceDeletion(whole) : whole;
+    // What the file held before both agreed on it may come again. What followed it then doesn't follow it now.
+    const counts = (revId: string) => accepted === null || !isNewer(accepted, revId);
+    return lineage.some(({ revId, contentHash }) => contentHash === local?.hash && counts(revId));
+  };
+  const unmarked = local && local.hash !== incomingHashOf(revision) ? withoutOwnMark(versions, ancestor) : null;
+  const request = {
+    path,
+    ancestor,
+    local: unmarked ?? local?.bytes ?? null,
+    incoming,
+    conflicted: entry?.conflict != null,
+    ...(!isInDoubt(entry) && { localPrecedesIncoming: cameAfter }),
+  };
+  const decision = await classifyRemoteChange(request, context.handwriting);
+  const isKept = decision.kind === "local" || decision.kind === "merged";
+  return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
+}
+
+function incomingHashOf({ bytes, meta }: IncomingRevision): string | null {
+  return bytes && meta.contentHash;
+}
+
+function agreedBefore({ revision, local }: Versions): AgreedBefore | undefined {
+  return local?.hash === incomingHashOf(revision) ? undefined : revision.agreedBefore;
+}
+
+/** The same, if the revision came after that. */
+function baseBefore(versions: Versions): AgreedBefore | null {
+  const { context, revision, local } = versions;
+  const agreed = agreedBefore(versions);
+  if (agreed?.theirs !== "later") return null;
+  // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
+  return local && isPrivateNote(context, revision.path, local.bytes) ? null : agreed;
+}
+
+/**
+ * The text here without its mark, if both sides have made the note private since they agreed: a header says that once,
+ * wherever either of them has it. Null for all else.
+ */
+function withoutOwnMark({ revision, local }: Versions, ancestor: MergeAncestor): Uint8Array | null {
+  const { path, bytes: incoming } = revision;
+  const isHidden = (bytes: Uint8Array | null) => bytes !== null && isHiddenNote(path, bytes);
+  const wasHidden = ancestor.kind === "known" && isHidden(ancestor.bytes);
+  if (wasHidden || !isHidden(local!.bytes) || !isHidden(incoming)) return null;
+  const unmarked = withoutMark(local!.bytes);
+  // A locked note is private without any mark.
+  return isHidden(unmarked) ? null : unmarked;
+}
+
+/** The version that both sides began with. Known only if the revision came after the accepted one. */
+async function ancestorOf({ context, revision, local }: Versions, entry: ManifestEntry): Promise<MergeAncestor> {
+  const { serverRevId, baseHash, baseBytesRef } = entry;
+  const incomingHash = incomingHashOf(revision);
+  if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
+  // Whatever came in between, nothing is new in it.
+  if (revision.bytes && incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
+  if (isInDoubt(entry)) return { kind: "unavailable" };
+  const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
+  const isNext = revision.parentRevId === serverRevId;
+  const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
+  const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
+  const follows = isNext ? isAfter(revision.meta, baseHash) : isNamed || lineage?.some(isAgreed);
+  if (!follows) return { kind: "unavailable" };
+  // Only what neither side still has must be read.
+  if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
+  return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
+}
+
+/** The same of a file that this engine hasn't had yet. Both sides may have had it elsewhere. */
+async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null | undefined): Promise<MergeAncestor> {
+  const incoming = versions.local && versions.revision.bytes;
+  const bytes = incoming && (agreed ?? (await sharedBefore(versions, incoming)));
+  // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name.
+  const wasElsewhere = agreedBefore(versions) !== undefined;
+  return incoming && !bytes && wasElsewhere ? { kind: "unavailable" } : { kind: "known", bytes };
+}
+
+/** A note that another device has made private began as what everybody has of it. */
+async function sharedBefore({ context, revision, entry }: Versions, incoming: Uint8Array): Promise<Uint8Array | null> {
+  if (context.addressing === "by-file" || entry?.path == null || !isHiddenNote(revision.path, incoming)) return null;
+  // Without an id, two people may have made two notes of one name.
+  if (entry.noteId === null || entry.noteId !== noteIdIn(revision.path, incoming)) return null;
+  const shared = (await context.sharedContent?.(entry.path)) ?? null;
+  const sharedHash = shared && (await hashOf(shared));
+  const isNext = (one: Pick<FilePayloadMeta, "after">) => one.after !== undefined && isAfter(one, sharedHash);
+  const lineage = await context.lineageOf(revision);
+  // What everybody has may also have come after it.
+  const isLater = isNext(revision.meta) || lineage.some((one) => isNext(one) || one.contentHash === sharedHash);
+  return isLater ? shared : null;
+}
+
+/**
+ * Whether the server's records were set back, and this is what they still have: it came before the version that both
+ * had agreed on. What others have sent since then was stored later than that.
+ */
+function isSetBack({ context, revision, entry }: Versions): boolean {
+  if (!revision.isAnswer || !entry?.mustSend || entry.conflict || context.addressing === "by-file") return false;
+  return isFromBefore(revision, entry);
+}
+
+/** Whether a revision was stored before what this device has accepted of a file. */
+export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: IncomingRevision, entry: ManifestEntry) {
+  const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
+  return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
+}
+
+/** Whether a revision may be older than what this device has written. What others wrote, they send again themselves. */
+function isInDoubt(entry: ManifestEntry | undefined): boolean {
+  return entry?.mayBeLost === true && isFromHere(entry);
+}
+
+/** Whether this device has written what was agreed on last. */
+export function isFromHere({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): boolean {
+  return (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
+}

@@ -1,0 +1,456 @@
+import type { FileRevision } from "../../../shared/account/vault-frames";
+import { isDiskFullError } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
+import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { DISK_FULL } from "../../records/sync/sync-status";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { freeNumber } from "../apply/apply-by-file";
+import { applyRevision } from "../apply/apply-revision";
+import { isSentAgain } from "../apply/comes-after";
+import { isHiddenNote } from "../apply/private-note";
+import { isSecretHere } from "../apply/secrecy";
+import { addressesOf } from "../safety/file-outbox";
+import { isNewer } from "../safety/manifest-entry";
+import { pathDigest } from "../safety/payload";
+import { rememberBrought, rememberLeft } from "./accepted-content";
+import { knowsWhose } from "./file-marks";
+import { isElsewhere } from "./handover";
+import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
+import type { EngineInternals } from "./internals";
+import { followMoved } from "./leftovers";
+import { followIn, followOut, followOutBefore, isTakenOutThere } from "./moved-out";
+import { LineLostError } from "./questions";
+import { settleApplying } from "./settle-applying";
+import { isTakenOut } from "./taken-out";
+import {
+  isBeingPublished,
+  isBroughtHere,
+  isHidden,
+  isLeavingShare,
+  isLeftToShare,
+  isPrivateAway,
+  takeBack,
+  whatWasAgreedBefore,
+} from "./vault-or-share";
+
+/** So often this device tries to write what comes, before it names the file and goes on. */
+const MAX_TRIES = 4;
+/** Somebody who works on the same files is done much sooner. */
+const MAX_LOOKS = 10;
+/** Another program may hold a file for minutes, and a line may last for days. */
+const PASSED_OVER_MS = 5 * 60_000;
+/**
+ * Nobody wants thousands of files fetched again every few minutes, as long as there is no room for them, or a canvas
+ * whose notes may never come.
+ */
+const LASTING_MS = 30 * 60_000;
+
+/** How the way of a revision ends here. Nobody but `takeRevision` carries that out. */
+type End =
+  | { readonly kind: "done" }
+  /** It stays in the queue, and is tried again once these paths were looked at, or whatever is in its way has gone. */
+  | { readonly kind: "again"; readonly look?: readonly string[] }
+  /** It is named, and comes again in some minutes or with the next line. */
+  | { readonly kind: "skipped"; readonly problem: string }
+  /** Whoever carries the file has it. It comes again once that changes; some of these, in some minutes, too. */
+  | { readonly kind: "not-ours"; readonly reason: "made-private" | "moved-to-share"; readonly isAskedFor?: boolean }
+  /** Set aside by name until a newer one comes. */
+  | { readonly kind: "unusable"; readonly refusal: Extract<OpenedRevision, { kind: "refused" }> };
+
+const DONE: End = { kind: "done" };
+const AGAIN: End = { kind: "again" };
+
+/** A revision that is open, on its way through the questions. */
+interface Arriving {
+  readonly item: WaitingRevision;
+  readonly received: FileRevision;
+  readonly revision: IncomingRevision;
+  /** What this device and the others agreed on where the file was before. */
+  agreedBefore: AgreedBefore | null;
+}
+
+type Question = (engine: EngineInternals, one: Arriving) => Promise<End | null>;
+
+/** In this order. Each knows how the way of a revision ends, or leaves it to the next one. */
+const QUESTIONS: readonly Question[] = [
+  wasDeletedSince,
+  isMadePrivate,
+  isOfShare,
+  isBeforeItsNotes,
+  isPlaceUndecided,
+  isBeingBrought,
+  wasElsewhere,
+  isUnsettled,
+  isBehindOwn,
+];
+
+/** The same, where a failure of this device's storage concerns this revision alone. */
+const LAST_QUESTIONS: readonly Question[] = [hasMovedOn, apply];
+
+export async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
+  const { received } = item;
+  const end = await endOf(engine, item);
+  switch (end.kind) {
+    case "again":
+      return end.look && engine.lookNow(end.look);
+    case "skipped":
+      passOver(engine, item, end.problem);
+      break;
+    case "unusable":
+      await refuse(engine, item, end.refusal);
+      break;
+    case "not-ours":
+      await engine.setAside.refuse(received, "path", end.reason);
+      if (end.isAskedFor) engine.fetchLater(received.path, PASSED_OVER_MS);
+  }
+  engine.incoming.remove(item);
+}
+
+async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<End> {
+  const { opened, received } = item;
+  if (opened?.kind === "unreachable") return { kind: "skipped", problem: "content-unreachable" };
+  if (opened?.kind === "refused") return { kind: "unusable", refusal: opened };
+  if (opened?.kind !== "opened") return DONE;
+  const one: Arriving = { item, received, revision: opened.revision, agreedBefore: null };
+  for (const question of QUESTIONS) {
+    const end = await question(engine, one);
+    if (end) return end;
+  }
+  try {
+    for (const question of LAST_QUESTIONS) {
+      const end = await question(engine, one);
+      if (end) return end;
+    }
+    return DONE;
+  } catch (error) {
+    if (error instanceof LineLostError) throw error;
+    engine.options.onError(error);
+    const entry = engine.manifest.get(one.revision.meta.file);
+    if (entry) await settleApplying(engine, [entry]);
+    return isDiskFullError(error) ? { kind: "skipped", problem: DISK_FULL } : rest(engine, one, "cannot-be-written");
+  }
+}
+
+/** It is tried again after a while, and skipped once that has failed too often. */
+function rest(engine: EngineInternals, one: Arriving, problem: string): End {
+  return mayRest(engine, one, MAX_TRIES) ? AGAIN : { kind: "skipped", problem };
+}
+
+function mayRest({ resting }: EngineInternals, { received }: Arriving, tries: number): boolean {
+  return resting.add(received.revId).failures < tries;
+}
+
+/**
+ * Whether a shared folder's server gives out once more what was there before the file was deleted. Whoever brings that back
+ * names the deletion.
+ */
+async function wasDeletedSince({ addressing, manifest }: EngineInternals, { revision }: Arriving): Promise<End | null> {
+  const { revId, parentRevId, bytes, meta } = revision;
+  const { file } = meta;
+  const head = addressing === "by-file" && bytes !== null ? manifest.head(file) : undefined;
+  if (!head || head.file !== null || manifest.get(file)?.serverRevId != null) return null;
+  if (!isNewer(revId, head.revId) || (parentRevId !== null && !isNewer(head.revId, parentRevId))) return null;
+  await manifest.write({ heads: new Map([[file, { ...head, revId }]]) });
+  return DONE;
+}
+
+/** Whether another device of the owner has made private what a shared folder has here. */
+async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const taken = await takeBack(engine, one.revision);
+  if (taken === "done") return null;
+  // The share may be moving the note at this very moment.
+  if (taken === "wait") return rest(engine, one, "cannot-be-written");
+  // If the file loses its mark again before the share has looked, nobody else would ask for the revision.
+  return { kind: "not-ours", reason: "made-private", isAskedFor: true };
+}
+
+/** Whether a shared folder brings it. */
+async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { revision } = one;
+  const { path, bytes, meta } = revision;
+  if (!engine.isShared(path) || !(await isLeftToShare(engine, revision))) return null;
+  const isSecret = meta.secret || isHidden(revision);
+  if (isSecret && (await engine.vault.fs.stat(path)) !== null) {
+    engine.remote.makeWayInShare(path, meta);
+    if (mayRest(engine, one, MAX_TRIES)) return AGAIN;
+  }
+  // What has the name of a private note may get another one.
+  if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
+  // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all.
+  const isMissing = bytes !== null && !isMarkdownPath(path) && !(await engine.vault.fs.stat(path));
+  return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor: isMissing };
+}
+
+/** Whether the notes are yet to come that show the file. */
+async function isBeforeItsNotes(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { manifest, remote } = engine;
+  const { path, bytes, meta } = one.revision;
+  if (bytes === null || !remote.followsNotes(path)) return null;
+  // Beside a private note, others' files would become a part of it.
+  const isNew = (manifest.get(meta.file)?.path ?? null) === null;
+  const isTakenIn = !(isNew && (await isSecretHere(engine, path))) && (await remote.takesIn(path, bytes, one.received));
+  return isTakenIn ? null : rest(engine, one, "not-beside-its-notes");
+}
+
+/** Whether nobody can tell yet if the new file in its place is private. */
+async function isPlaceUndecided(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  if (isOwn(engine, one) || one.revision.bytes === null || (await knowsWhose(engine, one.received.path))) return null;
+  return rest(engine, one, "cannot-be-written");
+}
+
+/** Whether the owner of a shared folder has it from another device of theirs. */
+function isOwn({ remote }: EngineInternals, { received }: Arriving): boolean {
+  return remote.mayWithdraw && remote.isByOwner(received);
+}
+
+/** Whether the file comes from elsewhere in the owner's vault, and has just been moved here. */
+async function isBeingBrought(engine: EngineInternals, { received, revision }: Arriving): Promise<End | null> {
+  return (await isBroughtHere(engine, received, revision)) ? { kind: "again", look: [received.path] } : null;
+}
+
+/** What was agreed on where the file was before? */
+async function wasElsewhere(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const agreed = await whatWasAgreedBefore(engine, one.revision);
+  if (agreed === "later") return { kind: "not-ours", reason: "moved-to-share" };
+  one.agreedBefore = agreed;
+  const unseen = unseenPlace(engine, one);
+  if (unseen === null) return null;
+  one.item.looks += 1;
+  return { kind: "again", look: [unseen] };
+}
+
+/** Whether another device may be about to tell more. And a file that is gone may turn up elsewhere. */
+async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { item, revision, agreedBefore } = one;
+  const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, revision));
+  const isSettling = isGone || (await isBeingPublished(engine, revision, agreedBefore));
+  const isUnknown = agreedBefore?.theirs === "unknown";
+  // Whoever could tell may have joined both by now.
+  if (isUnknown && engine.incoming.overtake(item)) return AGAIN;
+  const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
+  return tries > 0 && mayRest(engine, one, tries) ? AGAIN : null;
+}
+
+/** What was sealed before this came is sealed anew after it, unless that may be with the server already. */
+async function isBehindOwn(engine: EngineInternals, { item, received, revision }: Arriving): Promise<End | null> {
+  await letOut(engine, revision);
+  const outdated = outgoingFor(engine, received.path, filesAt(engine, received.path, item.file));
+  return (await engine.outbox.withdraw(outdated)) ? null : AGAIN;
+}
+
+/** Whether its note lies elsewhere by now, and what it says joins that. */
+async function hasMovedOn(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { received, revision, agreedBefore } = one;
+  const followed =
+    (await followOutBefore(engine, received, revision, agreedBefore)) ??
+    (await followOut(engine, received, revision)) ??
+    (await followIn(engine, revision));
+  if (followed === "wait") return AGAIN;
+  if (followed === "kept") return DONE;
+  if (followed === "later") return { kind: "not-ours", reason: "moved-to-share" };
+  one.agreedBefore = followed ?? agreedBefore;
+  return null;
+}
+
+async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
+  const { manifest, resting } = engine;
+  const { item, received, revision, agreedBefore } = one;
+  const { path, revId } = received;
+  const { file, moved } = revision.meta;
+  const place = manifest.get(file)?.path ?? path;
+  await followMoved(engine, revision);
+  await foreseeLineage(engine, revision);
+  const names = new Set([path, knownAs(engine, item).path]);
+  if (revision.bytes === null) await rememberLeft(engine, file);
+  if (moved) await rememberBrought(engine, revision);
+  const before = manifest.get(file);
+  const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
+  const result = await applyRevision(engine, {
+    ...revision,
+    ...(wasMoved && { meta: { ...revision.meta, moved: "share" } }),
+    ...(isOwn(engine, one) && { isOwn: true }),
+    ...(agreedBefore && { agreedBefore }),
+    ...(isTakenOutThere(engine, received, revision) && { isTakenOut: true }),
+    ...((await isPrivateAway(engine, revision)) && { isPrivate: true }),
+  });
+  if (result.kind === "left") {
+    await engine.options.takeOut!(result.path);
+    return { kind: "again", look: [result.path] };
+  }
+  if (result.kind === "retry") {
+    // What lies there now is another file, if this one was to be new.
+    const begun = manifest.get(file);
+    const isForgotten = begun !== undefined && (await isGoneWithShare(engine, begun));
+    if (isForgotten) await manifest.write({ files: new Map([[begun.file, null]]) });
+    else if (begun?.applying) await settleApplying(engine, [begun]);
+    engine.lookNow(result.look);
+    item.looks += 1;
+    // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
+    const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
+    return isInTheWay ? rest(engine, one, "cannot-be-written") : AGAIN;
+  }
+  engine.incoming.remove(item);
+  resting.delete(revId);
+  if (revision.bytes !== null) engine.takenAway.delete(file);
+  else rememberDeletion(engine, revision, before);
+  for (const name of names) await engine.setAside.release(name);
+  // A private note, which its owner may publish before the share has seen it.
+  const applied = manifest.get(file);
+  if (applied && isElsewhere(engine, applied)) engine.handedOver.add(applied.file);
+  // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
+  if (moved || wasMoved) engine.lookNow([path, place]);
+  return DONE;
+}
+
+function rememberDeletion(
+  { manifest, olderCopy, remote, takenAway }: EngineInternals,
+  { path, meta: { file, moved, movedTo } }: IncomingRevision,
+  before: ManifestEntry | undefined,
+): void {
+  if (before?.path != null && !manifest.get(file)) takenAway.add(file);
+  // Its folder's share, which ends, may still bring a file here that this device never had.
+  if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file);
+}
+
+/**
+ * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
+ * new place is the vault's to tell, and the old one the share's.
+ */
+async function letOut({ manifest, remote }: EngineInternals, revision: IncomingRevision): Promise<void> {
+  const { path, bytes, meta, parentRevId } = revision;
+  const entry = manifest.get(meta.file);
+  if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
+  if (bytes === null || meta.movedFrom !== undefined || !remote.hasShares) return;
+  // Nobody sends the same once more to the same place, unless it was away from there.
+  const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash;
+  if (path === entry.serverPath && !isBack) return;
+  if (entry.noteId === null || remote.placeInShare(path, entry.noteId) == null) return;
+  await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
+}
+
+/** Where the vault has only just brought a file that its share has elsewhere by now. No look has found it there yet. */
+function unseenPlace({ manifest }: EngineInternals, { item, agreedBefore }: Arriving): string | null {
+  const { received, file, looks } = item;
+  const place = agreedBefore && !agreedBefore.isGone && looks === 0 ? (agreedBefore.place ?? null) : null;
+  const isSeen = place === null || place === received.path || manifest.get(file ?? "") || manifest.at(place);
+  return isSeen ? null : place;
+}
+
+/**
+ * Whether a private note of a shared folder went to another name there, under which the share has it: this engine has left
+ * to the share what came there.
+ */
+function isMovedToShare(
+  { remote, setAside }: EngineInternals,
+  { path: from, bytes, meta: { movedTo } }: IncomingRevision,
+): boolean {
+  if (bytes !== null || movedTo === undefined || !remote.isInSharedFolder(from)) return false;
+  return setAside.list().some(({ path, reason }) => reason === "moved-to-share" && pathDigest(path) === movedTo);
+}
+
+/**
+ * Whether this device has a file from a shared folder or in one, or has moved it on from there, before the vault hears from
+ * another one that it isn't at its old place: nobody has deleted it. A private note is the vault's alone, wherever it lies.
+ */
+async function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): Promise<boolean> {
+  const { manifest, givenToShare, isShared, remote, vault } = engine;
+  const entry = bytes === null && meta.movedTo === undefined ? manifest.get(meta.file) : undefined;
+  if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
+  const { file, path, noteId } = entry;
+  const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
+  if (!isFromShare && !isShared(path) && !givenToShare.has(file)) return false;
+  const here = await readOrNull(vault.fs, path);
+  return !here || !isHiddenNote(path, here);
+}
+
+/**
+ * How often a deletion waits that leaves a file to a share, if somebody has just moved the file out of there. This engine
+ * forgets it then, and the share has yet to hear of the move.
+ */
+function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): number {
+  const { manifest, remote, isShared } = engine;
+  const there = bytes === null ? manifest.get(manifest.head(path)?.file ?? "") : undefined;
+  const isElsewhere = there !== undefined && there.path !== path && (there.path === null || isShared(there.path));
+  if (isElsewhere && there.noteId !== null && remote.hasShares) {
+    // Two devices have moved it into the folder. What both began with, the share can only learn here.
+    const place = remote.placeInShare(path, there.noteId);
+    return place != null && !remote.isHandedOver(place, true) ? MAX_TRIES : 0;
+  }
+  const last = meta.moved && there;
+  if (!last || !isTakenOut(engine, last)) return 0;
+  return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
+}
+
+/**
+ * Whether this device knows a file only from a shared folder where it is no more. Nobody else finds out: the vault doesn't
+ * look there.
+ */
+async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { path, serverRevId, conflict } = entry;
+  if (path === null || serverRevId !== null || conflict || !isElsewhere(engine, entry)) return false;
+  return (await engine.vault.fs.stat(path)) === null;
+}
+
+/** Asks the server what is about to be needed of it: in the file's turn its editor can't save, however long that takes. */
+async function foreseeLineage({ manifest, lineageOf }: EngineInternals, revision: IncomingRevision): Promise<void> {
+  const { path, parentRevId, meta } = revision;
+  const here = manifest.get(meta.file) ?? manifest.at(path);
+  if (here?.path == null || here.contentHash === meta.contentHash || here.serverRevId === parentRevId) return;
+  await lineageOf(revision).catch((error: unknown) => {
+    // Whoever needs a lineage that nobody sealed fails by it.
+    if (error instanceof LineLostError) throw error;
+  });
+}
+
+/** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */
+function passOver(engine: EngineInternals, item: WaitingRevision, problem: string): void {
+  const known = knownAs(engine, item);
+  engine.setAside.skip(known, problem, item.file);
+  const isLasting = problem === DISK_FULL || problem === "not-beside-its-notes";
+  engine.fetchLater(known.path, isLasting ? LASTING_MS : PASSED_OVER_MS);
+}
+
+/** Names what this device can never take as it is. */
+async function refuse(
+  engine: EngineInternals,
+  item: WaitingRevision,
+  { problem, reason }: Extract<OpenedRevision, { kind: "refused" }>,
+): Promise<void> {
+  const { manifest, setAside } = engine;
+  const { received } = item;
+  const known = knownAs(engine, item);
+  const entry = known.path === received.path ? undefined : manifest.get(item.file!);
+  if (entry?.serverRevId === null && !entry.conflict) {
+    // Something else has the number of a file that nobody knows yet.
+    const file = freeNumber(manifest, known.path);
+    await manifest.write({
+      files: new Map<string, ManifestEntry | null>([[entry.file, null]]).set(file, { ...entry, file }),
+    });
+  } else if (entry) {
+    await setAside.release(received.path);
+    return setAside.refuse(known, problem === "path" ? "new-path" : problem);
+  }
+  return setAside.refuse(received, problem, reason);
+}
+
+/**
+ * A revision under the name by which this device knows its file. Where files keep their addresses, it may bring another
+ * one that can't be used, or none that can be read. And nothing is sent of a file whose name is set aside.
+ */
+function knownAs({ addressing, manifest }: EngineInternals, { received, file }: WaitingRevision): FileRevision {
+  const entry = addressing === "by-file" ? manifest.get(file ?? "") : undefined;
+  return { ...received, path: entry?.serverPath ?? entry?.path ?? received.path };
+}
+
+/** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
+export function filesAt({ manifest }: EngineInternals, path: string, file: string | null): string[] {
+  return [file, manifest.head(path)?.file, manifest.at(path)?.file].filter((other) => other != null);
+}
+
+/** Files whose entries in the outbox have to do with a path or with one of these files. */
+export function outgoingFor({ manifest }: EngineInternals, path: string, files: readonly string[]): string[] {
+  return [...manifest.outbox()]
+    .filter((entry) => files.includes(entry.file) || addressesOf(entry).includes(path))
+    .map(({ file }) => file);
+}
