@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { createRandom } from "../sample-vault/sample-vault";
-import type { ModelSync } from "./engine";
+import type { EnginePorts, ModelSync } from "./engine";
 import { play, type RunResult, type RunSetup, type Step } from "./run";
 
 /** How often each thing happens. */
@@ -102,9 +102,10 @@ export async function playSeed(
   seed: number,
   length: number,
   habits: Habits = {},
+  onTaken?: EnginePorts["onTaken"],
 ): Promise<Failure | null> {
   const { setup, steps } = drawCase(seed, length, habits);
-  const result = await play(sync, setup, steps);
+  const result = await play(sync, setup, steps, onTaken);
   return result.problem === null ? null : { seed, setup, steps, result };
 }
 

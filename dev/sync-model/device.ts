@@ -7,7 +7,7 @@ import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
 import { checkNoteAdmission } from "../../ui/vault/fs/admission";
-import type { CreateEngine, ModelEngine, ModelServer, ServerFrame } from "./engine";
+import type { CreateEngine, EnginePorts, ModelEngine, ModelServer, ServerFrame } from "./engine";
 import { IndexedVault } from "./indexed-vault";
 import { ModelLine } from "./line";
 import { PlainVault } from "./plain-vault";
@@ -38,6 +38,7 @@ export interface DeviceOptions {
   trace?(line: string): void;
   /** Told of what an engine must never throw. */
   fail(error: unknown): void;
+  readonly onTaken?: NonNullable<EnginePorts["onTaken"]>;
 }
 
 /** What the model's disks throw. */
@@ -114,7 +115,7 @@ export class ModelDevice {
 
   start(): void {
     if (this.process) return;
-    const { scheduler, createEngine, server, name, isForgetful } = this.options;
+    const { scheduler, createEngine, server, name, isForgetful, onTaken } = this.options;
     if (isForgetful) this.state.forget(server.vaultId, "base-");
     const life = new Life();
     const step = async ({ operation, path }: Pick<MemoryFsStep, "operation" | "path">) => {
@@ -157,6 +158,7 @@ export class ModelDevice {
       onError: (error) => {
         if (!(error instanceof StorageFault)) this.options.fail(error);
       },
+      ...(onTaken && { onTaken }),
     });
     this.process = { life, engine, application };
   }

@@ -5,6 +5,7 @@ import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import type { SyncConflictSummary } from "../../ui/records/sync/sync-status";
 import type { SyncedVault } from "../../ui/records/sync/synced-vault";
+import type { EngineOptions } from "../../ui/sync/engine/internals";
 import type { KnownFile, SharingOperations } from "../../ui/vault/data-layer/operations/sharing";
 
 /** What a device gives its engine. */
@@ -38,6 +39,7 @@ export interface EnginePorts {
   isSecretFile: SharingOperations["isSecretFile"];
   /** Told of what must not happen. */
   onError(error: unknown): void;
+  readonly onTaken?: NonNullable<EngineOptions["onTaken"]>;
 }
 
 /** What the model asks of an engine. */

@@ -45,12 +45,16 @@ export async function main(args: readonly string[]): Promise<number> {
     isLying: values.lies,
   };
   const found = new Map<string, Failure[]>();
+  const cells = new Map<string, number>();
   for (let seed = first; seed < first + times; seed += 1) {
     if (values.prints) {
       console.log(`${seed} ${await printSeed(sync, seed, length, habits)}`);
       continue;
     }
-    const failure = await playSeed(sync, seed, length, habits);
+    const failure = await playSeed(sync, seed, length, habits, (...how) => {
+      const k = how.join(" | ");
+      cells.set(k, (cells.get(k) ?? 0) + 1);
+    });
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
@@ -69,6 +73,7 @@ export async function main(args: readonly string[]): Promise<number> {
   }
   const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);
   console.log(`${times} runs of ${length} steps from seed ${first}: ${failed} failed`);
+  for (const [k, n] of [...cells].sort()) console.log(`CELL ${k} | ${n}`);
   return failed > 0 ? 1 : 0;
 }
 

@@ -2,7 +2,7 @@ import { PathIdentityError } from "../../shared/fs/errors";
 import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
 import { areAlike, ModelDevice } from "./device";
-import type { ModelServer, ModelSync } from "./engine";
+import type { EnginePorts, ModelServer, ModelSync } from "./engine";
 import { type Action, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
@@ -64,10 +64,15 @@ export interface RunResult {
 }
 
 /** Lets the steps happen to a vault on several devices, brings all to rest, and looks for what got lost. */
-export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): Promise<RunResult> {
+export function play(
+  sync: ModelSync,
+  setup: RunSetup,
+  steps: readonly Step[],
+  onTaken?: EnginePorts["onTaken"],
+): Promise<RunResult> {
   const scheduler = new Scheduler();
   return onStillPlatform(scheduler, async () => {
-    const run = new Run(scheduler, sync, setup);
+    const run = new Run(scheduler, sync, setup, onTaken);
     try {
       for (const step of steps) await run.step(step);
       await run.rest();
@@ -121,6 +126,7 @@ class Run {
       hasNewcomers = false,
       isTraced = false,
     }: RunSetup,
+    onTaken: EnginePorts["onTaken"],
   ) {
     const server = createServer();
     this.server = server;
@@ -140,7 +146,7 @@ class Run {
         this.failure ??= error;
       };
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
-      const world = { files, createEngine, scheduler, server, fail, ...trace };
+      const world = { files, createEngine, scheduler, server, fail, ...trace, ...(onTaken && { onTaken }) };
       const isIndexed = indexed.includes(index) || (hasNewcomers && index >= devices);
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;

@@ -1,7 +1,8 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { sectionsOf } from "../../records/sync/conflict";
-import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
+import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
+import { newsOf } from "../safety/file-state";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
@@ -21,41 +22,86 @@ export const CARRIED_REVISION = "0-carried_revision";
  */
 export async function applyByFile(context: RemoteApplyContext, revision: IncomingRevision): Promise<ApplyResult> {
   const { manifest } = context;
-  const { path, revId, meta, bytes, isAnswer = false } = revision;
+  const { revId, meta, isAnswer = false } = revision;
   const { file } = meta;
   const known = manifest.get(file);
   const last = known?.conflict?.remoteRevId ?? known?.serverRevId ?? manifest.head(file)?.revId ?? null;
   if (revId === last || (last !== null && !isAnswer && !isNewer(revId, last))) return { kind: "ignored" };
-  if (bytes === null) {
-    const heads = new Map([[file, { path: file, revId, file: null }]]);
-    const wasThere = known && (known.serverRevId !== null || known.conflict);
-    if (wasThere && meta.withdrawn && known.path !== null) return keepWithdrawn(context, known, revision);
-    if (wasThere) return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
-    if (known && meta.withdrawn) {
-      // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.
-      await manifest.write({ heads });
-      await renumber(manifest, known, path);
-      return { kind: "applied" };
-    }
-    const kept = manifest.at(path);
-    // What the owner has moved out of the folder isn't in its trash, but elsewhere in their vault.
-    const isMovedOut = kept?.noteId === null && meta.size === 0 && context.livesElsewhere?.(file, kept) === true;
-    const isKnown = kept?.contentHash === meta.contentHash || isMovedOut;
-    const isSame = kept && isKnown && kept.size > 0 && revision.parentRevId !== null;
-    if (isSame && kept.serverRevId === null && !kept.conflict && !kept.applying) {
-      // The folder is an old copy, of which this device knows nothing more. Nobody has made the file anew.
-      if (!isMovedOut && context.asksAboutLeftovers?.()) {
-        const leftover = { revId: CARRIED_REVISION, contentHash: kept.contentHash! };
-        await manifest.write({ files: new Map([[kept.file, { ...kept, leftover }]]), heads });
-        return { kind: "applied" };
-      }
-      const agreed = { serverPath: path, serverRevId: revision.parentRevId, baseHash: kept.contentHash };
-      const files = new Map([[kept.file, null]]);
-      return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();
-    }
+  switch (newsOf(revision)) {
+    case "text":
+      return applyText(context, revision, known);
+    case "made-private":
+      return known ? applyWithdrawal(context, revision, known) : applyDeletion(context, revision, known);
+    default:
+      return applyDeletion(context, revision, known);
+  }
+}
+
+/** Whether the others had the file, too, as far as this device knows. */
+function isOfOthers({ serverRevId, conflict }: ManifestEntry): boolean {
+  return serverRevId !== null || conflict !== null;
+}
+
+/** Its owner has taken the file back. Whoever has it keeps it. */
+async function applyWithdrawal(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  known: ManifestEntry,
+): Promise<ApplyResult> {
+  if (isOfOthers(known)) {
+    return known.path === null ? applyDeletion(context, revision, known) : keepWithdrawn(context, known, revision);
+  }
+  // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.
+  await context.manifest.write({ heads: deletedHead(revision) });
+  await renumber(context.manifest, known, revision.path);
+  return { kind: "applied" };
+}
+
+async function applyDeletion(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  known: ManifestEntry | undefined,
+): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, meta, parentRevId } = revision;
+  const { file } = meta;
+  const heads = deletedHead(revision);
+  if (known && isOfOthers(known)) {
+    return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
+  }
+  const kept = manifest.at(path);
+  // What the owner has moved out of the folder isn't in its trash, but elsewhere in their vault.
+  const isMovedOut = kept?.noteId === null && meta.size === 0 && context.livesElsewhere?.(file, kept) === true;
+  const isKnown = kept?.contentHash === meta.contentHash || isMovedOut;
+  const isSame = kept && isKnown && kept.size > 0 && parentRevId !== null;
+  if (!isSame || kept.serverRevId !== null || kept.conflict || kept.applying) {
     await manifest.write({ heads });
     return { kind: "applied" };
   }
+  // The folder is an old copy, of which this device knows nothing more. Nobody has made the file anew.
+  if (!isMovedOut && context.asksAboutLeftovers?.()) {
+    const leftover = { revId: CARRIED_REVISION, contentHash: kept.contentHash! };
+    await manifest.write({ files: new Map([[kept.file, { ...kept, leftover }]]), heads });
+    return { kind: "applied" };
+  }
+  const agreed = { serverPath: path, serverRevId: parentRevId, baseHash: kept.contentHash };
+  const files = new Map([[kept.file, null]]);
+  return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();
+}
+
+function deletedHead({ revId, meta: { file } }: IncomingRevision): ReadonlyMap<string, ServerHead> {
+  return new Map([[file, { path: file, revId, file: null }]]);
+}
+
+async function applyText(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  known: ManifestEntry | undefined,
+): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, meta } = revision;
+  const { file } = meta;
+  const bytes = revision.bytes!;
   if (known?.keptApart && known.path !== null && (await isSecretHere(context, known.path))) {
     return { kind: "ignored" };
   }

@@ -4,6 +4,7 @@ import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } 
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { mergeBeside } from "../merge/merge-beside";
+import { newsOf } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
 import { isNewer, neverSent } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
@@ -22,7 +23,7 @@ import { publishHere } from "./private-note";
 export async function applyRevision(context: RemoteApplyContext, revision: IncomingRevision): Promise<ApplyResult> {
   const { manifest } = context;
   if (context.addressing === "by-file") return applyByFile(context, revision);
-  const { path, revId, meta, bytes, isAnswer = false } = revision;
+  const { path, revId, bytes, isAnswer = false } = revision;
   const head = manifest.head(path);
   // One whose file went to a shared folder from here may have to come back.
   const isKnown = head?.revId === revId && (head.file === null) === (bytes === null);
@@ -30,33 +31,64 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const last = head?.file ? manifest.get(head.file) : undefined;
   /** The file that the server had there until now, as far as this device knows. */
   const before = last?.serverPath === path ? last : undefined;
-  const heads = new Map([[path, headOf(revision)]]);
   // The server was set back. The file goes up again in place of what that still has.
   if (before?.mustSend && isAnswer && !before.conflict && isFromBefore(revision, before)) {
     const lost = { revId: before.serverRevId!, present: revId };
     await manifest.write({ files: new Map([[before.file, { ...before, lost }]]) });
     return { kind: "applied" };
   }
-  if (bytes === null) {
-    // What lives on in a shared folder isn't deleted here either.
-    if (before && !meta.moved && !(await comesAfter(context, revision, head!.revId))) {
-      await manifest.write({ files: stays(before), heads });
-      return { kind: "applied" };
-    }
-    const isDeleted = before?.file === meta.file && !meta.movedTo && !meta.moved;
-    if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
-    const outdated = meta.moved && before ? await publishHere(context, before) : null;
-    if (outdated) return outdated;
-    // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
-    const files = meta.moved && before ? new Map([[before.file, null]]) : leftBehind(before);
-    // The share has the file now, and with it whatever its versions were about.
-    const { conflict } = (meta.moved && before) || { conflict: null };
-    for (const section of conflict ? sectionsOf(conflict) : []) {
-      await context.unfinishedReports.begin(section, conflict!.createdPath);
-    }
-    await manifest.write({ files, heads });
+  return newsOf(revision) === "text"
+    ? applyText(context, revision, before, head)
+    : applyAbsence(context, revision, before, head);
+}
+
+/** The server has a file no more at this path. */
+async function applyAbsence(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  before: ManifestEntry | undefined,
+  head: ServerHead | undefined,
+): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, meta } = revision;
+  const heads = new Map([[path, headOf(revision)]]);
+  // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
+  if (before && meta.moved) return leaveToShare(context, before, heads);
+  if (before && !(await comesAfter(context, revision, head!.revId))) {
+    await manifest.write({ files: stays(before), heads });
     return { kind: "applied" };
   }
+  const isDeleted = newsOf(revision) !== "left" && before?.file === meta.file;
+  if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
+  await manifest.write({ files: leftBehind(before), heads });
+  return { kind: "applied" };
+}
+
+async function leaveToShare(
+  context: RemoteApplyContext,
+  entry: ManifestEntry,
+  heads: ReadonlyMap<string, ServerHead>,
+): Promise<ApplyResult> {
+  const outdated = await publishHere(context, entry);
+  if (outdated) return outdated;
+  // The share has the file now, and with it whatever its versions were about.
+  const { file, conflict } = entry;
+  for (const section of conflict ? sectionsOf(conflict) : []) {
+    await context.unfinishedReports.begin(section, conflict!.createdPath);
+  }
+  await context.manifest.write({ files: new Map([[file, null]]), heads });
+  return { kind: "applied" };
+}
+
+async function applyText(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  before: ManifestEntry | undefined,
+  head: ServerHead | undefined,
+): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { path, meta } = revision;
+  const heads = new Map([[path, headOf(revision)]]);
   const displaced = before?.file === meta.file ? undefined : before;
   if (displaced && !(await comesAfter(context, revision, head!.revId)))
     return applyBeside(context, revision, displaced);

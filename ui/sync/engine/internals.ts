@@ -10,6 +10,7 @@ import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import type { FileOutbox } from "../safety/file-outbox";
+import type { FileState, News } from "../safety/file-state";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
@@ -65,6 +66,8 @@ export interface EngineOptions {
   readonly isInOlderCopy?: boolean;
   /** Told of what must not happen. */
   onError(error: unknown): void;
+  /** Told how a file stood here when news of it came, and how it stands now that they are taken in. */
+  onTaken?(news: News, before: FileState, after: FileState): void;
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;

@@ -11,6 +11,7 @@ import { isSentAgain } from "../apply/comes-after";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
+import { fileState, newsOf } from "../safety/file-state";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { rememberBrought, rememberLeft } from "./accepted-content";
@@ -290,6 +291,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
     return isInTheWay ? rest(engine, one, "cannot-be-written") : AGAIN;
   }
+  engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
   engine.incoming.remove(item);
   resting.delete(revId);
   if (revision.bytes !== null) engine.takenAway.delete(file);
