@@ -15,26 +15,18 @@ export async function acceptedContent(
   return base && (await hashOfFile(base)) === baseHash ? base : null;
 }
 
-/** Nobody moves that many at the same time. */
-const MAX_LEFT = 100;
-
 /**
  * Keeps what a shared folder had of a note that somebody has moved out of it here, while the others take it away from
  * there. Another device may have moved it, too: then the vault joins both, and has to know what they began with.
  */
 export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
-  const { left, gone, manifest, options } = engine;
+  const { departed, manifest, options } = engine;
   const entry = manifest.get(file);
   if (!entry || entry.path !== null || entry.noteId === null) return;
   // Of what goes from the vault, a shared folder may only find later that it has come there, and asks for its number.
-  if (!options.before) return keepLast(gone, entry.noteId, file);
+  if (!options.before) return departed.keepNumber(entry.noteId, file);
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
-  if (bytes) keepLast(left, file, bytes);
-}
-
-function keepLast<Kept>(all: Map<string, Kept>, key: string, kept: Kept): void {
-  all.set(key, kept);
-  if (all.size > MAX_LEFT) all.delete(all.keys().next().value!);
+  if (bytes) departed.leave(file, bytes);
 }
 
 /** Shared folders bring what their owner publishes sooner than that. */
@@ -45,7 +37,8 @@ const BROUGHT_MS = 5 * 60_000;
  * The vault forgets the note before that, and without it, nobody could tell what was removed here meanwhile.
  */
 export async function rememberBrought(engine: EngineInternals, { path, meta }: IncomingRevision): Promise<void> {
-  const { brought, manifest, remote } = engine;
+  const { manifest, remote } = engine;
+  const { brought } = engine.departed;
   const { file } = meta;
   const entry = manifest.get(file);
   if (entry?.path == null || entry.noteId === null || entry.serverPath !== path) return;

@@ -33,6 +33,7 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
+import { Departed } from "./departed";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
@@ -102,7 +103,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly quiet: QuietPaths;
   /** These places wait to be looked at again. */
   private toReconsider: Set<string> | null = null;
-  private readonly brought: EngineInternals["brought"] = new Map();
+  private readonly departed = new Departed();
   /** What was passed over at these paths is asked for again in some minutes. */
   private readonly toFetch = new Set<string>();
   /** Why the last try to start failed, until one works. */
@@ -174,7 +175,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async numberOf(path: string, noteId: string | null): Promise<string | null> {
     const number = await this.knownNumberOf(path, noteId);
-    if (number !== null) this.engine.givenToShare.add(number);
+    if (number !== null) this.departed.givenToShare.add(number);
     return number;
   }
 
@@ -190,14 +191,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    return this.engine.gone.get(noteId ?? "") ?? null;
+    return this.departed.numberOf(noteId);
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
     const { manifest, line, remote, vault } = this.engine;
-    const same = this.brought.get(file)?.entry ?? manifest.get(file);
+    const same = this.departed.brought.get(file)?.entry ?? manifest.get(file);
     // The share may have got to know a private note by another number.
-    const brought = this.brought.get(file) ?? (same ? undefined : this.broughtTo(path));
+    const brought = this.departed.brought.get(file) ?? (same ? undefined : this.broughtTo(path));
     const entry = same ?? brought?.entry ?? manifest.at(path);
     // Somebody has moved it out of the folder here before the share had heard of it, and nobody else knows of that yet.
     const isUnsentElsewhere = same?.serverRevId === null && same.path !== null && same.path !== path;
@@ -242,7 +243,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   private broughtTo(path: string) {
-    return [...this.brought.values()].find(({ entry }) => entry.path === path);
+    return [...this.departed.brought.values()].find(({ entry }) => entry.path === path);
   }
 
   bring(file: string, to: string, noteId: string): Promise<boolean> {
@@ -262,7 +263,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
       const agreed = deleted && { serverPath: path, baseHash: await hashOf(deleted), conflict: null };
-      this.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
+      this.departed.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
       // The other device takes it off the server. What lies at its old path from now on is another file.
       const files = new Map([[file, null]]);
       await settleForgotten(engine, files);
@@ -280,7 +281,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
    * devices: then this one says that it went along, and whoever has a copy makes it a note of its own.
    */
   private leaveToShare(file: string): void {
-    const { engine, loop, brought } = this;
+    const { engine, loop } = this;
+    const { brought } = this.departed;
     const { manifest, incoming } = engine;
     const say = async () => {
       const { entry, bytes } = brought.get(file) ?? {};
@@ -308,7 +310,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** The number of a note that followed another device into a shared folder, and stays with the vault since it is private. */
   private numberBroughtTo(path: string, noteId: string | null): string | null {
     const isSame = ({ entry }: { readonly entry: ManifestEntry }) => entry.path === path && entry.noteId === noteId;
-    const { file } = [...this.brought.values()].find(isSame)?.entry ?? {};
+    const { file } = [...this.departed.brought.values()].find(isSame)?.entry ?? {};
     return noteId === null || file === undefined || this.engine.manifest.get(file) ? null : file;
   }
 
@@ -317,7 +319,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
    * it, the server still has it where it was.
    */
   private takeBrought(file: string): void {
-    const { engine, loop, brought } = this;
+    const { engine, loop } = this;
+    const { brought } = this.departed;
     const path = brought.get(file)?.entry.serverPath ?? null;
     if (path === null || !brought.delete(file)) return;
     const ask = async () => {
@@ -486,7 +489,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
     const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
     const entry = isMeant ? same : there;
-    if (!entry) return path === null ? (this.engine.left.get(file) ?? null) : null;
+    if (!entry) return path === null ? this.departed.contentOf(file) : null;
     return acceptedContent(this.engine, entry.file, entry.serverRevId);
   }
 
@@ -854,11 +857,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       unreadable: new Map(),
       withheld: new Map(),
       handedOver: new Handovers(),
-      givenToShare: new Set(),
-      left: new Map(),
-      gone: new Map(),
-      takenAway: new Set(),
-      brought: this.brought,
+      departed: this.departed,
       line: "none",
       now,
       tookIn: () => this.loop.tookIn(),

@@ -2,7 +2,6 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { IgnoreRules } from "../../records/sync/ignore-rules";
-import type { ManifestEntry } from "../../records/sync/manifest";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
@@ -14,6 +13,7 @@ import type { FileState, News } from "../safety/file-state";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
+import type { Departed } from "./departed";
 import type { Downloads } from "./downloads";
 import type { FirstMeeting } from "./first-meeting";
 import type { ForNobody } from "./for-nobody";
@@ -123,19 +123,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;
   readonly handedOver: Handovers;
-  /**
-   * Files that a shared folder has found in it and knows by the numbers that they have here. In the folder, those that the
-   * vault has found outside of it.
-   */
-  readonly givenToShare: Set<string>;
-  /** Files that went from here since the server had them no more: nobody has deleted them here. */
-  readonly takenAway: Set<string>;
-  /** Files that went to shared folders from another device, with what was agreed on. Their shares ask for it. */
-  readonly brought: Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>;
-  /** What the others last had of notes that somebody has moved out of this shared folder, by their numbers. */
-  readonly left: Map<string, Uint8Array>;
-  /** The numbers of notes that went from here, by their ids. A shared folder may find one of them only later. */
-  readonly gone: Map<string, string>;
+  readonly departed: Departed;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */

@@ -294,7 +294,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
   engine.incoming.remove(item);
   resting.delete(revId);
-  if (revision.bytes !== null) engine.takenAway.delete(file);
+  if (revision.bytes !== null) engine.departed.takenAway.delete(file);
   else rememberDeletion(engine, revision, before);
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
@@ -306,11 +306,11 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
 }
 
 function rememberDeletion(
-  { manifest, olderCopy, remote, takenAway }: EngineInternals,
+  { departed, manifest, olderCopy, remote }: EngineInternals,
   { path, meta: { file, moved, movedTo } }: IncomingRevision,
   before: ManifestEntry | undefined,
 ): void {
-  if (before?.path != null && !manifest.get(file)) takenAway.add(file);
+  if (before?.path != null && !manifest.get(file)) departed.takenAway.add(file);
   // Its folder's share, which ends, may still bring a file here that this device never had.
   if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file);
 }
@@ -356,12 +356,12 @@ function isMovedToShare(
  * another one that it isn't at its old place: nobody has deleted it. A private note is the vault's alone, wherever it lies.
  */
 async function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevision): Promise<boolean> {
-  const { manifest, givenToShare, isShared, remote, vault } = engine;
+  const { departed, manifest, isShared, remote, vault } = engine;
   const entry = bytes === null && meta.movedTo === undefined ? manifest.get(meta.file) : undefined;
   if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
   const { file, path, noteId } = entry;
   const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
-  if (!isFromShare && !isShared(path) && !givenToShare.has(file)) return false;
+  if (!isFromShare && !isShared(path) && !departed.givenToShare.has(file)) return false;
   const here = await readOrNull(vault.fs, path);
   return !here || !isHiddenNote(path, here);
 }

@@ -115,8 +115,8 @@ export async function isBroughtHere(
  * Whether this device has moved a file out of a shared folder before it took in that the folder has it. Whoever moves it
  * back later does so after the folder has heard of that.
  */
-function hasLeftFirst({ givenToShare, manifest }: EngineInternals, file: string): boolean {
-  return givenToShare.has(file) && !manifest.head(file);
+function hasLeftFirst({ departed, manifest }: EngineInternals, file: string): boolean {
+  return departed.givenToShare.has(file) && !manifest.head(file);
 }
 
 /**
@@ -180,7 +180,7 @@ export async function whatWasAgreedBefore(
   const isOfVault = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
   if (!agreed?.isGone && !isOfVault) return agreed;
   // The vault may know it from its new place alone when this is tried again.
-  if (agreed.place === path) engine.givenToShare.add(file);
+  if (agreed.place === path) engine.departed.givenToShare.add(file);
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash);
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
 }
@@ -232,7 +232,7 @@ async function agreedInShare(
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
   const isGone = here === null && !isStillThere;
-  if (isGone && (engine.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
+  if (isGone && (engine.departed.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };

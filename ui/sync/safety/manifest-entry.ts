@@ -141,7 +141,6 @@ export const isManifestEntry = holding<ManifestEntry>({
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   isMeantGone: optional(isTrue),
-  changedWhileShared: optional(isTrue),
   isOwn: optional(isTrue),
   isWithdrawn: optional(isTrue),
   mark: optional(oneOf("secret", "shared")),

@@ -1,0 +1,48 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
+
+/** Nobody moves that many at the same time. */
+const MAX_KEPT = 100;
+
+/** A file that went along with another device, and what the server had of it. */
+interface Brought {
+  readonly entry: ManifestEntry;
+  readonly bytes: Uint8Array | null;
+}
+
+/**
+ * What is remembered of files that went from here, by their numbers, as long as the application runs. Where a start has
+ * forgotten it, such a file is joined so that the words of both sides stay.
+ */
+export class Departed {
+  /** To shared folders from another device, with what was agreed on. Their shares ask for it. */
+  readonly brought = new Map<string, Brought>();
+  /** Those that a shared folder has found in it under these numbers. In the folder, those that the vault found outside. */
+  readonly givenToShare = new Set<string>();
+  /** Since the server had them no more: nobody has deleted them here. */
+  readonly takenAway = new Set<string>();
+  /** What the others last had of notes that somebody has moved out of this shared folder. */
+  private readonly left = new Map<string, Uint8Array>();
+  /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
+  private readonly numbers = new Map<string, string>();
+
+  leave(file: string, bytes: Uint8Array): void {
+    keepLast(this.left, file, bytes);
+  }
+
+  contentOf(file: string): Uint8Array | null {
+    return this.left.get(file) ?? null;
+  }
+
+  keepNumber(noteId: string, file: string): void {
+    keepLast(this.numbers, noteId, file);
+  }
+
+  numberOf(noteId: string | null): string | null {
+    return this.numbers.get(noteId ?? "") ?? null;
+  }
+}
+
+function keepLast<Kept>(all: Map<string, Kept>, key: string, kept: Kept): void {
+  all.set(key, kept);
+  if (all.size > MAX_KEPT) all.delete(all.keys().next().value!);
+}
