@@ -109,13 +109,14 @@ export async function playSeed(
   return result.problem === null ? null : { seed, setup, steps, result };
 }
 
-/** Every frame, event and file of a run as a hash, and what went wrong in it. */
-export async function printSeed(sync: ModelSync, seed: number, length: number, habits: Habits = {}): Promise<string> {
+/** Every frame, event and file of a run with their hash, and what went wrong in it. */
+export async function printSeed(sync: ModelSync, seed: number, length: number, habits: Habits = {}) {
   const { setup, steps } = drawCase(seed, length, habits);
   const { problem, log } = await play(sync, { ...setup, isTraced: true }, steps);
   // What History keeps has a name that nobody else knows.
   const story = log.join("\n").replace(/--[0-9a-f]{8}(?=\.)/g, "");
-  return `${createHash("sha256").update(story).digest("hex").slice(0, 16)} ${problem?.split("\n")[0] ?? ""}`.trimEnd();
+  const hash = createHash("sha256").update(story).digest("hex").slice(0, 16);
+  return { story, print: `${hash} ${problem?.split("\n")[0] ?? ""}`.trimEnd() };
 }
 
 /** Only an index tells which notes show a file. */

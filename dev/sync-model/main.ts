@@ -28,7 +28,7 @@ export async function main(args: readonly string[]): Promise<number> {
       "set-back": { type: "boolean", default: false },
       /** It gives out old revisions as new ones. */
       lies: { type: "boolean", default: false },
-      /** Tells every frame of the shortest failure. */
+      /** Tells every frame of the shortest failure, or of each run that is printed. */
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
       brief: { type: "boolean", default: false },
@@ -48,7 +48,8 @@ export async function main(args: readonly string[]): Promise<number> {
   const cells = new Map<string, number>();
   for (let seed = first; seed < first + times; seed += 1) {
     if (values.prints) {
-      console.log(`${seed} ${await printSeed(sync, seed, length, habits)}`);
+      const { print, story } = await printSeed(sync, seed, length, habits);
+      console.log(`${seed} ${print}${values.trace ? `\n${story}` : ""}`);
       continue;
     }
     const failure = await playSeed(sync, seed, length, habits, (...how) => {
