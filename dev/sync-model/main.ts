@@ -2,6 +2,7 @@ import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, printSeed, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
 import { folderSync, ownerSync, readersSync, shareSync, stoppingSync } from "./create-share-engine";
+import { Reached } from "./follows";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -45,17 +46,14 @@ export async function main(args: readonly string[]): Promise<number> {
     isLying: values.lies,
   };
   const found = new Map<string, Failure[]>();
-  const cells = new Map<string, number>();
+  const reached = new Reached();
   for (let seed = first; seed < first + times; seed += 1) {
     if (values.prints) {
       const { print, story } = await printSeed(sync, seed, length, habits);
       console.log(`${seed} ${print}${values.trace ? `\n${story}` : ""}`);
       continue;
     }
-    const failure = await playSeed(sync, seed, length, habits, (...how) => {
-      const k = how.join(" | ");
-      cells.set(k, (cells.get(k) ?? 0) + 1);
-    });
+    const failure = await playSeed(sync, seed, length, habits, reached.add);
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
@@ -74,7 +72,7 @@ export async function main(args: readonly string[]): Promise<number> {
   }
   const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);
   console.log(`${times} runs of ${length} steps from seed ${first}: ${failed} failed`);
-  for (const [k, n] of [...cells].sort()) console.log(`CELL ${k} | ${n}`);
+  if (!values.prints) console.log(reached.tell());
   return failed > 0 ? 1 : 0;
 }
 
