@@ -19,17 +19,17 @@ export async function keepAllIncoming(
   const review = sync.review();
   if (!review) throw new Error("Conflict resolution is unavailable. Please retry after sync reconnects.");
   const { locked, requests } = await partByLocks(review, conflicts);
-  const leftOut = locked.length > 0 ? ` ${leftOutText(locked)}` : "";
-  if (requests.length === 0) throw new Error(leftOut.trim());
+  const excludedByName = locked.length > 0 ? ` ${leftOutText(locked)}` : "";
+  if (requests.length === 0) throw new Error(excludedByName.trim());
   const isMeant = await showConfirmDialog({
     heading: "Keep all incoming versions?",
-    message: `Use the incoming version for every conflict? Your own versions are kept in History and in the trash.${leftOut}`,
+    message: `Use the incoming version for every conflict? Your own versions are kept in History and in the trash.${excludedByName}`,
     confirmText: "Keep incoming versions",
     cancelText: "Cancel",
   });
   if (isMeant !== true) return;
   const results = await resolveAllConflicts(review, requests);
-  showToast({ message: `${summarizeConflictResolutions(results)}${leftOut}` });
+  showToast({ message: `${summarizeConflictResolutions(results)}${excludedByName}` });
 }
 
 /** The notes that are locked in one version, and what to ask for of all else. */

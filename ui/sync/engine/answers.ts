@@ -12,7 +12,7 @@ import { releaseBases } from "../safety/release-bases";
 import { rememberLeft } from "./accepted-content";
 import { fetchUnknown } from "./bring-back";
 import type { EngineInternals } from "./internals";
-import { isTakenOut } from "./taken-out";
+import { hasLeftShare } from "./left-share";
 import { settleForgotten } from "./unfinished-reports";
 
 /** Takes in what the server says of something that was sent. */
@@ -29,7 +29,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
     await settleForgotten(engine, change.files);
     const entry = engine.manifest.get(outgoing.file);
-    const isLeft = outgoing.kind === "put" && outgoing.moved !== undefined && entry && isTakenOut(engine, entry);
+    const isLeft = outgoing.kind === "put" && outgoing.moved !== undefined && entry && hasLeftShare(engine, entry);
     if (change.files?.get(outgoing.file) === null) await rememberLeft(engine, outgoing.file);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
     // Somebody has moved it out of the share's folder meanwhile, where nobody knows it any more.

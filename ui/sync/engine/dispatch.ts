@@ -4,7 +4,7 @@ import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbo
 import type { SealedContent } from "../safety/payload";
 import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
-import { isElsewhere, nextHandover } from "./handover";
+import { isCarriedByShare, nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { compareLeftovers, settleLeftovers } from "./leftovers";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
@@ -43,7 +43,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
     if (step.kind === "delete" && shareWaits.holdsDeletion(step.entry)) continue;
-    if (step.kind === "put" && isLeftToShare(engine, step.entry.file, step.path)) {
+    if (step.kind === "put" && isShareToSend(engine, step.entry.file, step.path)) {
       return async () => void engine.handedOver.add(step.entry.file);
     }
     if (step.kind === "put" && step.entry.serverRevId === null) {
@@ -90,16 +90,16 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
 export function isOutOfPlace(engine: EngineInternals, entry: FileOutboxEntry): boolean {
   const { isReadOnly, isHeld } = engine.remote;
   const isContent = entry.kind === "put" && !entry.deleted;
-  return isReadOnly || (isContent && (isHeld || isLeftToShare(engine, entry.file, entry.path)));
+  return isReadOnly || (isContent && (isHeld || isShareToSend(engine, entry.file, entry.path)));
 }
 
 /**
  * Whether a shared folder carries a file from here to its path on the server. A private note stays with the vault, also if
  * it has another name here since a shared one has its own.
  */
-function isLeftToShare(engine: EngineInternals, file: string, path: string): boolean {
+function isShareToSend(engine: EngineInternals, file: string, path: string): boolean {
   const entry = engine.manifest.get(file);
-  return engine.isShared(path) && (!entry || isElsewhere(engine, entry));
+  return engine.isShared(path) && (!entry || isCarriedByShare(engine, entry));
 }
 
 /** Takes that back, unless the server may know of it by now. */

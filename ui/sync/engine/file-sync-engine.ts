@@ -36,15 +36,16 @@ import { DeletionQuestion } from "./deletion-question";
 import { Departed } from "./departed";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
+import { ExcludedByName } from "./excluded-by-name";
 import { keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
-import { filesHandedOver, isElsewhere } from "./handover";
+import { filesHandedOver, isCarriedByShare } from "./handover";
 import { Handovers } from "./handovers";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
 import type { EngineInternals, EngineOptions } from "./internals";
-import { LeftOut } from "./left-out";
+import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
@@ -66,7 +67,6 @@ import { settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
 import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
-import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
 import { isDeletedBetween } from "./vault-or-share";
@@ -126,7 +126,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // What somebody else syncs may have been in the way of a name, or its folder's.
     for (const path of paths) if (!isOfOurs(path)) engine.worklist.nameFreed(path);
     if (engine.worklist.renamable.size > 0) loop.wake();
-    this.quiet.look(paths.filter((path) => isOfOurs(path) || engine.leftOut.concerns(path)));
+    this.quiet.look(paths.filter((path) => isOfOurs(path) || engine.excludedByName.concerns(path)));
     engine.options.onProgress?.();
   }
 
@@ -209,16 +209,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!same && entry.mark === "secret" && entry.baseHash !== theirs) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
     const isGone =
-      isTakenOut(this.engine, entry) ||
+      hasLeftShare(this.engine, entry) ||
       (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
     if (brought && !same && isGone) return null;
     // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
     // then the two exchange their places.
     const there = manifest.at(path);
     const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
-    const isElsewhere = !isGone && !isExchanged && entry.path !== null && entry.path !== path;
+    const isAway = !isGone && !isExchanged && entry.path !== null && entry.path !== path;
     // Once the folder is shared no longer, the vault alone tells where its notes lie.
-    if (isElsewhere && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
+    if (isAway && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const historyAt = (at: string) => (line === "none" ? NO_HISTORY : remote.historyAt(at).catch(() => NO_HISTORY));
@@ -256,9 +256,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
       if (!engine.isShared(to) && !isGoneThere) return false;
       const path = entry?.path ?? null;
-      const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
+      const isAway = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
       const isComing = incoming.concerns(path, isGoneThere ? null : file);
-      if (!isElsewhere || isTakenOut(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
+      if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
@@ -372,7 +372,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // for that one, as long as it isn't sure that the share has nothing more to bring.
       const isGivenBack = async () =>
         remote.isGivenBack(from) && (await lookAtFile(vault.fs, to))?.contentHash === entry.contentHash;
-      if (!isElsewhere(engine, entry) && !(await isGivenBack())) return;
+      if (!isCarriedByShare(engine, entry) && !(await isGivenBack())) return;
       await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
       missing.delete(entry.file);
       handedOver.askAgain(entry.file);
@@ -728,7 +728,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
       const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
       // Its file lies where the share doesn't take it, such as a private note.
-      const isOfVault = reason === "moved-to-share" && last?.serverPath === path && !isElsewhere(engine, last);
+      const isOfVault = reason === "moved-to-share" && last?.serverPath === path && !isCarriedByShare(engine, last);
       if (isRule && (isOfVault || refusalOfPath(engine, path) !== reason)) await this.fetchAgain(path);
     }
     // What was ready to leave may have had to wait for the rules.
@@ -895,7 +895,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...{ state, scope: vaultId, remote },
         lookAtAll: async () => this.loop.look(await scan(this.engine)),
       }),
-      leftOut: new LeftOut(remote),
+      excludedByName: new ExcludedByName(remote),
       longFiles: new LongFiles({
         ...options,
         remote,

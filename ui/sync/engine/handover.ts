@@ -19,12 +19,12 @@ export async function filesHandedOver(engine: EngineInternals): Promise<Set<stri
   const slices = new Slices();
   for (const entry of engine.manifest.entries()) {
     if (slices.due()) await slices.rest();
-    if (isElsewhere(engine, entry)) files.add(entry.file);
+    if (isCarriedByShare(engine, entry)) files.add(entry.file);
   }
   return files;
 }
 
-export function isElsewhere(engine: EngineInternals, { path, serverPath }: ManifestEntry): boolean {
+export function isCarriedByShare(engine: EngineInternals, { path, serverPath }: ManifestEntry): boolean {
   const place = path ?? serverPath;
   return place !== null && refusalOfPath(engine, place) === "moved-to-share";
 }
@@ -59,7 +59,7 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
   const { handedOver, isShared, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
-  if (!entry || !isElsewhere(engine, entry)) {
+  if (!entry || !isCarriedByShare(engine, entry)) {
     handedOver.delete(file);
     return;
   }

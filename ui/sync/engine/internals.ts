@@ -15,11 +15,11 @@ import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
 import type { Departed } from "./departed";
 import type { Downloads } from "./downloads";
+import type { ExcludedByName } from "./excluded-by-name";
 import type { FirstMeeting } from "./first-meeting";
 import type { ForNobody } from "./for-nobody";
 import type { Handovers } from "./handovers";
 import type { IncomingQueue } from "./incoming-queue";
-import type { LeftOut } from "./left-out";
 import type { LongFiles } from "./long-files";
 import type { OlderCopy } from "./older-copy";
 import type { SyncRemote } from "./remote";
@@ -84,7 +84,7 @@ export interface EngineOptions {
    * Puts a file where it goes to nobody. False if it isn't there as this device thought. Only folders that others share
    * need it.
    */
-  takeOut?(path: string): Promise<boolean>;
+  putOutside?(path: string): Promise<boolean>;
   /** Whether people find it there. Where a whole vault is shared, there is only the trash. */
   hasPlaceOutside?(): boolean;
   /** Replaces the secure random source. */
@@ -116,7 +116,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly forNobody: ForNobody;
   readonly firstMeeting: FirstMeeting;
   readonly setAside: SetAside;
-  readonly leftOut: LeftOut;
+  readonly excludedByName: ExcludedByName;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;
   /** Files and revisions with which this device's storage had trouble. */

@@ -19,16 +19,35 @@ import { NO_HISTORY } from "./remote";
 const MAX_TRIES = 2;
 
 /**
+ * A note may lie elsewhere by now than where something comes for it, since somebody has moved it into a shared folder or out
+ * of one. Then it joins the note where that lies. Gives what `joinMovedOut` does.
+ */
+export async function joinWhereItLies(
+  engine: EngineInternals,
+  received: WaitingRevision["received"],
+  revision: IncomingRevision,
+  agreed: AgreedBefore | null,
+): Promise<Joined> {
+  return (
+    (await joinMovedOutBefore(engine, received, revision, agreed)) ??
+    (await joinMovedOut(engine, received, revision)) ??
+    (await joinMovedIn(engine, revision))
+  );
+}
+
+type Joined = "wait" | "later" | "kept" | AgreedBefore | null;
+
+/**
  * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share
  * that is a deletion against an edit. Where the note lies now, both come together, and the deletion counts. "wait" if the
  * revision has to come again, "later" if that takes a share that isn't open yet, and null if it is nothing of the kind.
  * "kept" if the vault has the folder again, and the note there: then it alone tells where its notes lie.
  */
-export async function followOut(
+async function joinMovedOut(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   revision: IncomingRevision,
-): Promise<"wait" | "later" | "kept" | AgreedBefore | null> {
+): Promise<Joined> {
   const { manifest, options, remote, resting } = engine;
   const { path, bytes, revId, parentRevId, meta } = revision;
   const { file, contentHash, size } = meta;
@@ -81,7 +100,7 @@ export async function followOut(
  * The same of a folder that begins to be shared, or is no longer: this device has moved the note out of there before it had
  * the last words that another one wrote in it.
  */
-export async function followOutBefore(
+async function joinMovedOutBefore(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   { path, bytes, meta: { file, contentHash } }: IncomingRevision,
@@ -103,7 +122,7 @@ export async function followOutBefore(
  * Another device has moved a note into a shared folder, which has brought it here before the vault says that it isn't at its
  * old place any more. What was written there meanwhile joins it.
  */
-export async function followIn(
+async function joinMovedIn(
   engine: EngineInternals,
   { path: from, bytes, revId, meta: { file, moved, movedTo } }: IncomingRevision,
 ): Promise<AgreedBefore | null> {
@@ -144,7 +163,7 @@ export function isTakenOutThere(
  * Another device has moved a note out of a folder that is shared no longer, or in which it is private here, and has left
  * it to the vault to say so. What lies at its old place here joins it.
  */
-export async function followOutOfShare(
+export async function joinFromShare(
   engine: EngineInternals,
   from: string,
   { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
@@ -175,7 +194,7 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   const known = await remote.numberInShare(path, noteId);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
-    const isJoined = other.path !== path && (await followOutOfShare(engine, path, other));
+    const isJoined = other.path !== path && (await joinFromShare(engine, path, other));
     if (isJoined) lookNow([path, other.path!]);
     return isJoined;
   }

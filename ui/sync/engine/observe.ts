@@ -16,7 +16,7 @@ import { acceptedContent } from "./accepted-content";
 import { isBornSecret, isTakenBack } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
-import { followOutOfShare } from "./moved-out";
+import { joinFromShare } from "./moved-out";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
@@ -137,7 +137,7 @@ class Observation {
     const { fs } = engine.vault;
     const all = new Set<string>();
     const folders = new Set<string>();
-    const take = (path: string) => (engine.isSyncedHere(path) ? all.add(path) : engine.leftOut.add(path));
+    const take = (path: string) => (engine.isSyncedHere(path) ? all.add(path) : engine.excludedByName.add(path));
     for (let from = 0; from < paths.length; from += STATS_AT_ONCE) {
       const part = paths.slice(from, from + STATS_AT_ONCE);
       const stats = await Promise.all(part.map((path) => (engine.manifest.at(path) ? null : fs.stat(path))));
@@ -148,7 +148,7 @@ class Observation {
         } else if (kind === "file") take(path);
         else {
           all.add(path);
-          engine.leftOut.forget(path);
+          engine.excludedByName.forget(path);
         }
         if (kind !== "file") folders.add(path);
       }
@@ -406,7 +406,7 @@ class Observation {
       lookNow([path]);
       return "of another";
     }
-    if (other && other.path !== path && (await followOutOfShare(this.engine, path, other))) {
+    if (other && other.path !== path && (await joinFromShare(this.engine, path, other))) {
       lookNow([path, other.path!]);
       return "of another";
     }

@@ -5,10 +5,10 @@ import { FilePayloadError, type SealedBytes } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { hasLeftShare } from "./left-share";
 import { LineLostError } from "./questions";
 import { UnwantedRevisionError } from "./remote";
 import { refusalOfPath } from "./remote-path";
-import { isTakenOut } from "./taken-out";
 
 /** So often the content of a revision is fetched, before the revision is named and passed over. */
 const MAX_FETCHES = 8;
@@ -55,7 +55,7 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   // Which files a share leaves to the vault, they alone tell. And somebody may have deleted a file before they
   // knew of the share, or moved it out here.
   const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
-  const isOut = last !== undefined && isTakenOut(engine, last);
+  const isOut = last !== undefined && hasLeftShare(engine, last);
   const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
   const mayBeOurs = async () => (received.deleted ? engine.manifest.head(path)?.file != null : isOut || isNew());
   if (reason && !(reason === "moved-to-share" && (await mayBeOurs()))) {

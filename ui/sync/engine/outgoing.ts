@@ -4,7 +4,7 @@ import { addressesOf } from "../safety/file-outbox";
 import { isInPlace, presentRevision } from "../safety/manifest-entry";
 import type { SuppressionReason } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
-import { isTakenOut } from "./taken-out";
+import { hasLeftShare } from "./left-share";
 import { canBeSent } from "./worklist";
 
 /** What is to be done next for a file that has something to send. */
@@ -38,7 +38,7 @@ export class OutgoingPlanner {
     if (engine.manifest.outgoing(file) || engine.missing.has(file) || engine.handedOver.has(file)) return WAIT;
     if (engine.worklist.own.has(file)) return WAIT;
     // What was left to a share at its old place, the server tells once more.
-    const leftTo = isTakenOut(engine, entry) ? "moved-to-share" : null;
+    const leftTo = hasLeftShare(engine, entry) ? "moved-to-share" : null;
     if (entry.conflict || this.isBusy(serverPath, file, leftTo) || this.mayBeComing(entry)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;

@@ -42,7 +42,7 @@ async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boo
     await engine.manifest.write({ files: new Map([[entry.file, { ...entry, isOwn: undefined }]]) });
     return false;
   }
-  if (await engine.options.takeOut!(path)) return true;
+  if (await engine.options.putOutside!(path)) return true;
   engine.lookNow([path]);
   return false;
 }

@@ -134,7 +134,7 @@ export function progressOf(
       ...[...worklist.withdrawn].map((file) => [file, "withdrawn"] as const),
     ]
       .map(([file, reason]) => ({ path: pathOf(file), reason }))
-      .concat(engine.leftOut.list()),
+      .concat(engine.excludedByName.list()),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),

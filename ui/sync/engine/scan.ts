@@ -7,20 +7,20 @@ export async function scan(engine: EngineInternals): Promise<string[]> {
   const { vault, manifest } = engine;
   const differing: string[] = [];
   const present = new Set<string>();
-  const leftOut: string[] = [];
+  const excludedByName: string[] = [];
   const slices = new Slices();
   for await (const { path, kind, ...stat } of vault.fs.walk()) {
     if (slices.due()) await slices.rest();
     if (kind !== "file") continue;
     if (!engine.isSyncedHere(path)) {
-      if (engine.leftOut.concerns(path)) leftOut.push(path);
+      if (engine.excludedByName.concerns(path)) excludedByName.push(path);
       continue;
     }
     present.add(path);
     const entry = manifest.at(path);
     if (!entry || !isAsSeen(entry, { kind, ...stat })) differing.push(path);
   }
-  engine.leftOut.replace(leftOut);
+  engine.excludedByName.replace(excludedByName);
   for (const { path } of manifest.entries()) {
     if (slices.due()) await slices.rest();
     if (path !== null && !present.has(path)) differing.push(path);

@@ -16,22 +16,22 @@ import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { rememberBrought, rememberLeft } from "./accepted-content";
 import { knowsWhose } from "./file-marks";
-import { isElsewhere } from "./handover";
+import { isCarriedByShare } from "./handover";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
-import { followIn, followOut, followOutBefore, isTakenOutThere } from "./moved-out";
+import { isTakenOutThere, joinWhereItLies } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
-import { isTakenOut } from "./taken-out";
 import {
+  hideAsOwnerDid,
   isBeingPublished,
   isBroughtHere,
   isHidden,
   isLeavingShare,
-  isLeftToShare,
   isPrivateAway,
-  takeBack,
+  isShareToTell,
   whatWasAgreedBefore,
 } from "./vault-or-share";
 
@@ -158,7 +158,7 @@ async function wasDeletedSince({ addressing, manifest }: EngineInternals, { revi
 
 /** Whether another device of the owner has made private what a shared folder has here. */
 async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<End | null> {
-  const taken = await takeBack(engine, one.revision);
+  const taken = await hideAsOwnerDid(engine, one.revision);
   if (taken === "done") return null;
   // The share may be moving the note at this very moment.
   if (taken === "wait") return rest(engine, one, "cannot-be-written");
@@ -170,7 +170,7 @@ async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<En
 async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { revision } = one;
   const { path, bytes, meta } = revision;
-  if (!engine.isShared(path) || !(await isLeftToShare(engine, revision))) return null;
+  if (!engine.isShared(path) || !(await isShareToTell(engine, revision))) return null;
   const isSecret = meta.secret || isHidden(revision);
   if (isSecret && (await engine.vault.fs.stat(path)) !== null) {
     engine.remote.makeWayInShare(path, meta);
@@ -235,7 +235,7 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
 
 /** What was sealed before this came is sealed anew after it, unless that may be with the server already. */
 async function isBehindOwn(engine: EngineInternals, { item, received, revision }: Arriving): Promise<End | null> {
-  await letOut(engine, revision);
+  await awaitNewPlace(engine, revision);
   const outdated = outgoingFor(engine, received.path, filesAt(engine, received.path, item.file));
   return (await engine.outbox.withdraw(outdated)) ? null : AGAIN;
 }
@@ -243,14 +243,11 @@ async function isBehindOwn(engine: EngineInternals, { item, received, revision }
 /** Whether its note lies elsewhere by now, and what it says joins that. */
 async function hasMovedOn(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { received, revision, agreedBefore } = one;
-  const followed =
-    (await followOutBefore(engine, received, revision, agreedBefore)) ??
-    (await followOut(engine, received, revision)) ??
-    (await followIn(engine, revision));
-  if (followed === "wait") return AGAIN;
-  if (followed === "kept") return DONE;
-  if (followed === "later") return { kind: "not-ours", reason: "moved-to-share" };
-  one.agreedBefore = followed ?? agreedBefore;
+  const joined = await joinWhereItLies(engine, received, revision, agreedBefore);
+  if (joined === "wait") return AGAIN;
+  if (joined === "kept") return DONE;
+  if (joined === "later") return { kind: "not-ours", reason: "moved-to-share" };
+  one.agreedBefore = joined ?? agreedBefore;
   return null;
 }
 
@@ -276,7 +273,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     ...((await isPrivateAway(engine, revision)) && { isPrivate: true }),
   });
   if (result.kind === "left") {
-    await engine.options.takeOut!(result.path);
+    await engine.options.putOutside!(result.path);
     return { kind: "again", look: [result.path] };
   }
   if (result.kind === "retry") {
@@ -299,7 +296,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
   const applied = manifest.get(file);
-  if (applied && isElsewhere(engine, applied)) engine.handedOver.add(applied.file);
+  if (applied && isCarriedByShare(engine, applied)) engine.handedOver.add(applied.file);
   // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
   if (moved || wasMoved) engine.lookNow([path, place]);
   return DONE;
@@ -319,7 +316,7 @@ function rememberDeletion(
  * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
  * new place is the vault's to tell, and the old one the share's.
  */
-async function letOut({ manifest, remote }: EngineInternals, revision: IncomingRevision): Promise<void> {
+async function awaitNewPlace({ manifest, remote }: EngineInternals, revision: IncomingRevision): Promise<void> {
   const { path, bytes, meta, parentRevId } = revision;
   const entry = manifest.get(meta.file);
   if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
@@ -373,14 +370,14 @@ async function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevis
 function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): number {
   const { manifest, remote, isShared } = engine;
   const there = bytes === null ? manifest.get(manifest.head(path)?.file ?? "") : undefined;
-  const isElsewhere = there !== undefined && there.path !== path && (there.path === null || isShared(there.path));
-  if (isElsewhere && there.noteId !== null && remote.hasShares) {
+  const isAway = there !== undefined && there.path !== path && (there.path === null || isShared(there.path));
+  if (isAway && there.noteId !== null && remote.hasShares) {
     // Two devices have moved it into the folder. What both began with, the share can only learn here.
     const place = remote.placeInShare(path, there.noteId);
     return place != null && !remote.isHandedOver(place, true) ? MAX_TRIES : 0;
   }
   const last = meta.moved && there;
-  if (!last || !isTakenOut(engine, last)) return 0;
+  if (!last || !hasLeftShare(engine, last)) return 0;
   return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
 }
 
@@ -390,7 +387,7 @@ function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: Incomin
  */
 async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { path, serverRevId, conflict } = entry;
-  if (path === null || serverRevId !== null || conflict || !isElsewhere(engine, entry)) return false;
+  if (path === null || serverRevId !== null || conflict || !isCarriedByShare(engine, entry)) return false;
   return (await engine.vault.fs.stat(path)) === null;
 }
 

@@ -10,12 +10,12 @@ import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
-import { isElsewhere } from "./handover";
+import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { hasLeftShare } from "./left-share";
 import { lookAtFile } from "./observe";
 import { type FileHistory, NO_HISTORY } from "./remote";
-import { isTakenOut } from "./taken-out";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
 
@@ -24,7 +24,7 @@ import { isTakenOut } from "./taken-out";
  * says so before anything else is decided. "later" until the share has seen that, and leaves the note to the vault; "wait"
  * while nobody can tell where it lies. A note that the vault has here under another number takes the one that comes.
  */
-export async function takeBack(
+export async function hideAsOwnerDid(
   engine: EngineInternals,
   revision: IncomingRevision,
 ): Promise<"done" | "wait" | "later"> {
@@ -34,10 +34,10 @@ export async function takeBack(
   const isPrivate = isHidden(revision);
   const noteId = noteIdIn(path, bytes);
   const known = manifest.get(meta.file);
-  if (known?.path != null && !isElsewhere(engine, known)) return "done";
+  if (known?.path != null && !isCarriedByShare(engine, known)) return "done";
   // One whose conflict is about a file of the server isn't left: the server has it, too.
   const isLeft = (entry: ManifestEntry) =>
-    entry.serverRevId === null && entry.path !== null && !entry.conflict && !isElsewhere(engine, entry);
+    entry.serverRevId === null && entry.path !== null && !entry.conflict && !isCarriedByShare(engine, entry);
   const left = known ? undefined : [...manifest.withNoteId(noteId)].find(isLeft);
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
@@ -78,17 +78,17 @@ async function isMovedHere(
  * note from outside. Those come with the vault, unless something else has the name. So does the deletion of a file that
  * is still as the vault had it.
  */
-export async function isLeftToShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+export async function isShareToTell(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
   const { path, bytes, meta } = revision;
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
-  if (known && isTakenOut(engine, known)) return false;
+  if (known && hasLeftShare(engine, known)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   if (isForAll) return true;
-  return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
+  return known ? isCarriedByShare(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
@@ -274,7 +274,7 @@ async function isOfVault(
 ): Promise<boolean> {
   const { manifest, vault } = engine;
   const last = manifest.get(manifest.head(path)?.file ?? "");
-  if (last?.serverPath !== path || !isElsewhere(engine, last)) return true;
+  if (last?.serverPath !== path || !isCarriedByShare(engine, last)) return true;
   if (last.file !== file || last.conflict) return false;
   // Its owner has published a private note, before the share has said here that it doesn't have that.
   const published = moved && last.path === path ? await acceptedContent(engine, file, last.serverRevId) : null;

@@ -7,7 +7,7 @@ import type { SyncedVault } from "../../records/sync/synced-vault";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
 import type { MountedVault } from "./mounted-vault";
-import { unsharedFolder } from "./take-out";
+import { unsharedFolder } from "./put-outside";
 
 export interface ChangedCopy {
   readonly vault: SyncedVault;

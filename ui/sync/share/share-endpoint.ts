@@ -47,13 +47,13 @@ import { ShareCodecError } from "./file-metadata";
 import { GuestFiles } from "./guest-files";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
+import { putOutside } from "./put-outside";
 import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
 import { NUMBERS_IN_ROW, ShareQuestions } from "./share-questions";
 import { type CarriedFile, type SeenRevision, ShareRemote, type ShareRemoteOptions } from "./share-remote";
 import { ShareTrash } from "./share-trash";
-import { takeOut } from "./take-out";
 
 /** A shared folder as it lies in this vault. */
 export interface MountedRoot {
@@ -710,15 +710,17 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     };
     const remotes: ShareRemote[] = [];
     const isOwnVault = options.role === "owner";
-    const takeOutOfFolder = (path: string) =>
-      takeOut({ vault: options.vault, folder: vault, path, isOwnVault }, (...place) => options.onTakenOut?.(...place));
+    const putOutsideFolder = (path: string) =>
+      putOutside({ vault: options.vault, folder: vault, path, isOwnVault }, (...place) =>
+        options.onTakenOut?.(...place),
+      );
     const engine: FileSyncEngine = new FileSyncEngine(
       {
         ...options,
         ...ofVault,
         vaultId: `${options.stateScope}:${rootScopeId}`,
         vault,
-        takeOut: takeOutOfFolder,
+        putOutside: putOutsideFolder,
         shownFiles: this.shownFiles(vault),
         hasPlaceOutside: () => vault.outside("") !== "",
       },

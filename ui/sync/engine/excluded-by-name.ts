@@ -5,7 +5,7 @@ import { isMadeByFileManager } from "../../vault/data-layer/moves/folder-changes
 import type { SyncRemote } from "./remote";
 
 /** Files of a shared folder that stay here whatever they hold, since their names say so. People look for them elsewhere. */
-export class LeftOut {
+export class ExcludedByName {
   private found = new Map<string, ShareRefusal>();
 
   constructor(private readonly remote: Pick<SyncRemote, "refusalOfName">) {}

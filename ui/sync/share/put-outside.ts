@@ -28,7 +28,10 @@ export interface FileToTakeOut {
  * Puts a file beside its shared folder, and tells its place. Where a whole vault is shared, there is only the trash. False
  * if it isn't there any more.
  */
-export async function takeOut(file: FileToTakeOut, onMoved: (path: string, folder: string) => void): Promise<boolean> {
+export async function putOutside(
+  file: FileToTakeOut,
+  onMoved: (path: string, folder: string) => void,
+): Promise<boolean> {
   const { vault, folder, path, isOwnVault } = file;
   const from = folder.outside(path);
   if (folder.outside("") === "") return throwAway(vault, path);
