@@ -54,7 +54,7 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions)
     options.parent ??
     (await showFilePlacementPickerDialog({
       heading: "Saved View location",
-      message: "Choose a folder or Collection. This controls navigation only.",
+      message: "Choose the folder or Collection in which you want to find it. It shows the same notes anywhere.",
       confirmText: "Create",
       getFolderTree: options.getFolderTree ?? (() => data.listFolderTree()),
       getPlacements: options.getPlacements ?? (() => data.getFilePlacements()),

@@ -241,7 +241,7 @@ class AuthModal {
         submitLabel: "Re-send",
         content: [
           hint(
-            `We’ve sent a verification email${recipient}. Click the link to verify your address, then come back and sign in.`,
+            `We’ve sent a verification email${recipient}. Click the link in it to verify your address. You are signed in here already.`,
           ),
           banner,
         ],

@@ -145,7 +145,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     },
     {
       paths: clashed.map(({ path }) => path),
-      nameOf: (path) => path.replace(/\.md$/i, ""),
+      nameOf: nameOfAsked,
       text: `${count(clashed, "1 note has lines", "notes have lines")} that two devices changed at the same time. Both versions stand in the text until you choose.`,
       actions: (path, failure) => [
         actionButton("Open", `Open ${path}`, failure, async () => openClash(path, controller.deps.data)),

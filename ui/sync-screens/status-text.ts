@@ -1,3 +1,4 @@
+import { holdsFile } from "../records/sync/held-files";
 import type { SyncBindingErrorCode } from "../records/sync/sync-binding";
 import type { SyncStatus } from "../records/sync/sync-status";
 import { describeSyncStartProgress } from "../sync/start-progress";
@@ -23,7 +24,9 @@ export function describeSyncStatus(status: SyncStatus): string {
         ? `Reading your files…${progressIn(status, "files")}`
         : `Syncing…${progressIn(status, "changes")}`;
     case "online":
-      return hasHeldFiles(status) || status.conflictCount ? "All other files are in sync." : "Everything is in sync.";
+      return hasHeldFiles(status) || status.conflicts?.some(holdsFile)
+        ? "All other files are in sync."
+        : "Everything is in sync.";
     case "offline":
       return "The account server can’t be reached. Quimbel keeps trying; what you write stays on this device.";
     case "storage-unavailable":

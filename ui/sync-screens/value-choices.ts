@@ -1,4 +1,3 @@
-import { fileNameOf } from "../../shared/fs/paths";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { ownValue } from "../note/properties/plain-data";
@@ -77,7 +76,7 @@ export function describeValue(
 
 /** What a file is called to whoever is asked about values in it. */
 export function nameOfAsked(path: string): string {
-  return syncedFileKind(path) === "note" ? fileNameOf(path).replace(/\.md$/i, "") : "Settings of this vault";
+  return syncedFileKind(path) === "note" ? path.replace(/\.md$/i, "") : "Settings of this vault";
 }
 
 function settingText(value: unknown): string {

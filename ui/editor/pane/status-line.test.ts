@@ -14,13 +14,20 @@ it("says what became of the text before what sync has to tell", () => {
     { path: "a.md", reason: "private-note" },
     { path: "taken-back.md", reason: "withdrawn" },
   ] as const;
-  const online = { kind: "online", conflicts: [{ path: "b.md" }], heldBack: ["c.md"], withheldFiles } as const;
+  const conflicts = [
+    { path: "b.md" },
+    { path: "due.md", values: [["due"]] },
+    { path: "lines.md", isInText: true },
+  ] as const;
+  const online = { kind: "online", conflicts, heldBack: ["c.md"], withheldFiles } as const;
   const tell = (status: SyncStatus, path = "a.md") => line.takeSyncState(status, path);
   const seen = [statusEl.textContent];
   const steps = [
     () => tell({ kind: "idle" }),
     () => tell({ kind: "idle", reason: "signed-out" }),
     () => tell(online, "b.md"),
+    () => tell(online, "due.md"),
+    () => tell(online, "lines.md"),
     () => tell(online, "c.md"),
     () => tell(online, "taken-back.md"),
     () => tell({ ...online, isOthersFolder: true }),
@@ -44,6 +51,8 @@ it("says what became of the text before what sync has to tell", () => {
     "Saved success",
     "Not synced warning",
     "Sync conflict warning",
+    "Changes clashed warning",
+    "Changes clashed warning",
     "Not synced warning",
     "Not synced warning",
     "On this device only undefined",

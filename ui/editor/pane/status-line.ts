@@ -20,7 +20,7 @@ const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 /** Another window has the vault to itself. */
 const LOCKED: Outcome = { text: "Editing locked", state: "warning" };
 
-/** The note is everywhere, with two versions of the same lines. */
+/** The note is everywhere, with two versions of the same lines, or a property with two values. */
 const CLASHED: Outcome = { text: "Changes clashed", state: "warning" };
 const NOT_SYNCED: Outcome = { text: "Not synced", state: "warning" };
 const HERE_ONLY: Outcome = { text: "On this device only" };
@@ -147,7 +147,7 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
   if (why === "conflict") return { text: "Sync conflict", state: "warning" };
   if (why === "alone") return HERE_ONLY;
   if (why === "held" || status.isOutOfRoom) return NOT_SYNCED;
-  const isClashed = status.conflicts?.some((conflict) => conflict.path === path && conflict.isInText);
+  const isClashed = status.conflicts?.some((conflict) => conflict.path === path);
   return isClashed && kind === "online" ? CLASHED : SYNC_STATES[kind];
 }
 
