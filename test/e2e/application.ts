@@ -128,7 +128,6 @@ export class Application extends DrivenApplication {
     const store = await page.context().newCDPSession(page);
     const storageTypes = "local_storage,indexeddb,file_systems,cache_storage";
     await store.send("Storage.clearDataForOrigin", { origin: BROWSER_ORIGIN, storageTypes });
-    await rm(path.join(this.userData, "texts"), { recursive: true, force: true });
     await page.evaluate(async () => {
       sessionStorage.clear();
       await navigator.clipboard.writeText("");
@@ -138,6 +137,8 @@ export class Application extends DrivenApplication {
         if (identity !== selected?.identity) await vault.forgetRecent(identity);
       }
     });
+    // By now the host has done what the page from before had still asked for.
+    await rm(path.join(this.userData, "texts"), { recursive: true, force: true });
     await page.goto(BROWSER_ORIGIN);
     const panel = page.getByRole("complementary", { name: "Files" });
     await panel.getByRole("button", { name: "vault", exact: true }).waitFor();
