@@ -3577,6 +3577,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "rest", 288696552],
     ],
   ],
+  [
+    "what somebody changed in a picture just as they might write no more leaves once they may again",
+    readersSync,
+    { devices: 2, indexed: [1] },
+    [
+      [0, "create", 549670502],
+      [0, "copy", 539605456],
+      [1, "rest", 1072552690],
+      [1, "edit", 587140914],
+      [0, "edit", 1883904428],
+      [1, "delete", 1742366898],
+      [1, "bar", 1610317525],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

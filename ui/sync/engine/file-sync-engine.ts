@@ -549,6 +549,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void {
     this.lookAt(this.quiet.takeAll());
+    // What was ready as nothing might leave.
+    this.engine.sendNow();
   }
 
   /** Looks into one of `CONTENT_PARTS` parts of all files, also where nothing shows that they have changed. */
