@@ -391,9 +391,10 @@ export class AssistantPage {
   }
 
   showAiSettings(): void {
+    const params = { section: "ai", setting: `api-key-${this.selection.provider}` };
     // Beside the conversation, which goes on when the key is there.
-    if (this.ctx.openInNewTab) this.ctx.openInNewTab("settings", { section: "ai" });
-    else this.ctx.navigate("settings", { section: "ai" });
+    if (this.ctx.openInNewTab) this.ctx.openInNewTab("settings", params);
+    else this.ctx.navigate("settings", params);
   }
 
   private chooseModel(selection: ModelSelection): void {

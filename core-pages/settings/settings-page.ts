@@ -49,6 +49,8 @@ export class SettingsPage implements SettingsPagePorts {
   private panels = buildElement("div");
   /** Until its first frame. */
   private isNew = true;
+  /** The id of the setting that somebody was led to, until the page has the focus. */
+  private wanted: unknown;
 
   constructor(
     private readonly container: HTMLElement,
@@ -65,6 +67,7 @@ export class SettingsPage implements SettingsPagePorts {
       };
     });
     this.build(ctx.initialParams ?? {});
+    this.wanted = ctx.initialParams?.["setting"];
     isBuilt = true;
     this.stopFollowing = onChange(() => {
       if (isOwnChange()) return;
@@ -88,6 +91,7 @@ export class SettingsPage implements SettingsPagePorts {
   navigate(params: PageParams): void {
     const id = params["section"];
     if (typeof id === "string") this.activateSettingsTab(id, params);
+    this.wanted = params["setting"];
   }
 
   rebuild(): void {
@@ -100,6 +104,13 @@ export class SettingsPage implements SettingsPagePorts {
   }
 
   focus(): void {
+    const rows = this.tabs.get(this.active)?.panel.querySelectorAll<HTMLElement>("[data-setting-id]") ?? [];
+    const wanted = [...rows].find(({ dataset }) => dataset["settingId"] === this.wanted);
+    this.wanted = undefined;
+    if (wanted) {
+      flashScrollTarget(wanted, { focusControl: true });
+      return;
+    }
     // The browser lays out the page first. What nobody has seen yet it lays out with the next frame.
     this.panels.hidden = this.isNew;
     this.search.focus({ preventScroll: true });

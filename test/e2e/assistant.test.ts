@@ -34,7 +34,8 @@ async function start(files: Readonly<Record<string, string>>) {
   const refusal = page.getByText("No API key configured for Anthropic.");
   await refusal.waitFor();
   await page.getByRole("button", { name: "Add a key" }).click();
-  await page.getByLabel("Anthropic", { exact: true }).fill("any");
+  await page.getByLabel("Anthropic", { exact: true }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("any");
   await page.getByRole("tab", { name: "AI — Garden" }).click();
   await refusal.waitFor({ state: "detached" });
   const ask = async (question: string) => {
