@@ -64,12 +64,23 @@ export class Attachments {
     { owner }: ModelDevice,
     text: string,
     devices: readonly ModelDevice[],
+    isKnown?: (path: string, text: string) => boolean,
+  ): void {
+    const own = devices.filter((device) => device.owner === owner);
+    this.doubt(text, own, isKnown);
+  }
+
+  /** Whatever a text shows on these devices may be somebody's alone. */
+  doubt(
+    text: string,
+    devices: readonly ModelDevice[],
     isKnown: (path: string, text: string) => boolean = () => false,
   ): void {
-    for (const path of filesShownIn(text)) {
-      for (const device of devices) {
-        const file = device.owner === owner ? (device.disk.texts()[path] ?? "") : "";
-        if (!isKnown(path, file)) for (const word of wordsIn(file)) this.doubtful.add(word);
+    for (const { disk } of devices) {
+      const texts = disk.texts();
+      const shown = filesShownIn(text).flatMap((path) => leadsTo(path, texts));
+      for (const path of shown) {
+        if (!isKnown(path, texts[path]!)) for (const word of wordsIn(texts[path]!)) this.doubtful.add(word);
       }
     }
   }
@@ -89,6 +100,18 @@ export class Attachments {
   move({ owner }: ModelDevice, path: string, text: string): void {
     const isNew = this.placed.some((file) => file.owner === owner && file.path === path && !file.isSettled);
     if (isNew) this.release(wordsIn(text), owner);
+  }
+
+  /**
+   * Somebody begins to share a folder. They are asked about the files in it that no note shows on the device where they do
+   * so: another one may have a private note that does, and that nobody has seen yet.
+   */
+  agree({ owner, disk }: ModelDevice): void {
+    const texts = disk.texts();
+    const shown = Object.values(texts).flatMap(filesShownIn);
+    for (const [path, text] of Object.entries(texts)) {
+      if (!isNote(path) && !shown.some((name) => isNamedBy(path, name))) this.release(wordsIn(text), owner);
+    }
   }
 
   /** Everybody has seen all files. */
@@ -169,6 +192,11 @@ export class Attachments {
 
 function isNamedBy(path: string, name: string): boolean {
   return path === name || path.endsWith(`/${name}`);
+}
+
+/** A link leads to the file that lies at its path, else to any of that name. */
+function leadsTo(name: string, texts: Readonly<Record<string, string>>): string[] {
+  return texts[name] === undefined ? Object.keys(texts).filter((path) => isNamedBy(path, name)) : [name];
 }
 
 /** Nobody can tell who wrote in a note without an id that another program has moved. */

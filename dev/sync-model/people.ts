@@ -220,6 +220,11 @@ export class People {
     });
   }
 
+  /** All are about to come to rest. */
+  beginRest(devices: readonly ModelDevice[]): void {
+    if (this.beginsToShare) for (const device of devices) this.attachments.agree(device);
+  }
+
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
     for (const change of this.changes) if (this.mayReturn(change)) this.words.copy([change.removed!]);
@@ -277,15 +282,21 @@ export class People {
     return [...this.moves.values()].some((move) => move.id === id && move.device !== device && move.from === from);
   }
 
-  /** Words that stand in private notes and their files alone, on all devices. */
+  /**
+   * Words that stand in private notes and their files alone, on all devices. What others than the owner of the folder have
+   * once sent, they can't take back: it may be there without any of them having room for it.
+   */
   secretWords(devices: readonly ModelDevice[]): string[] {
     const texts = devices.flatMap((device) =>
-      visibleFiles(device).map((path) => [path, device.disk.texts()[path]!] as const),
+      visibleFiles(device).map((path) => ({ path, text: device.disk.texts()[path]!, by: device.owner })),
     );
-    const isSecret = ([path, text]: readonly [string, string]) =>
+    type File = (typeof texts)[number];
+    const isSecret = ({ path, text }: File) =>
       path.endsWith(".md") ? isPrivate(text) : this.attachments.isSecret(text);
-    const shown = new Set(texts.filter((file) => !isSecret(file)).flatMap(([, text]) => wordsIn(text)));
-    return [...new Set(texts.filter(isSecret).flatMap(([, text]) => wordsIn(text)))].filter((word) => !shown.has(word));
+    const isTakenBack = ({ path, by }: File) => !path.endsWith(".md") || by === devices[0]!.owner;
+    const shown = new Set(texts.filter((file) => !isSecret(file)).flatMap(({ text }) => wordsIn(text)));
+    const secret = texts.filter((file) => isSecret(file) && isTakenBack(file));
+    return [...new Set(secret.flatMap(({ text }) => wordsIn(text)))].filter((word) => !shown.has(word));
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
@@ -413,6 +424,7 @@ export class People {
       this.tell(device, `swaps ${from} and ${to}`);
       this.endDiary(device);
       const texts = device.disk.texts();
+      for (const path of [from, to]) this.attachments.move(device, path, texts[path]!);
       this.moveWords(device, from, to);
       this.moveWords(device, to, from);
       // Without two ids nobody can tell an exchange from changes of both.
@@ -561,6 +573,10 @@ export class People {
       device.disk.put(note, `${texts[note]!}${shown}`);
       // Another device of theirs may have made it private meanwhile.
       const isForOthers = !this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      // Somebody else may just have made it private, and takes back what it showed.
+      const isTakenBack = ({ owner }: ModelDevice) =>
+        owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);
+      if (this.devices().some(isTakenBack)) this.attachments.doubt(shown, this.devices());
       if (isForOthers) this.attachments.show(device, shown, this.devices());
       // What everybody has stays everybody's.
       else this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
@@ -587,7 +603,7 @@ export class People {
   } as const;
 
   /** What a note is on all devices of whoever works at this one. */
-  private ownVersions({ owner }: ModelDevice, path: string, text: string): string[] {
+  private ownVersions({ owner }: Pick<ModelDevice, "owner">, path: string, text: string): string[] {
     const id = idIn(text);
     const isIt = ([at, other]: [string, string]) => (id ? idIn(other) === id : at === path);
     const own = this.devices().filter((device) => device.owner === owner);

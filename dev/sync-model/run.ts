@@ -244,6 +244,7 @@ class Run {
   /** All devices run and are connected until nothing is left to do. */
   async rest(): Promise<void> {
     this.log.push("-- all come to rest");
+    this.people.beginRest(this.devices);
     this.server.setFull(false);
     for (const device of this.devices) {
       this.server.setReader?.(device.name, false);

@@ -30,6 +30,22 @@ export function isBornSecret(engine: EngineInternals, path: string, { contentHas
 }
 
 /**
+ * The same of one that came together with the file of which it is a copy: nobody may have asked yet whose that is. Fails
+ * with an `UndecidedError` while nobody can tell.
+ */
+export async function isCopyOfSecret(engine: EngineInternals, file: string): Promise<boolean> {
+  const { manifest } = engine;
+  const { contentHash = null, size = 0, serverRevId } = manifest.get(file) ?? {};
+  if (contentHash === null || size === 0 || serverRevId !== null) return false;
+  for (const other of [...manifest.withContent(contentHash)]) {
+    if (other.file === file || other.path === null) continue;
+    await learnWhose(engine, other.path);
+    if (manifest.get(other.file)?.mark === "secret") return true;
+  }
+  return false;
+}
+
+/**
  * Finds out whose a new file is before somebody else's comes to its place: if it is private, nothing of theirs may join it,
  * and it keeps its name. Fails with an `UndecidedError` while nobody can tell.
  */

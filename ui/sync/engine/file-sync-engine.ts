@@ -37,7 +37,7 @@ import { Departed } from "./departed";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { ExcludedByName } from "./excluded-by-name";
-import { keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
+import { isCopyOfSecret, keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isCarriedByShare } from "./handover";
@@ -427,6 +427,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */
   hasReturned(file: TrashedFile): boolean {
     return hasReturned(this.engine, file, (path) => this.isSecret(path) || this.isWithheld(path));
+  }
+
+  isCopyOfSecret(file: string): Promise<boolean> {
+    return isCopyOfSecret(this.engine, file);
   }
 
   async keepSecret(path: string): Promise<void> {

@@ -673,11 +673,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     };
     const admit = async ({ file, path, bytes }: ContentOfFile) => {
       if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
+      const known = { ...this.known(vault.outside(path)), isCopyOfSecret: () => engine.isCopyOfSecret(file) };
+      // First, since one that is private itself is taken back from whoever has it, and a copy of such a note isn't.
+      await options.admit(vault.outside(path), bytes, known);
       const noteId = noteIdIn(path, bytes);
       for (const files of [engine, ofVault.before]) {
         if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
       }
-      await options.admit(vault.outside(path), bytes, this.known(vault.outside(path)));
     };
     const ports = {
       ...options,

@@ -70,6 +70,8 @@ export interface KnownFile {
   readonly mark?: FileMark | undefined;
   /** It has only just come: the note that shows it may be yet to be saved. */
   readonly isNew?: boolean;
+  /** Whether it is new, and holds the very same as a private one. Asked only if no note shows it. */
+  isCopyOfSecret?(): Promise<boolean>;
   /** Whether others than this person have written in a note here. What it shows may be their idea. */
   isByOthers?(notePath: string): boolean;
 }

@@ -41,6 +41,7 @@ export class SecretFiles {
     if (mark !== undefined) return mark === "secret";
     const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
     const audience = await this.audienceOf(path, (note) => isShared(note) && known?.isByOthers?.(note) !== true);
+    if (audience === null && (await known?.isCopyOfSecret?.())) return true;
     if (audience === null && known?.isNew) throw new UndecidedError("No note shows the file yet.");
     return audience === "owner";
   }
