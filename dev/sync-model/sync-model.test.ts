@@ -3622,6 +3622,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "attach", 2047142022],
     ],
   ],
+  [
+    "a note stays that gave way to a private one of its name, also when its folder is shared no longer",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "rest", 1350207812],
+      [1, "create", 192755613],
+      [0, "type", 1250954251],
+      [0, "create", 1805474143],
+      [1, "create", 546742876],
+      [0, "remove", 945268253],
+      [0, "hide", 1972966211],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -39,8 +39,8 @@ export interface ShareHoldings {
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if it lies in its folders by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
-  /** Where it has a note, by its id, or at this path if it has none. */
-  placeOf(path: string, noteId: string | null): string | null;
+  /** Where it has a note, by its id, or at this path if it has none. With a number, it is that file. */
+  placeOf(path: string, noteId: string | null, file?: string): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
   /** Whether a file that is no note is marked as its owner's alone. */
@@ -74,7 +74,7 @@ export interface ShareRouteTable {
   routes(): readonly ShareRoute[];
   readonly hasRoutes: boolean;
   /** The same in all shares that are open. Undefined if the one of this path isn't. */
-  placeOf(path: string, noteId: string | null): string | null | undefined;
+  placeOf(path: string, noteId: string | null, file?: string): string | null | undefined;
   /** The number that a share has for a file which lies at this path by now, perhaps after a move. */
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */

@@ -388,9 +388,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return manifest.hasLike(noteId, baseHash, isMeant);
   }
 
-  /** Where a note lies that the server has, by its id, or at this path if one of them has none. */
-  placeOf(path: string | null, noteId: string | null): string | null {
+  /** Where a note lies that the server has, by its id, or at this path if one of them has none. With a number, that file. */
+  placeOf(path: string | null, noteId: string | null, file?: string): string | null {
     const { manifest } = this.engine;
+    if (file !== undefined) return manifest.get(file)?.path ?? null;
     for (const entry of manifest.withNoteId(noteId)) if (entry.path !== null) return entry.path;
     const there = path === null ? undefined : manifest.at(path);
     return there && there.serverRevId !== null && there.noteId === noteId ? path : null;

@@ -108,10 +108,10 @@ export interface SyncRemote extends OutboxWire {
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */
   isInSharedFolder(path: string): boolean;
   /**
-   * Where shared folders have a note, by its id, or at this path if it has none. Undefined if nobody can tell, since the
-   * folder isn't open.
+   * Where shared folders have a note, by its id, or at this path if it has none. With a number, it is that file. Undefined
+   * if nobody can tell, since the folder isn't open.
    */
-  placeInShare(path: string, noteId: string | null): string | null | undefined;
+  placeInShare(path: string, noteId: string | null, file?: string): string | null | undefined;
   /** Whether the shared folder that has this path wouldn't take a new file with this content. */
   isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether a shared folder has the file at a path marked as its owner's alone. */

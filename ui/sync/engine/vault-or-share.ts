@@ -231,6 +231,9 @@ async function agreedInShare(
   // What was agreed on is another file than this one.
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
+  // Without an id, only its number tells that it gave way to what lies there now, such as a private note.
+  const aside = there && noteId === null && here === null ? remote.placeInShare(path, null, file) : null;
+  if (aside && aside !== path) return { contentHash, bytes: null, place: aside, isGone: false, theirs: "earlier" };
   const isGone = here === null && !isStillThere;
   if (isGone && (engine.departed.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };

@@ -135,8 +135,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return route != null && route.state !== "moving-out";
   }
 
-  placeInShare(path: string, noteId: string | null): string | null | undefined {
-    return this.options.routes?.placeOf?.(path, noteId);
+  placeInShare(...file: Parameters<SyncRemote["placeInShare"]>): string | null | undefined {
+    return this.options.routes?.placeOf?.(...file);
   }
 
   async isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean> {

@@ -109,9 +109,9 @@ class RouteTable implements ShareRouteTable {
     holdings?.makeWay(path, file);
   }
 
-  placeOf(path: string, noteId: string | null): string | null | undefined {
+  placeOf(path: string, noteId: string | null, file?: string): string | null | undefined {
     for (const holdings of this.holdings.values()) {
-      const place = holdings.placeOf(path, noteId);
+      const place = holdings.placeOf(path, noteId, file);
       if (place !== null) return place;
     }
     const route = this.routeFor(path);

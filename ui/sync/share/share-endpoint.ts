@@ -289,9 +289,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return false;
   }
 
-  placeOf(path: string, noteId: string | null): string | null {
+  placeOf(path: string, noteId: string | null, file?: string): string | null {
     for (const { vault, engine } of this.roots) {
-      const place = engine.placeOf(vault.inside(path), noteId);
+      const place = engine.placeOf(vault.inside(path), noteId, file);
       if (place !== null) return vault.outside(place);
     }
     return null;
