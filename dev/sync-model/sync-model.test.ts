@@ -3589,6 +3589,9 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1883904428],
       [1, "delete", 1742366898],
       [1, "bar", 1610317525],
+    ],
+  ],
+  [
     "a copy of a private picture stays its owner's that was made before anybody looked at either",
     shareSync,
     { devices: 2, indexed: [0, 1] },
