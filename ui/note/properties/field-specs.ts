@@ -7,6 +7,7 @@ import { isDerivedProperty, isFormulaProperty } from "./derived";
 import type { PropertyFieldContext } from "./field-context";
 import { FIELD_KINDS } from "./field-kinds";
 import type { PropertyFieldSpec, PropertyFieldType } from "./field-spec";
+import { inferPropertyDefinition } from "./infer";
 import { type PropertyKind, propertyKindOf, valueTypeOf } from "./kinds";
 import { hasColors, hasSeparateColors, resolveOptionColors } from "./list-option";
 import { listOptionsOf } from "./list-options";
@@ -18,14 +19,18 @@ const BANNER: PropertyDefinition = { type: "image", label: "Banner" };
 
 type Values = Readonly<Record<string, unknown>>;
 
-/** The row of a custom property on a note that holds `values`. */
+/**
+ * The row of a custom property on a note that holds `values`. What no definition describes is shown as what it is: a folder
+ * of somebody else has none.
+ */
 export function propertyFieldSpecFromDefinition(
   key: string,
   given: PropertyDefinition | null | undefined,
   values: Values,
   context: PropertyFieldContext,
 ): PropertyFieldSpec {
-  const definition: PropertyDefinition = isPlainObject(given) ? given : key === BANNER_KEY ? BANNER : {};
+  const undefinedAs = () => (key === BANNER_KEY ? BANNER : inferPropertyDefinition(key, [ownValue(values, key)]));
+  const definition: PropertyDefinition = isPlainObject(given) ? given : undefinedAs();
   const kind = propertyKindOf(definition);
   const spec: PropertyFieldSpec = {
     key,

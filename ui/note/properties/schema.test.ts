@@ -118,7 +118,7 @@ describe("the properties of a note", () => {
       derivedRelation: "rollup",
       calculatedResult: { value: 3, display: "3" },
     });
-    expect(schema.byKey.get("zebra")).toMatchObject({ type: "wikitext", label: "zebra" });
+    expect(schema.byKey.get("zebra")).toMatchObject({ type: "number", label: "zebra" });
     expect(schema.byKey.get("type")?.options).toContain("book");
     expect(schema.classifyKey("created")).toBe("unsupported");
     expect(schema.classifyKey("constructor")).toBe("unknown");

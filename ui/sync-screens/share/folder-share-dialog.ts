@@ -205,7 +205,7 @@ class FolderShareDialog {
       this.progress.textContent = this.describeKeyChange(people);
     } else if (this.isKeyReplaced) {
       this.isKeyReplaced = false;
-      this.progress.textContent = "All have the folder's key.";
+      this.progress.textContent = "The share has its new key.";
     }
     clearTimeout(this.nextLook);
     const look = async () => {

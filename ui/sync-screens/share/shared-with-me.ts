@@ -131,9 +131,11 @@ class SharedWithMe {
     }
   }
 
-  /** Whoever was invited before they could be given a key finds nothing here, either. */
+  /** Whoever was invited before they could be given a key finds nothing here, either, and may have an e-mail about it. */
   private async describeNothing(): Promise<string> {
-    const next = HOW_INVITATIONS_COME[await this.context.recipient.key.status()];
+    const status = await this.context.recipient.key.status();
+    const next = HOW_INVITATIONS_COME[status];
+    if (next && status !== "ready") return next;
     return ["Nothing has been shared with you yet.", next].filter(Boolean).join(" ");
   }
 

@@ -53,7 +53,7 @@ const KEY_ROWS = {
   "not-registered": {
     name: "Set up sharing for this account",
     description:
-      "Other people can’t invite you until this account has a sharing key. Your account password protects it.",
+      "After this you get the folders that others share with you. They are protected by your account password.",
     action: "Set up sharing",
   },
   "replacement-required": {
