@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import type { InviteContext } from "./invite-dialog";
+import { endOfferNotices } from "./offer-notices";
 import { OFFER_POLL_MS, watchSharedOffers } from "./offer-watch";
 
-it("tells once of each folder that others offer", async () => {
+it("tells once of each folder that others offer, until somebody sees the offers", async () => {
   vi.useFakeTimers();
   const offerOf = (name: string) => ({ inviteId: name, ownerEmail: `${name}@example.org` });
   let offers = [offerOf("ada")];
@@ -18,5 +19,8 @@ it("tells once of each folder that others offer", async () => {
   offers = [...offers, offerOf("cleo"), offerOf("dora")];
   await vi.advanceTimersByTimeAsync(2 * OFFER_POLL_MS);
   expect(told()).toEqual(["ada@example.org shared a folder with you", "2 folders were shared with you"]);
+  endOfferNotices();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told()).toEqual([]);
   vi.useRealTimers();
 });

@@ -1,7 +1,7 @@
-import { showToast } from "../../kit/toast";
 import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
 import { type DeviceStore, readDeviceKey, TOLD_OFFERS_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { InviteContext } from "./invite-dialog";
+import { tellOfOffers } from "./offer-notices";
 
 export const OFFER_POLL_MS = 15 * 60_000;
 /** Whoever comes back to the window hears of news at once, but the server isn't asked with each look at it. */
@@ -36,9 +36,7 @@ export function watchSharedOffers({
     const told = new Set((readDeviceKey(store, TOLD_OFFERS_KEY) ?? "").split(" "));
     const news = offers.filter(({ inviteId }) => !told.has(inviteId));
     writeDeviceKey(store, TOLD_OFFERS_KEY, offers.map(({ inviteId }) => inviteId).join(" "));
-    if (news.length === 0) return;
-    // It comes only once, and maybe while nobody looks.
-    showToast({ message: describe(news), action: { label: "View", onClick: () => void open() }, duration: 0 });
+    if (news.length > 0) tellOfOffers(describe(news), () => void open());
   };
   const checkQuietly = () =>
     void check().catch((error: unknown) => console.debug("[sync] nobody knows what others offer to share", error));

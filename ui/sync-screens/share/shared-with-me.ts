@@ -11,6 +11,7 @@ import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
 import { describeUnsent } from "./held-back";
 import { type FolderHere, type InviteContext, openShareInviteModal, type SharesHere } from "./invite-dialog";
+import { endOfferNotices } from "./offer-notices";
 import { ROLES } from "./roles";
 import "../dialogs.css";
 import "./share.css";
@@ -19,6 +20,7 @@ const LOOK_MS = 10_000;
 
 /** What others share with this account: invitations, and the shares that it is in. */
 export function openSharedWithMeDialog(context: InviteContext): void {
+  endOfferNotices();
   const shell = createModalShell({ testIdPrefix: "shared-with-me" });
   shell.titleEl.textContent = "Shared with me";
   const place = createButton({
