@@ -166,7 +166,7 @@ it("finishes the task note that a line stands for, by its box and by key, and le
   const update = vi.fn(async (_: string, fields: object) => void Object.assign(note, fields));
   const get = async () => ({ ...note });
   const vault = vaultWith({ resolveTitle: () => "call", getFile: () => ({ ...note }), get, update });
-  const text = "- [ ] [[Call]] ^a\n- [ ] [[Call]] and rest";
+  const text = "- [ ] **[[Call]]** ^a\n- [ ] [[Call]] and rest";
   const view = open(`¦${text}`, editorVault.of(vault));
   const boxes = () => [...view.contentDOM.querySelectorAll(".cm-task-checkbox")];
   expect(boxes().map(({ classList }) => classList.contains("cm-task-checkbox-linked"))).toEqual([true, false]);
