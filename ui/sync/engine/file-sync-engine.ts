@@ -104,8 +104,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** These places wait to be looked at again. */
   private toReconsider: Set<string> | null = null;
   private readonly departed = new Departed();
-  /** What was passed over at these paths is asked for again in some minutes. */
-  private readonly toFetch = new Set<string>();
+  /** When what was passed over at these paths is asked for again. */
+  private readonly toFetch = new Map<string, number>();
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
   private startup: StartProgress | null = { phase: "loading-manifest" };
@@ -919,9 +919,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       lookNow: (paths) => this.loop.look(paths, true),
       fetchLater: (path, ms) => {
         // Each line brings what was passed over, too, and would have it fetched once more each time from then on.
-        if (this.toFetch.has(path)) return;
-        this.toFetch.add(path);
+        const due = now() + ms;
+        if ((this.toFetch.get(path) ?? Number.POSITIVE_INFINITY) <= due) return;
+        this.toFetch.set(path, due);
         setTimer(() => {
+          if (this.toFetch.get(path) !== due) return;
           this.toFetch.delete(path);
           // The next line brings it by itself.
           const isDue = this.engine.line !== "none" && this.engine.setAside.has(path);

@@ -5,6 +5,7 @@ import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { DISK_FULL } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { noteBeside } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
@@ -296,6 +297,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
   const applied = manifest.get(file);
+  if (applied?.path != null && before?.path == null) fetchBeside(engine, applied.path);
   if (applied && isCarriedByShare(engine, applied)) engine.handedOver.add(applied.file);
   // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
   if (moved || wasMoved) engine.lookNow([path, place]);
@@ -408,6 +410,15 @@ function passOver(engine: EngineInternals, item: WaitingRevision, problem: strin
   engine.setAside.skip(known, problem, item.file);
   const isLasting = problem === DISK_FULL || problem === "not-beside-its-notes";
   engine.fetchLater(known.path, isLasting ? LASTING_MS : PASSED_OVER_MS);
+}
+
+/** What belongs to a note that is here now, such as its canvas, may have been passed over while the note wasn't. */
+function fetchBeside({ resting, setAside, fetchLater }: EngineInternals, note: string): void {
+  for (const { path, revId, problem } of setAside.list()) {
+    if (problem !== "not-beside-its-notes" || noteBeside(path) !== note) continue;
+    resting.delete(revId);
+    fetchLater(path, 0);
+  }
 }
 
 /** Names what this device can never take as it is. */

@@ -757,15 +757,15 @@ async function openFolderThatLacksNote() {
   // Minutes pass in a moment.
   const begin = Date.now();
   mine.now = () => begin + 1000 * (Date.now() - begin);
-  // A timer must not end before that clock says so.
-  mine.setTimer = (work, ms) => setTimeout(work, ms / 1000 + 10);
+  // A timer must not end before that clock says so. What comes only after half an hour is late.
+  mine.setTimer = (work, ms) => (ms < 20 * 60_000 ? setTimeout(work, ms / 1000 + 10) : null);
   await mine.start();
   his.put("a.canvas.json", "{}");
   await expect.poll(() => mine.progress.quarantinedRevisions).toHaveLength(1);
   return folder;
 }
 
-it("takes in by itself what had to wait for its note, however long the line lasts", async () => {
+it("takes in what had to wait for its note as soon as that is here, however long the line lasts", async () => {
   const { mine, his } = await openFolderThatLacksNote();
   his.put("a.md", "one");
   await expect.poll(() => mine.files).toEqual({ "a.canvas.json": "{}", "a.md": "one" });
