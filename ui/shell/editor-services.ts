@@ -13,6 +13,7 @@ import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import { storeBeforeClosing } from "../note-session/open-documents";
 import { isTouchPlatform } from "../platform/touch-platform";
 import { hasPage } from "../records/workspace/workspace-state";
+import { OWNER_SHARES_PATH } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { notePath } from "../vault/index/path-rules";
@@ -56,6 +57,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         ),
       showMonth,
       listSharedFolders: () => listOwnSharedFolders(vault),
+      onSharedFoldersChange: (listener) => vault.onVaultFileChange(OWNER_SHARES_PATH, listener),
       backToShared: (noteId) => (vault.workspacePolicy.role === "viewer" ? () => backToShared(vault, noteId) : null),
       slashActions: {
         "lock-note": async (view) => {

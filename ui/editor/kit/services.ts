@@ -62,6 +62,7 @@ export interface EditorServices extends SlashServices {
   readonly pickFolder?: (request: { readonly heading: string; readonly confirmText: string }) => Promise<string | null>;
   /** The folders of the vault that others have, too. */
   readonly listSharedFolders?: () => Promise<readonly string[]>;
+  readonly onSharedFoldersChange?: (listener: () => void) => () => void;
   /** What brings the shared version of a note back; null for whoever may write in it, and then chooses there. */
   readonly backToShared?: (noteId: string) => (() => Promise<void>) | null;
   /** Shows a month beside a date's input, which keeps the keyboard. `onPick` hears of a day once it stands there. */

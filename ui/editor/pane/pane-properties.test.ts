@@ -48,6 +48,36 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   host.destroy();
 });
 
+it("says who else has the note as soon as its folder is shared, or another program has moved it", async () => {
+  const host = createPropertyEditorHost({ vault: null });
+  let folder: string | null = null;
+  let tell = () => {};
+  const properties = new PaneProperties({
+    noteId: "a",
+    data: {
+      whatPrivateMeans: async () => folder,
+      onSharedFoldersChange(listener: () => void) {
+        tell = listener;
+        return () => {};
+      },
+    },
+    controls: () => ({ host }),
+    isReadOnly: () => false,
+    getNoteType: () => "note",
+    onRendered() {},
+  } as unknown as PanePropertiesPorts);
+  const container = document.body.appendChild(document.createElement("div"));
+  properties.takeValue("private", false);
+  await properties.render(container);
+  for (const now of ["Team", "Club", null]) {
+    folder = now;
+    tell();
+    await expect.poll(() => container.querySelector(".prop-note")?.textContent ?? null).toBe(now);
+  }
+  properties.destroy();
+  host.destroy();
+});
+
 it("counts a property that comes from elsewhere also while they are folded away", () => {
   const onRendered = vi.fn();
   const ports = {

@@ -67,6 +67,8 @@ export class PaneProperties {
   private panel: PropertyPanel | null = null;
   private container: HTMLElement | null = null;
   private stopListening = () => {};
+  private readonly stopFollowingShares: () => void;
+  private explanations = 0;
   private seen: PropertySnapshot["values"] = {};
   private signature = "";
   /** How many writes of a key are under way. */
@@ -96,6 +98,7 @@ export class PaneProperties {
       },
       () => null,
     );
+    this.stopFollowingShares = data.onSharedFoldersChange?.(() => void this.explainPrivate()) ?? (() => {});
   }
 
   attach(port: PropertyPort): void {
@@ -175,7 +178,7 @@ export class PaneProperties {
           }),
       }),
     });
-    if (Object.hasOwn(this.values, "private")) void this.explainPrivate(this.panel);
+    void this.explainPrivate();
     // Whoever is past a row's value must not write in it again.
     returnToButton();
     if (focused !== null && this.panel.getFocusedRow() === null) this.panel.focusRow(focused);
@@ -183,10 +186,15 @@ export class PaneProperties {
     return this.panel;
   }
 
-  private async explainPrivate(panel: PropertyPanel): Promise<void> {
+  private async explainPrivate(): Promise<void> {
+    const { panel } = this;
+    if (!panel || !Object.hasOwn(this.values, "private")) return;
+    this.explanations += 1;
+    const { explanations } = this;
     try {
-      const text = await this.ports.data.whatPrivateMeans?.(this.ports.noteId);
-      if (text) panel.explain("private", text);
+      const text = (await this.ports.data.whatPrivateMeans?.(this.ports.noteId)) ?? null;
+      // The last one asked for knows the most.
+      if (explanations === this.explanations) panel.explain("private", text);
     } catch (error) {
       console.warn("nobody can tell who else has the note", error);
     }
@@ -238,6 +246,7 @@ export class PaneProperties {
     for (const question of this.questions.values()) question.ask();
     this.generation += 1;
     this.stopListening();
+    this.stopFollowingShares();
     this.dropPanel();
   }
 

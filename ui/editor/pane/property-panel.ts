@@ -31,8 +31,8 @@ export interface PropertyPanel {
   setValues(values: Readonly<Record<string, unknown>>): void;
   /** Shows a value in place of what was chosen here. */
   resetValue(key: string, value: unknown): void;
-  /** Says something about a property below its value. */
-  explain(key: string, text: string): void;
+  /** Says something about a property below its value, in place of what it said before. Null takes that away. */
+  explain(key: string, text: string | null): void;
   setFieldState(key: string, state: { readonly pending?: boolean; readonly error?: string | null }): void;
   getSearchMatches(query: string): readonly PropertyMatch[];
   clearSearchHighlight(): void;

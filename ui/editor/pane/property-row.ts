@@ -18,8 +18,8 @@ export interface PropertyRow {
   readonly rowEl: HTMLElement;
   readonly control: PropertyControlAdapter;
   update(value: unknown): void;
-  /** Says something about the property below its value. */
-  explain(text: string): void;
+  /** Says something about the property below its value, in place of what it said before. Null takes that away. */
+  explain(text: string | null): void;
   /** Null while its menu isn't open. */
   whenMenuCloses(): Promise<void> | null;
   cleanup(): void;
@@ -85,6 +85,7 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
     actions.append(button);
   }
 
+  let explanation: HTMLElement | null = null;
   return {
     rowEl,
     control,
@@ -93,8 +94,13 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
       style(next);
     },
     explain(text) {
+      explanation?.remove();
+      explanation = null;
+      rowEl.removeAttribute("aria-describedby");
+      if (text === null) return;
       const id = `prop-note-${crypto.randomUUID()}`;
-      controlEl.append(buildElement("p", { class: "prop-note", id, text }));
+      explanation = buildElement("p", { class: "prop-note", id, text });
+      controlEl.append(explanation);
       rowEl.setAttribute("aria-describedby", id);
     },
     whenMenuCloses: () => (menu?.isClosed() ? null : menuClosing),

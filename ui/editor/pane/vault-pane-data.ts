@@ -42,6 +42,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       if (meta) await data.saveAsUtf8(notePath(meta));
     },
     whatPrivateMeans: (noteId) => whatPrivateMeans(data, noteId),
+    onSharedFoldersChange: (listener) => editorServices().onSharedFoldersChange?.(listener) ?? (() => {}),
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {

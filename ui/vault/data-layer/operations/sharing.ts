@@ -7,7 +7,7 @@ import type { ReferenceSourceFormat } from "../../references/records";
 /** What would leave with folders that somebody is about to share. */
 export interface ShareContentPreview {
   readonly noteCount: number;
-  /** Everything but notes and what belongs to them. */
+  /** All other files, also those that belong to notes, such as a canvas. */
   readonly assetCount: number;
   /** Those of them that lie elsewhere, and come along because notes in the folders show them. */
   readonly comingAlong: readonly string[];

@@ -165,11 +165,9 @@ export async function previewOwnerShare(
       else {
         if (isAdopted) preview.adoptedCount += 1;
         preview.bytes += size;
-        if (category === "ordinary-asset") {
-          preview.assetCount += 1;
-          if (index.visit({ kind: "path", path }).next().done) unshown.push(path);
-        }
         if (isMarkdownPath(path)) preview.noteCount += 1;
+        else preview.assetCount += 1;
+        if (category === "ordinary-asset" && index.visit({ kind: "path", path }).next().done) unshown.push(path);
       }
       onProgress?.(++files);
       if (slices.due()) await slices.rest();

@@ -14,6 +14,7 @@ const encode = (text: string) => new TextEncoder().encode(text);
 const OWNED = {
   "Team/Road.md": noteText("road", "Road", "[[Plan]] [[Diary]]"),
   "Team/Plan.md": noteText("plan", "Plan", "ours"),
+  "Team/Plan.canvas.json": '{"version":1,"nodes":[],"edges":[]}',
   "Team/Bare.md": "written elsewhere",
   "Team/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   "Team/run.sh": "rm",
@@ -45,7 +46,7 @@ it("shows before a folder is shared what goes and what stays, and gives notes of
   const { data, fs } = await openTestVault(OWNED, { settings });
   expect(await data.previewOwnerShare(ROOTS)).toMatchObject({
     noteCount: 3,
-    assetCount: 1,
+    assetCount: 2,
     adoptedCount: 1,
     heldBack: [
       { path: "Team/Secret.md", code: "private-note" },
