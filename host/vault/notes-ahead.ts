@@ -1,6 +1,8 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
 import type { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
-import { isMarkdownPath } from "../../shared/fs/paths";
-import { MAX_READ_MANY_PATHS, MAX_SUMMARIZED_FILE_BYTES, type VaultBytes } from "../../shared/fs/types";
+import { isMarkdownPath, joinPath } from "../../shared/fs/paths";
+import { MAX_READ_MANY_PATHS, type VaultBytes } from "../../shared/fs/types";
 import { Turns } from "./turns";
 
 /** As many groups as there are threads to read them, and one that waits for each. */
@@ -10,12 +12,18 @@ const SETTLED_MS = 3_000;
 /** Nobody asks for them any more: the window has found an index, or has read the notes itself. */
 const KEPT_MS = 60_000;
 
+/** What was made of some files, once it is there. */
+interface Group {
+  readonly isRead: Promise<void>;
+  summaries: readonly (VaultBytes | null)[];
+}
+
 /**
  * Takes apart the notes of a vault that has no index yet, while its window still opens. The window compares each with
  * what it finds on the disk then, and has changed ones read again.
  */
 export class NotesAhead {
-  private readonly summaries = new Map<string, Promise<VaultBytes | null>>();
+  private readonly places = new Map<string, { readonly group: Group; readonly at: number }>();
   private readonly turns = new Turns(GROUPS_AT_ONCE);
   private isOver = false;
 
@@ -25,44 +33,47 @@ export class NotesAhead {
   async start(): Promise<void> {
     setTimeout(() => this.end(), KEPT_MS).unref();
     const settled = Date.now() - SETTLED_MS;
-    const reads: Promise<unknown>[] = [];
-    let group: string[] = [];
+    const groups: Group[] = [];
+    const notes: string[] = [];
+    const read = () => groups.push(this.read(notes.splice(0), settled));
     const folders = [""];
     for (let folder = folders.pop(); folder !== undefined && !this.isOver; folder = folders.pop()) {
-      for await (const { kind, path, size, modifiedAt } of this.fs.list(folder)) {
-        if (/(?:^|\/)(?:\.|node_modules$)/.test(path)) continue;
-        if (kind === "dir") folders.push(path);
-        else if (isMarkdownPath(path) && size <= MAX_SUMMARIZED_FILE_BYTES && modifiedAt < settled) {
-          group.push(path);
-        }
-        if (group.length < MAX_READ_MANY_PATHS) continue;
-        reads.push(this.read(group));
-        group = [];
+      // Names are enough: the threads look at each file that they read, and pass over what is none of the vault's.
+      const entries = await readdir(path.join(this.fs.root, folder), { withFileTypes: true }).catch(() => []);
+      for (const entry of entries) {
+        if (/^(?:\.|node_modules$)/.test(entry.name)) continue;
+        const place = joinPath(folder, entry.name.normalize("NFC"));
+        if (entry.isDirectory()) folders.push(place);
+        else if (entry.isFile() && isMarkdownPath(place)) notes.push(place);
+        if (notes.length === MAX_READ_MANY_PATHS) read();
       }
     }
-    await Promise.all([...reads, this.read(group)]);
+    read();
+    await Promise.all(groups.map(({ isRead }) => isRead));
   }
 
   /** Each is given once. `null` for those that nobody has read. */
   async take(paths: readonly string[]): Promise<(VaultBytes | null)[]> {
-    const taken = paths.map((path) => this.summaries.get(path) ?? null);
-    for (const path of paths) this.summaries.delete(path);
-    return Promise.all(taken);
+    const taken = paths.map((path) => this.places.get(path));
+    for (const path of paths) this.places.delete(path);
+    await Promise.all(new Set(taken.map((place) => place?.group.isRead)));
+    return taken.map((place) => place?.group.summaries[place.at] ?? null);
   }
 
   end(): void {
     this.isOver = true;
-    this.summaries.clear();
+    this.places.clear();
   }
 
-  private read(paths: readonly string[]): Promise<unknown> {
-    const all = this.turns.run(async () => (this.isOver ? null : this.fs.summarizeManyAsJson(paths)));
-    for (const [at, path] of paths.entries()) {
-      this.summaries.set(
-        path,
-        all.then((summaries) => summaries?.[at] ?? null),
-      );
-    }
-    return all;
+  private read(paths: readonly string[], settled: number): Group {
+    const reading = this.turns.run(async () =>
+      this.isOver ? null : this.fs.summarizeManyAsJson(paths, settled).catch(() => null),
+    );
+    const keep = (summaries: Group["summaries"] | null) => {
+      group.summaries = summaries ?? [];
+    };
+    const group: Group = { isRead: reading.then(keep), summaries: [] };
+    for (const [at, path] of paths.entries()) this.places.set(path, { group, at });
+    return group;
   }
 }

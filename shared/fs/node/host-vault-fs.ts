@@ -128,11 +128,11 @@ export class HostVaultFs implements IVaultFs {
     return summaries?.map((text) => text && (JSON.parse(new TextDecoder().decode(text)) as unknown)) ?? null;
   }
 
-  /** The same for whoever passes it on. */
-  async summarizeManyAsJson(paths: readonly string[]): Promise<(VaultBytes | null)[] | null> {
+  /** The same for whoever passes it on. `before` leaves out files that have changed since. */
+  async summarizeManyAsJson(paths: readonly string[], before = Infinity): Promise<(VaultBytes | null)[] | null> {
     if (this.noteSummaries === undefined) return null;
     const places = await this.placesOf(paths);
-    return summarizeInThread({ places, paths, module: this.noteSummaries }, MAX_SUMMARIZED_FILE_BYTES);
+    return summarizeInThread({ places, paths, module: this.noteSummaries, before }, MAX_SUMMARIZED_FILE_BYTES);
   }
 
   /** Where files lie that a thread reads: of all else it says nothing. */

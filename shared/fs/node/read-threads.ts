@@ -9,7 +9,7 @@ interface Job {
   /** Where the files lie on the disk. */
   readonly places: readonly string[];
   readonly maxBytes: number;
-  readonly summaries?: { readonly module: string; readonly paths: readonly string[] };
+  readonly summaries?: { readonly module: string; readonly paths: readonly string[]; readonly before: number };
 }
 
 /** What the module for summaries has to offer. */
@@ -44,13 +44,19 @@ export async function readInThread(places: readonly string[], maxBytes: number):
 
 /**
  * Reads the same files, but answers with the JSON text of what a module makes of each: for a whole vault that is far
- * less to pass on than its texts. The module is named by its place; `paths` are the names that it gets.
+ * less to pass on than its texts. The module is named by its place; `paths` are the names that it gets. Files that have
+ * changed since `before` are left out.
  */
 export async function summarizeInThread(
-  { places, paths, module }: { places: readonly string[]; paths: readonly string[]; module: string },
+  {
+    places,
+    paths,
+    module,
+    before,
+  }: { places: readonly string[]; paths: readonly string[]; module: string; before: number },
   maxBytes: number,
 ): Promise<(VaultBytes | null)[] | null> {
-  const summaries = { module: pathToFileURL(module).href, paths };
+  const summaries = { module: pathToFileURL(module).href, paths, before };
   const answer = await threads.ask({ places, maxBytes, summaries }).catch(() => null);
   return answer && answer.files.length > 0 ? partsOf(answer).map((part) => part?.bytes ?? null) : null;
 }
@@ -116,7 +122,8 @@ function serveReads(load: (module: string) => unknown, loadModule: (url: string)
       unlessFailed(() => {
         end = 0;
         const file = read(place, maxBytes);
-        return file && Buffer.from(JSON.stringify(summarizer.summarizeNote(summaries.paths[at]!, file.content, file)));
+        if (!file || file.modifiedAt >= summaries.before) return null;
+        return Buffer.from(JSON.stringify(summarizer.summarizeNote(summaries.paths[at]!, file.content, file)));
       }),
     );
     const bytes = new Uint8Array(Buffer.concat(texts.filter((text) => text !== null)));
