@@ -16,7 +16,7 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
     nameless: ["nameless", "same", "changed"],
     asked: ["asked", "same", "changed", "deleted"],
     kept: ["kept", "same", "changed", "asked"],
-    "half-written": ["same", "changed", "asked"],
+    "half-written": ["same", "changed", "asked", "kept"],
   },
   deleted: {
     unknown: ["unknown"],
@@ -28,7 +28,7 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
     displaced: ["unknown", "asked", "new", "displaced"],
     nameless: ["unknown", "nameless"],
     asked: ["asked", "unknown"],
-    kept: ["kept", "unknown"],
+    kept: ["kept", "unknown", "asked"],
     "half-written": ["unknown", "asked"],
   },
   // It stays as it is if its own revision has told its new place before. "unknown": a shared folder has it.
