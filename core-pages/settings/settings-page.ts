@@ -109,6 +109,8 @@ export class SettingsPage implements SettingsPagePorts {
     this.wanted = undefined;
     if (wanted) {
       flashScrollTarget(wanted, { focusControl: true });
+      // Whoever comes back to the page, or starts with it, types elsewhere.
+      this.ctx.keepNav?.({ section: this.active });
       return;
     }
     // The browser lays out the page first. What nobody has seen yet it lays out with the next frame.
