@@ -170,7 +170,7 @@ function enterNote({ store, links }: IndexInternals, path: string, summary: Note
   const { fingerprint, record } = summary;
   store.setSourceFingerprint(path, fingerprint);
   if ("bare" in record) {
-    store.putBareFile(record.bare);
+    store.takeBareFile(record.bare);
     links.keepStoredLinks(fileKeyOf(path), summary.links);
     return;
   }
