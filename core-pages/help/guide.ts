@@ -146,7 +146,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     title: "Tasks",
     group: "Planning",
     html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
-<h4>Boxes in a note’s text</h4><p>They stay in their note, and aren’t among the tasks. Select such lines, and choose “Extract” and “Lines to tasks” above them: each becomes a task, with a link in its place.</p>
+<h4>Boxes in a note’s text</h4><p>They stay in their note, and aren’t among the tasks. Select such lines, and choose “Extract” and “Lines to tasks” above them: each becomes a task for today, with a link in its place.</p>
 <h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>
 <h4>Reminders</h4><p>Add the property Reminder to a task, and give it a time. Quimbel then reminds you of it, until it is done or put off.</p>`,
   },
@@ -166,7 +166,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
   calendar: {
     title: "Calendar",
     group: "Planning",
-    html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>
+    html: `<p><kbd data-action="open-calendar"></kbd> shows events, notes that have a Date, and tasks on the day on which they are due. Under Settings, General you choose the day on which weeks begin.</p>
 <h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. “Connect a calendar” at the top of the Calendar, a chain in a small window, leads to the settings: choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
 <h4>Notes on an event</h4><p>Each event that comes from there is a note, too. Open it and write below “Notes”: what you write stays when the event is moved.</p>`,
   },

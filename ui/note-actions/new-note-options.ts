@@ -6,6 +6,7 @@ import { PAGES_OF_TYPES } from "../records/workspace/item-identity";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { getSettings } from "../vault/settings/settings";
 import type { QuickNoteOptions } from "./dialogs/new-note-request";
+import { whoGetsNewNote } from "./places/who-gets-new-note";
 import type { NoteTemplates } from "./templates";
 
 /** What the new-note dialog knows of the open vault: its folders, its types and its templates. */
@@ -27,6 +28,10 @@ export function newNoteDialogOptions(
       ...(data.workspacePolicy.kind === "shared-workspace" ? ["journal"] : []),
     ],
     getFolderTree: () => data.listFolderTree(),
+    // In somebody else's folder everything is for others.
+    ...(data.workspacePolicy.kind === "personal" && {
+      whoGets: (folder) => whoGetsNewNote(data, folder),
+    }),
     async editHabitSchedule({ schedule, target, title, saveLabel }) {
       const options = { schedule, target, title, saveText: saveLabel, allowArchive: false };
       const dialog = import("../routines/dialogs/schedule-dialog");

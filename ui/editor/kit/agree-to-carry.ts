@@ -90,6 +90,16 @@ export async function whatPrivateMeans(
     : `${text} The same goes for ${listNames(files.map(fileNameOf))}, which no other shared note shows.`;
 }
 
+/** Says who else gets what comes into a folder. Null where nobody does. */
+export async function whoGets(
+  data: Pick<GuardedData, "workspacePolicy">,
+  folder: string,
+  what: "it" | "them" = "it",
+): Promise<string | null> {
+  const others = await othersIn(data, folder);
+  return others && `${others.charAt(0).toUpperCase()}${others.slice(1)} gets ${what}.`;
+}
+
 /** Who else has the notes of a folder. */
 export async function othersIn(
   { workspacePolicy }: Pick<GuardedData, "workspacePolicy">,

@@ -42,6 +42,7 @@ class NewNoteDialog {
   private readonly dateMenu;
   private readonly folder: HTMLInputElement;
   private readonly folderPicker: FolderPathPicker | null;
+  private readonly others = buildElement("p", { class: "quick-note-others", role: "status", hidden: true });
   private readonly template: TemplateChoice;
   private readonly templateRow: HTMLElement;
   private readonly tagRow: HTMLElement;
@@ -115,7 +116,7 @@ class NewNoteDialog {
       onInput: () => {
         this.isFolderChosen = true;
         void this.folderPicker?.refresh(this.folder.value);
-        this.replan();
+        this.takeFolder();
       },
       onFocus: () => this.folder.select(),
       onBlur: () => this.folderPicker?.hide(),
@@ -134,7 +135,7 @@ class NewNoteDialog {
           onSelect: (path) => {
             this.folder.value = path;
             this.isFolderChosen = true;
-            this.replan();
+            this.takeFolder();
           },
         })
       : null;
@@ -172,7 +173,7 @@ class NewNoteDialog {
     this.fieldSection.element.append(this.fieldRows);
     titleField.before(this.types);
     body.append(
-      buildElement("div", { class: "quick-note-section" }, folderRow, this.templateRow, this.tagRow),
+      buildElement("div", { class: "quick-note-section" }, folderRow, this.others, this.templateRow, this.tagRow),
       ...this.details.elements,
       this.fieldSection.element,
       this.status,
@@ -250,6 +251,7 @@ class NewNoteDialog {
     const own = ownValue(defaultTemplates, this.type);
     void this.template.showFor(own !== undefined ? own : this.resolved.template);
     this.drawFields();
+    this.tellOthers();
   }
 
   private drawTypes(): void {
@@ -299,6 +301,24 @@ class NewNoteDialog {
     if (!this.confirm || this.shell.isClosed()) return;
     this.plan = this.resolved.custom ? this.makePlan() : null;
     this.showStatus();
+  }
+
+  private takeFolder(): void {
+    this.replan();
+    this.tellOthers();
+  }
+
+  /** A folder may be shared without its name telling. */
+  private tellOthers(): void {
+    const folder = this.folder.value;
+    const show = (text: string | null) => {
+      if (folder !== this.folder.value) return;
+      this.others.textContent = text;
+      this.others.hidden = !text;
+    };
+    this.options
+      .whoGets?.(this.folderPath())
+      .then(show, (error: unknown) => console.warn("Nobody knows who else gets the new note", error));
   }
 
   /** A template comes at any moment, so the fields stay under the person's hands and only take its values. */

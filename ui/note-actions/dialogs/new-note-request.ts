@@ -42,6 +42,8 @@ export interface QuickNoteOptions {
   readonly subdirDefaults?: Readonly<Record<string, string>>;
   readonly generalNoteFolder?: string;
   readonly getFolderTree?: () => FolderTreeNode | Promise<FolderTreeNode>;
+  /** Says who else gets a note of a folder. */
+  readonly whoGets?: (folder: string) => Promise<string | null>;
   readonly listTemplates?: (types: {
     readonly targetType: string;
     readonly targetTypes: readonly string[];

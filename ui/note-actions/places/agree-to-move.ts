@@ -1,6 +1,6 @@
 import { countOf } from "../../../shared/count-of";
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
-import { othersIn } from "../../editor/kit/agree-to-carry";
+import { whoGets } from "../../editor/kit/agree-to-carry";
 import { sharedFolderOf } from "../../editor/kit/shared-folder-of";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
@@ -24,7 +24,7 @@ export async function agreeToMove(
   const [first] = going;
   if (!first) return true;
   const isOne = going.length === 1;
-  const others = (await othersIn(data, folder)) ?? "";
+  const others = await whoGets(data, folder, isOne ? "it" : "them");
   // In a large vault nobody knows at once what shows which files.
   const along = buildElement("p", { role: "status", hidden: true });
   data
@@ -42,7 +42,7 @@ export async function agreeToMove(
     );
   const answer = await showConfirmDialog({
     heading: `Move ${isOne ? `“${first.name}”` : `${going.length} items`} to “${splitPath(folder).filename}”?`,
-    message: `${others.charAt(0).toUpperCase()}${others.slice(1)} gets ${isOne ? "it" : "them"}.`,
+    message: others ?? "",
     bodyNode: along,
     confirmText: "Move",
     cancelText: "Cancel",
