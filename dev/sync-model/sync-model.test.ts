@@ -449,6 +449,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a word stays removed from a note that moved after the backup from which its server is restored",
+    { devices: 3, indexed: [0, 2] },
+    [
+      [1, "create", 878736842],
+      [1, "edit", 1247939250],
+      [2, "rest", 1366433666],
+      [1, "edit", 1933344275],
+      [2, "backUp", 481743671],
+      [2, "kill", 1225232862],
+      [0, "remove", 1764282846],
+      [2, "move", 984888201],
+      [0, "rest", 276704676],
+      [1, "setBack", 991871770],
+      [0, "type", 1291842998],
+    ],
+  ],
+  [
     "a file keeps its new name, also on the server, though that has a folder where it was and gives it out there once more",
     { devices: 2 },
     [
@@ -3389,6 +3406,19 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "create", 1269488320],
       [2, "work", 1320842291],
       [2, "jot", 1745397111],
+    ],
+  ],
+  [
+    "what two devices write in a note joins it where a third one has moved it out of the folder, also while that was off",
+    { devices: 3, indexed: [2] },
+    [
+      [1, "create", 1831845293],
+      [0, "rest", 2012699169],
+      [2, "kill", 1299295384],
+      [0, "edit", 1640067075],
+      [1, "edit", 1697453052],
+      [2, "work", 1875408023],
+      [2, "move", 1173673851],
     ],
   ],
 ])("%s", async (_, setup, steps) => {

@@ -113,6 +113,8 @@ export interface NoteMovedOut {
   readonly changed: Uint8Array | null;
   /** Only its number tells which one is meant: another one with its id is a copy. */
   readonly isByNumber?: true;
+  /** What this device's storage called it in the folder. Whatever has that number by now is the very file. */
+  readonly inode?: number;
 }
 
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
@@ -150,6 +152,8 @@ export interface SyncedBefore {
 
 export interface RevisionAncestor {
   readonly revId: string;
+  /** Missing where the server tells no lineages. */
+  readonly parentRevId?: string | null;
   /** Null for a deletion. */
   readonly contentHash: string | null;
   /** Both as in `FilePayloadMeta`. */

@@ -1,3 +1,4 @@
+import { mayBeSetBack } from "../../../shared/account/revision-names";
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
@@ -211,11 +212,27 @@ async function ancestorOf({ context, revision, local }: Versions, entry: Manifes
   const isNext = revision.parentRevId === serverRevId;
   const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
   const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
-  const follows = isNext ? isAfter(revision.meta, baseHash) : isNamed || lineage?.some(isAgreed);
+  const isLater = isNamed || lineage?.some(isAgreed) || followsLost(revision, lineage, serverRevId!);
+  const follows = isNext ? isAfter(revision.meta, baseHash) : isLater;
   if (!follows) return { kind: "unavailable" };
   // Only what neither side still has must be read.
   if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
   return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
+}
+
+/**
+ * Whether a revision came after the accepted one, although the server has lost what was between them: whoever wrote first
+ * since its records were set back had a later revision, and up to then it took those of a file one after the other.
+ */
+function followsLost(
+  { revId, parentRevId, meta }: IncomingRevision,
+  lineage: readonly RevisionAncestor[] | null,
+  accepted: string,
+): boolean {
+  const first = lineage?.at(-1) ?? { revId, parentRevId, after: meta.after };
+  const { parentRevId: lost = null, after } = first;
+  if (lost === null || after === undefined || !isNewer(lost, accepted)) return false;
+  return !mayBeSetBack(accepted, lost) && mayBeSetBack(lost, first.revId);
 }
 
 /** The same of a file that this engine hasn't had yet. Both sides may have had it elsewhere. */

@@ -44,12 +44,15 @@ export class Lineages {
       (frame): frame is FileRevisionLineage => isFileRevisionLineage(frame) && frame.requestId === requestId,
     );
     const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, answer.ancestors);
-    const ancestors = steps.map(({ revId: ancestor, deleted, meta: { contentHash, after, moved } }) => ({
-      revId: ancestor,
-      contentHash: deleted ? null : contentHash,
-      ...(after !== undefined && { after }),
-      ...(moved && { moved }),
-    }));
+    const ancestors = steps.map(
+      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, moved } }) => ({
+        revId: ancestor,
+        parentRevId: parent,
+        contentHash: deleted ? null : contentHash,
+        ...(after !== undefined && { after }),
+        ...(moved && { moved }),
+      }),
+    );
     // Some minutes of typing are more revisions than the server remembers. What was accepted before all of these counts
     // as the one before them, unless the server has lost it, as it says by itself, and the others came about without it.
     const { serverRevId = null, baseHash = null, mustSend } = this.manifest.get(meta.file) ?? {};
