@@ -57,7 +57,7 @@ async function joinMovedOut(
   if (!(isOfShare || remote.hasShares) || !entry || entry.noteId === null || entry.conflict) return null;
   // Whoever moves a note just as something is written there has kept that from it.
   if (entry.applying && entry.path !== null) return null;
-  const { noteId, serverRevId, baseHash, staysAt } = entry;
+  const { noteId, serverRevId, baseHash, staysAt, inode } = entry;
   // What was deleted for good lies in the share's trash.
   const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
   // This device has brought it there after another one, whose own revision it hasn't taken in yet.
@@ -75,7 +75,8 @@ async function joinMovedOut(
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
   if ((!base && !isUnsent) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
-  const isJoined = await joinMoved({ file, noteId, base, from, changed: bytes, ...(isByNumber && { isByNumber }) });
+  const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
+  const isJoined = await joinMoved({ ...note, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
@@ -222,7 +223,7 @@ export async function isKnownInVault(engine: EngineInternals, entry: ManifestEnt
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { file, noteId, base, from, changed, isByNumber }: NoteMovedOut,
+  { file, noteId, base, from, changed, isByNumber, inode }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -231,7 +232,8 @@ export async function joinMoved(
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
   // unless it still has its number.
   const isFromHere = entry.lastAppliedRemoteAt === null;
-  if (entry.file !== file && (isByNumber || isFromHere !== (changed !== null))) return false;
+  const isMoved = entry.file === file || (inode !== undefined && entry.inode === inode);
+  if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
   const to = entry.path!;
   const files = new LocalFiles(engine);
   try {
