@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { installEditorServices } from "../editor/kit/services";
 import {
   confirmFileDeletion,
   fileDeleteConfirmationOptions,
@@ -86,6 +87,24 @@ it("goes on to the question when a slow or failed check ends", async () => {
   await vi.advanceTimersByTimeAsync(500);
   expect(document.querySelectorAll('[role="dialog"]')).toHaveLength(1);
   expect(document.body.textContent).toContain("Couldn’t check references");
+  button("Cancel").click();
+  expect(await answer).toBe(false);
+});
+
+it.each([
+  [{ path: "Team/a.png" }, "This file can be restored from Trash. Everybody with whom “Team” is shared loses it, too."],
+  [
+    [{ id: "plan" }, { path: "own.png" }],
+    "These files can be restored from Trash. Everybody with whom “Team” is shared loses what lies there, too.",
+  ],
+  [{ id: "private" }, "This file can be restored from Trash."],
+])("says who else loses the files: %o", async (items, message) => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
+  preview.mockResolvedValue({ count: 0, sourceCount: 0 });
+  const getFile = (id: string) => ({ subdir: "Team/2026", private: id === "private", custom: {} });
+  const answer = confirmFileDeletion({ ...vault, getFile, workspacePolicy: { roots: [] } } as never, items);
+  await vi.advanceTimersByTimeAsync(10);
+  expect([...document.querySelectorAll("p")].map(({ textContent }) => textContent)).toContain(message);
   button("Cancel").click();
   expect(await answer).toBe(false);
 });

@@ -1,4 +1,7 @@
 import { countOf } from "../../shared/count-of";
+import { folderOf } from "../../shared/fs/paths";
+import { listNames } from "../../shared/list-names";
+import { othersIn } from "../editor/kit/agree-to-carry";
 import { buildElement } from "../kit/build-element";
 import { type ConfirmDialogOptions, showConfirmDialog } from "../kit/dialogs";
 import { createIcon } from "../kit/icons";
@@ -6,6 +9,7 @@ import { openWhenLoaded } from "../kit/keep-typing";
 import { type SlowWorkOptions, toastWhileSlow } from "../kit/toast";
 import { isOutsideEvent } from "../note/properties/field-class";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { isWithheld } from "../vault/index/withheld";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";
 
@@ -21,7 +25,8 @@ export type DeletedItem =
     };
 
 type Items = DeletedItem | null | undefined | readonly (DeletedItem | null | undefined)[];
-type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion"> & Partial<Pick<VaultDataLayer, "getFile">>;
+type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion"> &
+  Partial<Pick<VaultDataLayer, "getFile" | "workspacePolicy">>;
 type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
 
 /** A check that takes longer shows that it runs. */
@@ -48,7 +53,13 @@ export async function confirmFileDeletion(data: DeletionVault, items: Items): Pr
     const found = checking.then((answer) => (typeof answer === "boolean" ? null : answer));
     // An Enter that follows at once is the answer, and must not open what is to be deleted.
     return await openWhenLoaded(found, async (answer) =>
-      answer ? showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) }) : (await checking) === true,
+      answer
+        ? showConfirmDialog({
+            ...texts,
+            message: `${texts.message}${answer.loss}`,
+            bodyNode: createImpactNote(answer.impact),
+          })
+        : (await checking) === true,
     );
   } finally {
     isAsking = false;
@@ -69,6 +80,22 @@ export function fileDeleteConfirmationOptions(items: Items): ConfirmDialogOption
   };
 }
 
+/** Says that others lose the files, too, where they have their folder. */
+async function describeLoss(data: DeletionVault, items: readonly DeletedItem[]): Promise<string> {
+  const { workspacePolicy } = data;
+  if (!workspacePolicy) return "";
+  const folders = items.flatMap((item) => {
+    if (typeof item === "string") return [];
+    const note = item.id === undefined ? null : data.getFile?.(item.id);
+    if (note) return isWithheld(note) ? [] : note.subdir;
+    return item.path === undefined ? [] : folderOf(item.path);
+  });
+  const losers = await Promise.all([...new Set(folders)].map((folder) => othersIn({ workspacePolicy }, folder)));
+  const others = listNames([...new Set(losers)].filter((each) => each !== null));
+  if (others === "") return "";
+  return ` ${others.charAt(0).toUpperCase()}${others.slice(1)} loses ${items.length === 1 ? "it" : "what lies there"}, too.`;
+}
+
 /** One line about the references that would lead nowhere. */
 export function fileDeleteImpactTitle(impact: Impact | null | undefined): string {
   if (!impact) return "Couldn’t check references";
@@ -87,20 +114,23 @@ export function withDeletionProgress<T>(
 }
 
 /** Whether to delete, if somebody has decided that before the check was done. */
-type CheckAnswer = { readonly impact: Impact | null } | boolean;
+type CheckAnswer = { readonly impact: Impact | null; readonly loss: string } | boolean;
 
 async function checkReferences(
   data: DeletionVault,
   items: readonly DeletedItem[],
   texts: ConfirmDialogOptions,
 ): Promise<CheckAnswer> {
-  const check = previewDeletion(data, items).then(
-    (impact): CheckAnswer => ({ impact }),
-    (error: unknown): CheckAnswer => {
-      console.warn("References to files that are to be deleted couldn't be checked:", error);
-      return { impact: null };
-    },
-  );
+  const orElse = <T>(fallback: T) => {
+    return (error: unknown) => {
+      console.warn("What the deletion of files breaks couldn't be checked:", error);
+      return fallback;
+    };
+  };
+  const check = Promise.all([
+    previewDeletion(data, items).catch(orElse(null)),
+    describeLoss(data, items).catch(orElse("")),
+  ]).then(([impact, loss]): CheckAnswer => ({ impact, loss }));
   let timer: ReturnType<typeof setTimeout> | undefined;
   const patience = new Promise<null>((resolve) => {
     timer = setTimeout(() => resolve(null), CHECK_PATIENCE_MS);
@@ -125,7 +155,7 @@ async function checkReferences(
   const answer = await Promise.race([check, question]);
   checked.abort();
   // Whoever has pressed Enter meanwhile is asked once more only if there is something to tell.
-  const isHarmless = typeof answer !== "boolean" && answer.impact?.count === 0;
+  const isHarmless = typeof answer !== "boolean" && answer.impact?.count === 0 && answer.loss === "";
   return isConfirmed && isHarmless ? true : answer;
 }
 
