@@ -1,6 +1,6 @@
 import { holdsFile } from "../records/sync/held-files";
 import type { SyncBindingErrorCode } from "../records/sync/sync-binding";
-import type { SyncStatus } from "../records/sync/sync-status";
+import { hasShareBehind, type SyncStatus } from "../records/sync/sync-status";
 import { describeSyncStartProgress } from "../sync/start-progress";
 import { hasHeldFiles, hasShareToSettle, isOutOfRoom, isReadingFiles, syncStatusProgress } from "../sync/sync-status";
 
@@ -8,6 +8,9 @@ import { hasHeldFiles, hasShareToSettle, isOutOfRoom, isReadingFiles, syncStatus
 export function describeSyncStatus(status: SyncStatus): string {
   if (isOutOfRoom(status)) return "This device’s disk is full. Make room, and sync goes on by itself.";
   if (hasShareToSettle(status)) return "A folder that you share waits for you. Settings → Sharing says why.";
+  if (hasShareBehind(status)) {
+    return "A folder that you share isn’t connected just now. What you change there waits; all other files are in sync.";
+  }
   switch (status.kind) {
     case "idle":
       return status.reason === "missing-key"

@@ -50,13 +50,14 @@ it.each([
   expect(syncStatusWord({ kind: "idle", ...(reason !== undefined && { reason }) })).toBe(word);
 });
 
-it("tells the owner of a shared folder that it waits for them, but not that it changes", () => {
+it("tells the owner of a shared folder that it waits for them, and never that all is safe while it is out of reach", () => {
   const word = (health: ShareHealth) =>
     syncStatusWord({ kind: "online", shares: { plans: "online", recipes: health } });
   for (const health of ["needs-password", "paused", "no-room", "folder-gone"] as const) {
     expect(word(health)).toBe("attention");
   }
-  for (const health of ["online", "syncing", "replacing-key", "offline"] as const) expect(word(health)).toBe("synced");
+  for (const health of ["replacing-key", "offline"] as const) expect(word(health)).toBe("syncing");
+  for (const health of ["online", "syncing"] as const) expect(word(health)).toBe("synced");
 });
 
 it("tells the window a word and the whole status, and keeps that for latecomers", () => {

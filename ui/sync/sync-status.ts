@@ -1,5 +1,6 @@
 import { heldPaths } from "../records/sync/held-files";
 import {
+  hasShareBehind,
   keepSyncStatus,
   READING_PHASE,
   type ShareHealth,
@@ -50,6 +51,7 @@ const AT_REST: Readonly<Record<string, SyncStatusWord>> = {
 
 export function syncStatusWord(status: SyncStatus): SyncStatusWord {
   if (isOutOfRoom(status) || hasShareToSettle(status)) return "attention";
+  if (hasShareBehind(status)) return "syncing";
   switch (status.kind) {
     case "idle":
       if (status.reason === "missing-key") return "needs-passphrase";

@@ -2,7 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
 import { whyApart } from "../../records/sync/held-files";
-import type { SyncStatus } from "../../records/sync/sync-status";
+import { hasShareBehind, type SyncStatus } from "../../records/sync/sync-status";
 
 interface Outcome {
   readonly text: string;
@@ -148,7 +148,8 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
   if (why === "alone") return HERE_ONLY;
   if (why === "held" || status.isOutOfRoom) return NOT_SYNCED;
   const isClashed = status.conflicts?.some((conflict) => conflict.path === path);
-  return isClashed && kind === "online" ? CLASHED : SYNC_STATES[kind];
+  if (isClashed && kind === "online") return CLASHED;
+  return SYNC_STATES[hasShareBehind(status) ? "syncing" : kind];
 }
 
 /** Says of an open note that its file is gone, though nobody deleted it in this window. */

@@ -174,6 +174,16 @@ export type SyncStatus = SyncStatusDetails &
       }
   );
 
+const BEHIND: readonly ShareHealth[] = ["offline", "replacing-key", "error"];
+
+/**
+ * Whether all is in sync but a folder that the owner shares, which has no line or no key just now. Nobody looks at its files
+ * then, so that nothing else tells what waits there.
+ */
+export function hasShareBehind({ kind, shares = {} }: SyncStatus): boolean {
+  return kind === "online" && Object.values(shares).some((health) => BEHIND.includes(health));
+}
+
 const told = globalThis as { __quimbelLastSyncStateDetail?: SyncStatus };
 
 /** What sync of this window told last; null before it has told anything. */

@@ -82,9 +82,10 @@ export function describeSharedWorkspaceStatus(
   if (sync.kind === "initializing" || (sync.kind === "syncing" && sync.pendingRemote > 0)) {
     const total = syncStatusProgress(sync)?.total;
     const known = total ? ` (${countOf(total, "item")} known)` : "";
+    // With a new key all comes once more, though it is here.
     return of(
       "Download in progress",
-      `The local copy is only partially downloaded${known}. Keep Quimbel open or reconnect to continue.`,
+      `Quimbel is still fetching what others have in this folder${known}. Keep it open or reconnect to continue.`,
     );
   }
   return role === "viewer"
