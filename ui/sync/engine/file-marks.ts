@@ -116,7 +116,8 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   // All that the others have goes out once more under a new key, or to a server that was set back.
   const isNew = entry.serverRevId === null && entry.lastUploadedAt === null && entry.lastAppliedRemoteAt === null;
   const isPublished = isNew || isTakenBack(engine, entry);
-  const before = await acceptedContent(engine, file, entry.serverRevId);
+  const before =
+    (await acceptedContent(engine, file, entry.serverRevId)) ?? (await options.shownFiles!.agreedUnderLastKey(file));
   const known = before ? await options.shownFiles!.shownIn(path, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;

@@ -33,7 +33,12 @@ async function shareWithTwo(
     };
   };
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
-  const olga = await openVault(core, { [PLAN]: plan("one") }, { connect });
+  const files = {
+    [PLAN]: plan("one"),
+    "Projects/Secret.md": noteText("secret", "Secret", "![[pay.csv]]", "private: true\n"),
+    "Projects/pay.csv": "a,b",
+  };
+  const olga = await openVault(core, files, { connect });
   const { people } = olga;
   const shareSpaceId = await olga.share({ sourcePath: "Projects", name: "Projects" });
   const open = async (person: typeof rita) => {
@@ -67,6 +72,24 @@ it.each([
   await folder.remove(folder.rita);
   await expect.poll(folder.keyState).toMatchObject({ status: "active" });
   expect((await folder.olga.people.load(folder.shareSpaceId)).members).toHaveLength(1);
+});
+
+it("shares the private file that its owner names in a note while the folder gets a new key", async () => {
+  const core = createTestCore();
+  let name: (() => void) | null = null;
+  const { olga, rita, uma, shareSpaceId, remove, keyState } = await shareWithTwo(core, ({ keyGeneration = 1 }) => {
+    if (keyGeneration > 1) name?.();
+    return true;
+  });
+  expect(olga.engines()[0]!.progress().withheldFiles).toHaveLength(2);
+  name = () => {
+    name = null;
+    olga.fs.put(PLAN, plan("one ![[pay.csv]]"));
+  };
+  await remove(rita);
+  await expect.poll(async () => (await keyState()).activeGeneration).toBeGreaterThan(1);
+  const later = await join(core, await uma.another(), shareSpaceId);
+  await expect.poll(() => later.texts()).toMatchObject({ "Projects/pay.csv": "a,b" });
 });
 
 it.each([

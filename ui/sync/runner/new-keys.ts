@@ -5,6 +5,7 @@ import type { ShareGenerationKeyStore } from "../share/generation-keys";
 import { type KeyRotationPorts, type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import type { OwnedShareRecords } from "../share/owned-state";
 import { OwnerSharingError } from "../share/owner-sharing-error";
+import type { ShareEndpoint } from "../share/share-endpoint";
 import type { ShareConnection } from "./share-connection";
 
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
@@ -19,7 +20,13 @@ const MAX_TRIES = 20;
 export interface NewKeysPorts extends Omit<KeyRotationPorts, "catchUp" | "stage"> {
   /** Fails for a share that isn't open. */
   connected(shareSpaceId: string): ShareConnection;
-  connect(shareSpaceId: string, keyGeneration: number, keys: ShareGenerationKeyStore): Promise<ShareConnection>;
+  /** `lastKey` is the share under its present key. */
+  connect(
+    shareSpaceId: string,
+    keyGeneration: number,
+    keys: ShareGenerationKeyStore,
+    lastKey: ShareEndpoint,
+  ): Promise<ShareConnection>;
   recordsOf(shareSpaceId: string): OwnedShareRecords;
   /** The ids of the share's folders. */
   rootsOf(shareSpaceId: string): readonly string[];
@@ -81,7 +88,7 @@ export class NewKeys {
       present.endpoint.isWithheld(root, path),
     );
     const keys = this.ports.keys.on(shareSpaceId).candidates();
-    const next = await this.ports.connect(shareSpaceId, keyGeneration, keys);
+    const next = await this.ports.connect(shareSpaceId, keyGeneration, keys, present.endpoint);
     this.staging.add(next);
     try {
       if (this.isStopped) throw new Error("Sync has ended.");

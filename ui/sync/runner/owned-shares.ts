@@ -22,7 +22,7 @@ import { GoneFolders, RENAMING_MS } from "./gone-folders";
 import { NestedShares } from "./nested-shares";
 import { NewKeys } from "./new-keys";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
-import { ShareConnection } from "./share-connection";
+import { ShareConnection, type ShareConnectionOptions } from "./share-connection";
 import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
@@ -94,7 +94,8 @@ export class OwnedShares implements RunningShares {
       ...{ client, session, keys, people },
       connected: (shareSpaceId) => this.connected(shareSpaceId),
       // Its end is none of the present key.
-      connect: (...share) => this.connect(...share, () => {}),
+      connect: (shareSpaceId, keyGeneration, keys, lastKey) =>
+        this.connect(shareSpaceId, keyGeneration, keys, { lastKey, onOutdated: () => {} }),
       recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId),
       rootsOf: (shareSpaceId) => Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {}),
     });
@@ -357,7 +358,7 @@ export class OwnedShares implements RunningShares {
     shareSpaceId: string,
     keyGeneration: number,
     keys: ShareKeys,
-    onOutdated = () => void this.close(shareSpaceId).then(() => this.refresh()),
+    next?: Pick<ShareConnectionOptions, "lastKey" | "onOutdated">,
   ): Promise<ShareConnection> {
     const { vault, handwriting, records, baseKey, localStateId, onProgress, askForDeletions } = this.ports;
     const { before, livesElsewhere, onTakenOut, askForLeftovers } = this.ports;
@@ -430,7 +431,8 @@ export class OwnedShares implements RunningShares {
         // Also whoever was invited with a key that has been replaced since.
         else if (keyStatus === "active") this.inviteWaiting([shareSpaceId], true);
       },
-      onOutdated,
+      onOutdated: () => void this.close(shareSpaceId).then(() => this.refresh()),
+      ...next,
       onFolderGone: () => void this.close(shareSpaceId).then(() => this.refresh()),
     });
   }

@@ -72,6 +72,8 @@ export interface ShareEndpointOptions
   readonly stateScope: string;
   readonly codec: ShareFileCodec;
   readonly roots: readonly MountedRoot[];
+  /** The same folders under the key before, while all goes out under this one. */
+  readonly lastKey?: Pick<ShareEndpoint, "sharedContent">;
   readonly role: ShareRole;
   /** The name under which the others see whoever works here; null until it is known. */
   memberLabel?(): string | null;
@@ -736,6 +738,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   private shownFiles(vault: MountedVault): ShownFiles {
     return {
+      agreedUnderLastKey: async (file) => (await this.options.lastKey?.sharedContent(null, file)) ?? null,
       shownIn: async (path, text) => {
         const files = await this.options.filesShownIn(vault.outside(path), text);
         return new Map(
