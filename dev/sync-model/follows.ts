@@ -7,7 +7,7 @@ import type { FileState, News } from "../../ui/sync/safety/file-state";
 const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileState[]>>>> = {
   text: {
     // One that was there already may have been moved or deleted since. Where others have its name, it isn't here.
-    unknown: ["same", "changed", "asked", "deleted", "nameless"],
+    unknown: ["same", "changed", "asked", "deleted", "nameless", "unknown"],
     new: ["same", "changed", "asked", "nameless"],
     same: ["same", "changed", "asked", "kept"],
     changed: ["same", "changed", "asked", "deleted", "kept"],
@@ -31,12 +31,13 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
     kept: ["kept", "unknown", "asked"],
     "half-written": ["unknown", "asked"],
   },
-  // It stays as it is if its own revision has told its new place before. "unknown": a shared folder has it.
+  // It stays as it is if its own revision has told its new place before. "unknown": a shared folder has it. "new": a server
+  // that was set back doesn't know what is here, which goes up again.
   left: {
     unknown: ["unknown"],
     new: ["new"],
-    same: ["same", "displaced", "unknown"],
-    changed: ["changed", "displaced", "unknown"],
+    same: ["same", "displaced", "unknown", "new"],
+    changed: ["changed", "displaced", "unknown", "new"],
     deleted: ["deleted", "displaced", "unknown"],
     displaced: ["displaced", "unknown"],
     nameless: ["nameless", "displaced", "unknown"],
