@@ -4,6 +4,7 @@ import type { ModelSync } from "./engine";
 import { Scheduler } from "./scheduler";
 
 const MAX_TURNS = 40_000;
+const HOUR = 3600_000;
 
 /** Three devices on which a test itself says what happens. */
 export class Friends {
@@ -11,14 +12,14 @@ export class Friends {
   private failure: unknown;
   readonly devices: readonly ModelDevice[];
 
-  constructor(sync: ModelSync, seed: number) {
+  constructor(sync: ModelSync, seed: number, isIndexed?: boolean) {
     const server = sync.createServer();
     const { files = {}, createEngine } = sync;
     const random = createRandom(seed);
     this.scheduler.seed(seed);
     this.devices = [0, 1, 2].map((index) => {
       const name = `device-${index}`;
-      const habits = { foldsCase: false, clockError: 0, isIndexed: random() < 0.5, isForgetful: false };
+      const habits = { foldsCase: false, clockError: 0, isIndexed: isIndexed ?? random() < 0.5, isForgetful: false };
       const fail = (error: unknown) => {
         this.failure ??= error;
       };
@@ -35,8 +36,10 @@ export class Friends {
       device.connect();
       device.engine?.beginSharing?.();
     }
+    // What may not leave is looked at again and again.
+    const end = this.scheduler.now() + 2 * HOUR;
     for (let turn = 0; turn < MAX_TURNS; turn += 1) {
-      if (!(await this.turn()) && !this.scheduler.skipTo(Number.POSITIVE_INFINITY)) return;
+      if (!(await this.turn()) && !this.scheduler.skipTo(end)) return;
     }
     throw new Error("The devices never come to rest");
   }

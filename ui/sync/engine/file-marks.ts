@@ -144,7 +144,7 @@ export function isTakenBack(engine: EngineInternals, { file, serverRevId, isWith
 
 /** Leaves a path to a file that its owner keeps to themselves, unless that very file lies there. */
 export async function makeWay(engine: EngineInternals, path: string, { file, contentHash }: SecretFile): Promise<void> {
-  const { manifest, missing, outbox } = engine;
+  const { manifest, missing, outbox, privatePlaces } = engine;
   const entry = manifest.at(path);
   if (!entry || entry.conflict || entry.applying || missing.has(entry.file)) return;
   if (!(await outbox.withdraw([entry.file]))) return;
@@ -156,6 +156,8 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
   const to = freePathBeside(manifest, path);
   if (entry.serverRevId === null) return stepAside(engine, { entry, to });
   if (!(await moveHere(engine, path, to))) return engine.lookNow([path]);
+  // The name isn't free: the secret file is about to come there.
+  if (canBeMarked(path)) await privatePlaces.keep(path);
   // Everybody else has it under its own name. What was taken back there is the secret file, and not this one.
   const moved = isTakenBack(engine, entry) ? null : { ...movedAside(entry, to), staysAt: to };
   await manifest.write({ files: new Map([[entry.file, moved]]) });

@@ -1,10 +1,10 @@
-import { isSecretHere } from "../apply/secrecy";
+import { canBeMarked, isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
 
 /** Gives a file the name that it has on the server, now that no other file here is in the way. */
 export async function giveName(engine: EngineInternals, file: string): Promise<void> {
-  const { manifest, worklist } = engine;
+  const { manifest, privatePlaces, worklist } = engine;
   const entry = manifest.get(file);
   const isDone = () => worklist.renamable.delete(file);
   if (!entry || entry.staysAt === undefined || entry.serverPath === null || entry.path !== entry.staysAt) {
@@ -14,7 +14,8 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   const { path, serverPath } = entry;
   if (path !== null) {
     isDone();
-    const isMoved = !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
+    const isPromised = canBeMarked(serverPath) && privatePlaces.has(serverPath);
+    const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
     if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
     return;
   }

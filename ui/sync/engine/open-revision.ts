@@ -57,7 +57,10 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
   const isOut = last !== undefined && hasLeftShare(engine, last);
   const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
-  const mayBeOurs = async () => (received.deleted ? engine.manifest.head(path)?.file != null : isOut || isNew());
+  // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here.
+  const isSecret = async () => (await engine.remote.openMeta(received)).secret === true;
+  const mayBeOurs = async () =>
+    received.deleted ? engine.manifest.head(path)?.file != null : isOut || (await isNew()) || isSecret();
   if (reason && !(reason === "moved-to-share" && (await mayBeOurs()))) {
     return { kind: "refused", problem: "path", reason };
   }

@@ -181,7 +181,8 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
   // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all.
   const isMissing = bytes !== null && !isMarkdownPath(path) && !(await engine.vault.fs.stat(path));
-  return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor: isMissing };
+  const isAskedFor = isMissing || isSecret;
+  return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor };
 }
 
 /** Whether the notes are yet to come that show the file. */

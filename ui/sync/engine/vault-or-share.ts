@@ -5,7 +5,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { areOtherNotes, cameFromShare, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
-import { hideHere, isHiddenNote } from "../apply/private-note";
+import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
@@ -46,7 +46,7 @@ export async function hideAsOwnerDid(
     await manifest.write(() => (manifest.get(left.file) ? { files } : {}));
     return "done";
   }
-  if (!isPrivate) return "done";
+  if (!isPrivate || (await staysPublished(engine, revision))) return "done";
   const inShare = remote.placeInShare(path, noteId);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
@@ -58,6 +58,24 @@ export async function hideAsOwnerDid(
   if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
   engine.lookNow([place]);
   return "wait";
+}
+
+/**
+ * Whether this device has published a note in which the owner's other one has written before it knew. Whoever writes in it
+ * there says nothing of who may see it, since it was private already.
+ */
+async function staysPublished(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { manifest, vault } = engine;
+  const known = manifest.get(revision.meta.file);
+  if (known?.path == null || known.conflict || !isHidden(revision) || !isCarriedByShare(engine, known)) return false;
+  const before = await acceptedContent(engine, known.file, known.serverRevId);
+  if (!before || !isHiddenNote(revision.path, before)) return false;
+  // Somebody may have published it in between, and made it private anew.
+  const { serverRevId } = known;
+  const isNext = async () => sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
+  if (![revision.revId, revision.parentRevId].includes(serverRevId) && !(await isNext())) return false;
+  const here = await readOrNull(vault.fs, known.path);
+  return here !== null && !isHiddenNote(known.path, here) && isPublished(known.path, before, here);
 }
 
 /** Whether somebody has moved a note here that a shared folder had at a path until now, before the vault knew of it. */
@@ -82,7 +100,7 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   const { path, bytes, meta } = revision;
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
-  if (known && hasLeftShare(engine, known)) return false;
+  if (known && (hasLeftShare(engine, known) || (await staysPublished(engine, revision)))) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
