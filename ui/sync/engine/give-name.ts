@@ -14,6 +14,8 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   const { path, serverPath } = entry;
   if (path !== null) {
     isDone();
+    // One that has just gone from there may turn up elsewhere. Once that is known, the name is free.
+    if (manifest.at(serverPath)) return;
     const isPromised = canBeMarked(serverPath) && privatePlaces.has(serverPath);
     const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
     if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });

@@ -506,8 +506,9 @@ class Observation {
     const { missing, manifest, now } = this.engine;
     for (const [file, since] of missing) {
       const entry = this.files.get(file) ?? manifest.get(file);
-      // Nobody here looks at what a shared folder has in its place by now.
-      if (entry && entry.path !== null && !this.engine.isShared(entry.path)) continue;
+      // Nobody here looks for it where a shared folder or another file has its place by now.
+      const hasPlace = entry?.path != null && (manifest.at(entry.path)?.file ?? file) === file;
+      if (hasPlace && !this.engine.isShared(entry.path!)) continue;
       if (entry && (now() - since < MOVE_WINDOW_MS || this.mayTurnUp(entry))) continue;
       missing.delete(file);
       if (entry) this.files.set(file, this.withoutPlace(entry, true));

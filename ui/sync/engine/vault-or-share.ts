@@ -106,7 +106,8 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
     ? checkNoteAdmission(bytes).ok
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   if (isForAll) return true;
-  return known ? isCarriedByShare(engine, known) : (await engine.vault.fs.stat(path)) !== null;
+  // One that was deleted here isn't the file that has its name by now.
+  return known?.path != null ? isCarriedByShare(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {

@@ -1,0 +1,91 @@
+import { expect, it } from "vitest";
+import { createRandom } from "../sample-vault/sample-vault";
+import { guestSync } from "./create-share-engine";
+import type { ModelDevice } from "./device";
+import { Friends } from "./friends";
+import { onStillPlatform } from "./still-platform";
+
+type Files = Readonly<Record<string, string>>;
+
+interface Story {
+  /** With each of these, the faults showed that the story is about. */
+  readonly seeds: readonly number[];
+  /** What each of the three does, in any order and at any distance. */
+  play(one: ModelDevice, other: ModelDevice, guest: ModelDevice): readonly (() => unknown)[];
+  /** What is wrong in the end, if nobody is asked. */
+  problem(one: Files, other: Files, guest: Files): string | false;
+}
+
+const NOTE = "F/note.md";
+const PRIVATE = "private: true\n";
+
+function change(device: ModelDevice, from: string, to: string): void {
+  const text = device.disk.texts()[NOTE];
+  if (text?.includes("hush")) device.disk.put(NOTE, text.replace(from, to));
+}
+
+/** A private note shows a new picture. */
+function addPicture(device: ModelDevice): void {
+  if (device.disk.texts()["F/c.png"]) return;
+  device.disk.put("F/c.png", "red");
+  change(device, "hush\n", "hush\n![[c.png]]\n");
+}
+
+const has = (files: Files, word: string) => Object.values(files).some((text) => text.includes(word));
+
+const STORIES: Readonly<Record<string, Story>> = {
+  "shows a private picture on both, though somebody else has one of its name": {
+    seeds: [5, 46, 61],
+    play: (one, _, guest) => [() => addPicture(one), () => guest.disk.put("F/c.png", "green")],
+    problem(one, other, guest) {
+      if (has(guest, "red") || has(guest, "hush")) return "the guest has something private";
+      const isShown = (files: Files) => !files[NOTE]!.includes("![[") || files["F/c.png"] === "red";
+      return !(isShown(one) && isShown(other)) && "the note shows another picture";
+    },
+  },
+  "has a private note on both, or on none, that one deletes and the other changes and moves": {
+    seeds: [104],
+    play: (one, other, guest) => [
+      async () => has(one.disk.texts(), "hush") && one.disk.delete(NOTE),
+      async () => {
+        if (!other.disk.texts()[NOTE]?.includes("hush")) return;
+        change(other, "hush\n", "hush\nmore\n");
+        await other.disk.rename(NOTE, "F/letter.md");
+      },
+      () => guest.disk.put(NOTE, "# Another one\n"),
+    ],
+    problem: (one, other, guest) =>
+      has(guest, "hush") ? "the guest has it" : has(one, "more") !== has(other, "more") && "one of them alone has it",
+  },
+  "publishes a note for good, whatever the other writes in it meanwhile": {
+    seeds: [7, 8, 11],
+    play: (one, other) => [() => change(one, PRIVATE, ""), () => change(other, "hush\n", "hush\nmore\n")],
+    problem: (...all) => all.some((files) => !has(files, "more") || has(files, PRIVATE)) && "not everybody has it",
+  },
+};
+
+async function play(story: Story, seed: number): Promise<string | null> {
+  const friends = new Friends(guestSync, seed, true);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\n# One\nhush\n`);
+    for (let count = 0; count < 3; count += 1) await friends.rest();
+    const random = createRandom(seed);
+    const pace = [0, 40, 400][Math.floor(random() * 3)]!;
+    for (const acts = [...story.play(one, other, guest)]; acts.length > 0; ) {
+      await acts.splice(Math.floor(random() * acts.length), 1)[0]!();
+      await friends.work(Math.floor(random() * pace));
+    }
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    if (friends.devices.some(({ engine }) => engine!.conflicts().length > 0)) return null;
+    const [a, b, c] = friends.devices.map(({ disk }) =>
+      Object.fromEntries(Object.entries(disk.texts()).filter(([path]) => !path.startsWith("."))),
+    ) as [Files, Files, Files];
+    const problem = story.problem(a, b, c);
+    return problem ? `${problem}: ${JSON.stringify([a, b, c], null, 1)}` : null;
+  });
+}
+
+it.each(Object.entries(STORIES))("an owner of two computers %s", async (_, story) => {
+  for (const seed of story.seeds) expect(await play(story, seed), `seed ${seed}`).toBeNull();
+});
