@@ -36,6 +36,8 @@ const keyOf = (keyGeneration: number) => new Uint8Array(32).fill(8 + (keyGenerat
 /** While something is awaited that no line tells of. */
 const LOOK_MS = 500;
 const RETRY_MS = 60_000;
+/** The server drops a key then with which nobody has gone on. */
+const IDLE_MS = 60 * 60_000;
 
 /** Longer notes go beside the line, and with them most pictures. */
 const MAX_INLINE_CONTENT_LENGTH = 120;
@@ -204,9 +206,12 @@ export class ModelShareEngine implements ModelEngine {
 
   /** Gives the server all files of the share under its next key, as the owner's device does. */
   private async renewKey(): Promise<void> {
-    const { deviceId } = this.ports;
-    if (this.isRenewing || this.ports.isStopping?.() || (world.renewing !== null && world.renewing !== deviceId))
+    const { deviceId, isStopping, setTimer } = this.ports;
+    if (this.isRenewing) return;
+    if (isStopping?.() || (world.renewing !== null && world.renewing !== deviceId)) {
+      setTimer(() => this.keyStatus === "rotating" && world.server.dropRotation(), IDLE_MS);
       return;
+    }
     this.isRenewing = true;
     world.renewing = deviceId;
     const { records, keyGeneration: present } = this;
@@ -442,6 +447,7 @@ class ModelOwnerEngine implements ModelEngine {
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),
+        isMovedBack: (note) => this.vault.isMovedBack(note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         isSecret: (path) => this.vault.isSecret(path),
         takeMark: (path) => this.vault.takeMark(path),
