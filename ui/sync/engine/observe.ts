@@ -365,12 +365,20 @@ class Observation {
       await this.restIfDue();
       for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
     }
+    // Where several look like a file that was moved, the storage tells which of them it is.
+    const inodes = new Set([...lost.values()].map(({ inode }) => inode));
+    const isMoved = (path: string) => {
+      const { inode } = this.sights.get(path)!;
+      return inode !== undefined && inodes.has(inode);
+    };
+    const candidates = new Set([...[...unclaimed].filter(isMoved), ...unclaimed]);
     const withBytes = ({ contentHash, noteId }: Sight) =>
       [...manifest.withContent(contentHash)].filter((entry) => !areOtherNotes(entry.noteId, noteId));
     const withNoteId = ({ noteId }: Sight) => [...manifest.withNoteId(noteId)];
     for (const filesLike of [withBytes, withNoteId]) {
-      for (const path of unclaimed) {
+      for (const path of candidates) {
         await this.restIfDue();
+        if (!unclaimed.has(path)) continue;
         const sight = this.sights.get(path)!;
         const [match] = filesLike(sight)
           .filter(({ file }) => lost.has(file))
