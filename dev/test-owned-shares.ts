@@ -82,6 +82,7 @@ export async function openOn(
           joinMoved: async () => false,
           agreedOn: async () => null,
           isIgnored: (path) => path.includes("/Drafts/"),
+          isMovedBack: async () => false,
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},

@@ -334,6 +334,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.ignoreRules.has(path);
   }
 
+  async isMovedBack({ noteId, inode }: Pick<ManifestEntry, "noteId" | "inode">): Promise<boolean> {
+    const { manifest, vault, isShared } = this.engine;
+    // A copy of it may have been deleted there.
+    const isMeant = ({ path, serverRevId, inode: last }: ManifestEntry) =>
+      path !== null && serverRevId !== null && !isShared(path) && inode !== undefined && last === inode;
+    for (const entry of manifest.withNoteId(noteId)) {
+      if (isMeant(entry) && !(await isNoteAt(vault.fs, entry.path!, noteId))) return true;
+    }
+    return false;
+  }
+
   async isPrivateAway(noteId: string): Promise<boolean> {
     const { manifest, vault } = this.engine;
     for (const { file, path, serverPath, serverRevId } of manifest.withNoteId(noteId)) {
@@ -673,6 +684,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!isConnected) {
       engine.incoming.clear();
       engine.remote.lineLost();
+      this.loop.lineLost();
     }
     engine.outbox.setConnected(isConnected);
     this.loop.changed();

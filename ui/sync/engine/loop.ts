@@ -85,6 +85,11 @@ export class EngineLoop {
     this.wake();
   }
 
+  /** What is still to be taken in of its answers comes again with the next line, whose server may have lost it meanwhile. */
+  lineLost(): void {
+    this.answers.length = 0;
+  }
+
   wake(): void {
     this.isWoken = true;
     if (this.running || this.isPaused || this.isStopped) return;

@@ -65,6 +65,9 @@ async function joinMovedOut(
   if (!isUnsent && (serverRevId === null || !isNewer(revId, serverRevId))) return null;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
   const isByOwner = remote.isByOwner(received);
+  // This device has moved it out, too, and back again: whoever took it away there can't have known.
+  const isBack = isGoneThere && isByOwner && baseHash !== null && (await options.before!.isMovedBack(entry));
+  if (isBack) return { contentHash: baseHash, bytes: null, theirs: "earlier" };
   if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
   const isNext = parentRevId === serverRevId;
   const follows = isNext || (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId);

@@ -126,6 +126,7 @@ function openFolder() {
             bring: async () => false,
             joinMoved: async () => false,
             isIgnored: () => false,
+            isMovedBack: async () => false,
             isPrivateAway: async () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},

@@ -115,6 +115,7 @@ export class MountedVault implements SyncedVault {
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
+      isMovedBack: (note) => before.isMovedBack(note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       takeMark: (path) => before.takeMark(this.outside(path)),

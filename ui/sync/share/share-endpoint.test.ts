@@ -117,6 +117,7 @@ class Device {
           bring: async () => false,
           joinMoved: async () => false,
           isIgnored: () => false,
+          isMovedBack: async () => false,
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
