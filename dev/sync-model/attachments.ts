@@ -35,9 +35,11 @@ export class Attachments {
     const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
-    // Of two files that one person gives the same name on two computers, one gets another.
+    // Of two files that one person gives the same name on two computers, one gets another. A note that shows both has the
+    // same line on each, which may become one.
     const isTwice = devices.some((other) => other !== device && other.owner === owner && other.disk.texts()[path]);
-    if (!isTwice) this.placed.push({ owner, path, word });
+    if (isTwice) this.touch(owner, path);
+    else this.placed.push({ owner, path, word });
   }
 
   /** Somebody lets others see a note with this text. What members name isn't theirs for that. */
