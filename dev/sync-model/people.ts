@@ -254,13 +254,15 @@ export class People {
     this.typed.clear();
     for (const id of this.states.keys()) this.oldStates.add(id);
     this.hidden.clear();
-    for (const { disk, owner } of devices) {
-      for (const text of Object.values(disk.texts())) {
-        const id = idIn(text);
-        // Of several copies, others may have one.
-        const isKnown = id !== undefined && !this.published.has(id) && !this.copiedIds.has(id);
-        if (isKnown && isPrivate(text)) this.hidden.set(id, owner);
-      }
+    const notes = devices.flatMap(({ disk, owner }) =>
+      Object.values(disk.texts()).map((text) => ({ id: idIn(text), isHidden: isPrivate(text), owner })),
+    );
+    for (const { id, isHidden, owner } of notes) {
+      // Of several copies, others may have one.
+      const isKnown = id !== undefined && !this.published.has(id) && !this.copiedIds.has(id);
+      // Somebody may still be asked about it on one of their devices.
+      const isAsked = notes.some((other) => other.id === id && other.owner === owner && !other.isHidden);
+      if (isKnown && isHidden && !isAsked) this.hidden.set(id, owner);
     }
   }
 
