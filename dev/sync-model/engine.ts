@@ -102,7 +102,7 @@ export interface ModelSync {
   /** A note that one device moves and another changes is to end in one place. */
   readonly movesMeetChanges?: true;
   /** Notes get an id before they leave. The model's don't, and one that is made private can't be told from others then. */
-  readonly knowsNotesByIds?: true;
+  readonly knowsNotesByIds?: boolean;
   /** One more device gets all that the others have. */
   readonly takesNewcomers?: true;
   /** Somebody shares their vault some day, or its folder F. */

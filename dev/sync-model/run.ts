@@ -80,7 +80,7 @@ export function play(
       run.checkConflicts();
       await run.chooseAll();
       run.checkWords();
-      if (!sync.knowsNotesByIds || !run.hasHiddenNameless) run.checkFiles();
+      run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
       if (sync.takesNewcomers) await run.checkNewcomer();
       run.checkPrivacy();
@@ -107,6 +107,7 @@ class Run {
   private readonly people: People;
   private readonly devices: ModelDevice[];
   private readonly createDevice: (index: number) => ModelDevice;
+  private readonly knowsByIds: boolean;
   private failure: unknown;
   /** A device may not have stored that it knows a file. */
   private hadTrouble = false;
@@ -115,7 +116,14 @@ class Run {
 
   constructor(
     private readonly scheduler: Scheduler,
-    { createServer, createEngine, files = {}, travels = () => true, sharesVault = false }: ModelSync,
+    {
+      createServer,
+      createEngine,
+      files = {},
+      travels = () => true,
+      sharesVault = false,
+      knowsNotesByIds = false,
+    }: ModelSync,
     {
       devices,
       folding = [],
@@ -130,6 +138,7 @@ class Run {
   ) {
     const server = createServer();
     this.server = server;
+    this.knowsByIds = knowsNotesByIds;
     this.people = new People(
       scheduler,
       this.words,
@@ -156,10 +165,6 @@ class Run {
     };
     this.devices = Array.from({ length: devices }, (_, index) => this.createDevice(index));
     for (const device of this.devices) device.start();
-  }
-
-  get hasHiddenNameless(): boolean {
-    return this.people.hasHiddenNameless;
   }
 
   async step([index, action, seed]: Step): Promise<void> {
@@ -357,8 +362,13 @@ class Run {
     const neverLeft = (path: string) =>
       folders.some((files) => !(path in files)) &&
       devices.some((device) => device.files()[path] !== undefined && attachments.isShownInPrivateAlone(device, path));
+    // Without an id, nobody can tell a private note from another file that others have under its name.
+    const isNameless = (path: string) =>
+      path.endsWith(".md") && folders.some(({ [path]: text }) => text !== undefined && !idIn(text));
+    const isUnknown = (path: string) => this.knowsByIds && this.people.hasHiddenNameless && isNameless(path);
     const isHidden = (path: string) =>
       neverLeft(path) ||
+      isUnknown(path) ||
       folders.some(({ [path]: text = "" }) => !path.endsWith(".md") && attachments.mayBeSecret(path, text)) ||
       hidden.some(([at]) => isInFolder(at, path)) ||
       folders.some(({ [path]: text = "" }) =>
