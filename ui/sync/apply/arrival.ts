@@ -28,7 +28,7 @@ import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
-import { isPrivateNote, keepHidden } from "./private-note";
+import { isHiddenNote, isPrivateNote, withMark } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -137,8 +137,7 @@ export class Arrival {
     const isHidden = (bytes: Uint8Array) => isPrivateNote(context, to, bytes);
     const wasHidden = before ? isHidden(before.bytes) : revision.isPrivate;
     const isOpened = wasHidden && wanted && !isHidden(wanted);
-    // Whoever chooses between two texts says nothing of who may see them.
-    const after = !isOpened ? wanted : before && !this.choice ? before.bytes : keepHidden(to, before?.bytes, wanted);
+    const after = isOpened && before && !this.choice ? before.bytes : this.keepPrivate(to, wanted, before);
     for (const backup of decision.kind === "merged" && decision.localBackup ? [decision.localBackup] : []) {
       for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);
@@ -161,6 +160,18 @@ export class Arrival {
     const written = await this.write(place, before, after, accepted);
     await this.finish(written, before, after, accepted);
     return { kind: "applied" };
+  }
+
+  /**
+   * Whoever chooses between two texts says nothing of who may see them: if one of a note's versions is private, so is what
+   * comes of both. And so is one that its owner has elsewhere as a private note.
+   */
+  private keepPrivate(path: string, wanted: Uint8Array | null, before: LocalContent | null): Uint8Array | null {
+    const { choice, revision } = this;
+    const versions = choice ? [before?.bytes, revision.bytes] : [];
+    const isPrivate =
+      (!before && revision.isPrivate) || versions.some((bytes) => bytes != null && isHiddenNote(path, bytes));
+    return wanted && isPrivate && !isHiddenNote(path, wanted) ? withMark(wanted) : wanted;
   }
 
   /** Whether another program has put a file there that no look has found yet: it may have moved this one elsewhere. */

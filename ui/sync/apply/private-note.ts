@@ -88,11 +88,6 @@ export function isPublished(path: string, hidden: Uint8Array, shown: Uint8Array)
   return before.filter((line) => after.has(line)).length > before.length / 2;
 }
 
-/** Another text for a private note, which stays as private as it was, or is so from the start. */
-export function keepHidden(path: string, before: Uint8Array | undefined, after: Uint8Array): Uint8Array {
-  return before && !isHiddenNote(path, before) ? after : withMark(after);
-}
-
 /** A note's text, whose header says that nobody else may see it. The other way round: `withoutMark`. */
 export function withMark(bytes: Uint8Array): Uint8Array {
   return withHeader(bytes, (data) => ({ ...data, private: true }));
