@@ -374,6 +374,7 @@ it.each([
   ["https://example.org/quimbel/", "chosen", "https://example.org/quimbel"],
   ["http://example.org", "not-encrypted", ""],
   ["http://127.0.0.1:4700", "not-encrypted", ""],
+  ["localhost:4700", "not-encrypted", ""],
   ["ftp://example.org", "no-address", ""],
   ["", "no-address", ""],
 ])("takes %j for the address of a server: %s", (typed, choice, address) => {

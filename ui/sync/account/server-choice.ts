@@ -17,9 +17,11 @@ export type ServerChoice = "chosen" | "no-address" | "not-encrypted";
 /** Sets the server by what somebody typed. The host's name alone is enough. */
 export function chooseServer(text: string, store: DeviceStore = localStorage): ServerChoice {
   const typed = text.trim();
+  const isWhole = /^[a-z]+:\/\//i.test(typed);
   // The window reaches this computer only if it knew of that when it was opened.
-  if (/^http:/i.test(typed)) return "not-encrypted";
-  const address = readServerAddress(/^[a-z]+:\/\//i.test(typed) ? typed : `https://${typed}`);
+  const isHere = !isWhole && readServerAddress(`http://${typed}`) !== null;
+  if (isHere || /^http:/i.test(typed)) return "not-encrypted";
+  const address = readServerAddress(isWhole ? typed : `https://${typed}`);
   if (address === null) return "no-address";
   writeDeviceKey(store, ACCOUNT_SERVER_KEY, address);
   return "chosen";
