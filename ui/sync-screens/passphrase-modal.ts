@@ -122,7 +122,7 @@ export function openJoinModal({ onSubmit }: JoinModalOptions): void {
     content: [
       buildElement("p", {
         class: "sync-dialog-hint",
-        text: "On a device that already syncs, open Settings → Sync and choose “Pair another device”.",
+        text: "On a device that already syncs, open Settings → Sync and choose “Show pairing code”.",
       }),
       createField("Pairing code", code),
       passphrase.element,

@@ -426,8 +426,8 @@ it("says that a folder's new key needs the owner's password on this device", asy
   endings.push(() => warned.mockRestore());
   phone.refresh();
   await expect.poll(() => phone.health()).toEqual({ [shareSpaceId]: "needs-password" });
+  // Nobody waits for the next try who has just typed it.
   await account.manager.key.setUp(PASSWORD);
-  phone.refresh();
   await expect.poll(async () => (await phone.people.load(shareSpaceId)).keyState.status).toBe("active");
   await expect.poll(() => phone.health()).toEqual({ [shareSpaceId]: "online" });
 });

@@ -8,6 +8,7 @@ import { notePath } from "../../vault/index/path-rules";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
 import { WithheldError } from "../engine/remote";
+import { onSharingKeyOpened } from "../share/device-sharing-keys";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
 import { SHARE_KEYS_PATH } from "../share/owner-keys";
@@ -64,6 +65,8 @@ export class OwnedShares implements RunningShares {
   private readonly unrenewed = new Set<string>();
   /** Those of them with which a person has to do something first. */
   private readonly stuck = new Map<string, ShareHealth>();
+  /** How often the owner has given the password that opens their sharing key. */
+  private passwordsGiven = 0;
   /** Those whose key is still to come with the vault, since another device has made it. */
   private readonly keyless = new Set<string>();
   /** Those that the server didn't know at the last look. */
@@ -106,6 +109,10 @@ export class OwnedShares implements RunningShares {
       data.onVaultFileChange(SHARE_KEYS_PATH, () => (this.keyless.size > 0 ? this.refresh() : this.checkKeys())),
       data.onLinkBindingsChange(() => this.tellLinksLater()),
       () => clearTimeout(this.linksTimer),
+      onSharingKeyOpened(() => {
+        this.passwordsGiven += 1;
+        if ([...this.stuck.values()].includes("needs-password")) this.refresh();
+      }),
       data.followFileOperations({
         name: "shared-folders",
         plan: async ({ moves }) => {
@@ -481,10 +488,14 @@ export class OwnedShares implements RunningShares {
     if (entry && isStopping(entry)) return;
     if (this.renewing.has(shareSpaceId)) return;
     this.renewing.add(shareSpaceId);
+    const { passwordsGiven } = this;
     void this.newKeys.make(shareSpaceId).then(async (result) => {
       this.renewing.delete(shareSpaceId);
       if (this.isStopped) return;
       if (result.status === "paused") {
+        // It was given while the new key was being made.
+        const isGiven = result.errorCode === "password-required" && passwordsGiven !== this.passwordsGiven;
+        if (isGiven) return this.renewKey(shareSpaceId);
         this.unrenewed.add(shareSpaceId);
         const health = WAITING_FOR_OWNER[result.errorCode];
         if (health) {

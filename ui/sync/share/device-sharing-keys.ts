@@ -11,6 +11,14 @@ export interface DeviceSharingKey {
 
 const SCOPE = "sharing-device-keys";
 
+const listeners = new Set<() => void>();
+
+/** Hears that a sharing key was opened on this device. What waited for its password can go on. */
+export function onSharingKeyOpened(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 /** The sharing keys that were opened on this device, by their accounts. */
 export class DeviceSharingKeys {
   constructor(private readonly state: Pick<SyncStateStore, "get" | "write">) {}
@@ -19,8 +27,9 @@ export class DeviceSharingKeys {
     return ((await this.state.get(SCOPE, userId)) as DeviceSharingKey | undefined) ?? null;
   }
 
-  put(userId: string, key: DeviceSharingKey): Promise<void> {
-    return this.state.write(SCOPE, new Map([[userId, key]]));
+  async put(userId: string, key: DeviceSharingKey): Promise<void> {
+    await this.state.write(SCOPE, new Map([[userId, key]]));
+    for (const listener of [...listeners]) listener();
   }
 
   delete(userId: string): Promise<void> {
