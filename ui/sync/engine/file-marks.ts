@@ -108,6 +108,7 @@ export async function reveal({ manifest, resting, lookNow }: EngineInternals, pa
  */
 export async function revealShown(engine: EngineInternals, { file, path, bytes }: ContentOfFile): Promise<void> {
   const { manifest, options, worklist } = engine;
+  const lastKey = options.shownFiles?.lastKey;
   if (worklist.secret.size === 0 && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
   const shown = await options.shownFiles?.shownIn(path, bytes);
@@ -116,8 +117,7 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   // All that the others have goes out once more under a new key, or to a server that was set back.
   const isNew = entry.serverRevId === null && entry.lastUploadedAt === null && entry.lastAppliedRemoteAt === null;
   const isPublished = isNew || isTakenBack(engine, entry);
-  const before =
-    (await acceptedContent(engine, file, entry.serverRevId)) ?? (await options.shownFiles!.agreedUnderLastKey(file));
+  const before = (await acceptedContent(engine, file, entry.serverRevId)) ?? (await lastKey?.acceptedContent(file));
   const known = before ? await options.shownFiles!.shownIn(path, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
@@ -126,8 +126,10 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     // Words of others may have been moved or copied here.
     const isChosen = known !== null || engine.withheld.get(file) === "private-note";
     if (!isChosen && (await options.shownFiles!.isOthersWish(place))) continue;
-    await options.before?.reveal(place);
     await reveal(engine, place);
+    await lastKey?.reveal(place);
+    // The vault's engine looks there at once. It would take the mark back from a share that still has it.
+    await options.before?.reveal(place);
   }
 }
 

@@ -35,8 +35,11 @@ export interface ShownFiles {
    * only links lead to them.
    */
   shownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
-  /** What others have of a file from a share's last key, while all goes out under the next one. */
-  agreedUnderLastKey(file: string): Promise<Uint8Array | null>;
+  /** The same folder under its share's last key, while all goes out under the next one. */
+  readonly lastKey: {
+    acceptedContent(file: string): Promise<Uint8Array | null>;
+    reveal(path: string): Promise<void>;
+  } | null;
   /** Whether others have named a private file in a note. */
   isOthersWish(path: string): Promise<boolean>;
   /** Whether private notes alone show a file, whoever has it. */

@@ -78,7 +78,7 @@ export class JoinedEngine implements RunningEngine {
   }
 
   async reveal(path: string): Promise<void> {
-    for (const engine of this.all) await engine.reveal(path);
+    for (const engine of [...this.shares.engines(), this.vault]) await engine.reveal(path);
   }
 
   private get all(): readonly RunningEngine[] {

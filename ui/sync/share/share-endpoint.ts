@@ -73,7 +73,7 @@ export interface ShareEndpointOptions
   readonly codec: ShareFileCodec;
   readonly roots: readonly MountedRoot[];
   /** The same folders under the key before, while all goes out under this one. */
-  readonly lastKey?: Pick<ShareEndpoint, "sharedContent">;
+  readonly lastKey?: Pick<ShareEndpoint, "sharedContent" | "reveal">;
   readonly role: ShareRole;
   /** The name under which the others see whoever works here; null until it is known. */
   memberLabel?(): string | null;
@@ -322,8 +322,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async reveal(path: string): Promise<void> {
     const at = this.find(path);
-    await this.options.before?.reveal(path);
     await at?.engine.reveal(at.path);
+    // The vault's engine asks at once what the share says.
+    await this.options.before?.reveal(path);
   }
 
   isSecret(path: string): boolean {
@@ -737,8 +738,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   private shownFiles(vault: MountedVault): ShownFiles {
+    const { lastKey = null } = this.options;
     return {
-      agreedUnderLastKey: async (file) => (await this.options.lastKey?.sharedContent(null, file)) ?? null,
+      lastKey: lastKey && {
+        acceptedContent: (file) => lastKey.sharedContent(null, file),
+        reveal: (path) => lastKey.reveal(vault.outside(path)),
+      },
       shownIn: async (path, text) => {
         const files = await this.options.filesShownIn(vault.outside(path), text);
         return new Map(
