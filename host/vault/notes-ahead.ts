@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
+import { prepareToLook } from "../../shared/fs/node/lstat-many";
 import { isMarkdownPath, joinPath } from "../../shared/fs/paths";
 import { MAX_READ_MANY_PATHS, type VaultBytes } from "../../shared/fs/types";
 import { Turns } from "./turns";
@@ -32,12 +33,15 @@ export class NotesAhead {
   /** Resolves once everything is read. */
   async start(): Promise<void> {
     setTimeout(() => this.end(), KEPT_MS).unref();
+    prepareToLook();
     const settled = Date.now() - SETTLED_MS;
     const groups: Group[] = [];
     const notes: string[] = [];
     const read = () => groups.push(this.read(notes.splice(0), settled));
+    // In the order in which the window asks for them, or it would wait for nearly all before it gets the first.
     const folders = [""];
-    for (let folder = folders.pop(); folder !== undefined && !this.isOver; folder = folders.pop()) {
+    for (const folder of folders) {
+      if (this.isOver) break;
       // Names are enough: the threads look at each file that they read, and pass over what is none of the vault's.
       const entries = await readdir(path.join(this.fs.root, folder), { withFileTypes: true }).catch(() => []);
       for (const entry of entries) {

@@ -19,6 +19,11 @@ const LOOKS_FOR_START = 1_000;
 const threads = new ThreadPool<readonly string[], Float64Array>(`(${serveLooks})(require)`, MAX_THREADS);
 let looksWithout = 0;
 
+/** Gets a thread ready for whoever is about to look at a whole vault. */
+export function prepareToLook(): void {
+  threads.prepare();
+}
+
 /**
  * Examines many entries at once, without following links: `null` where nothing is, and the error where that can't be
  * told. A thread, whose calls may block, does it in a quarter of the time, and spares the host's own thread the work.

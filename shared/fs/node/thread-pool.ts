@@ -27,9 +27,12 @@ export class ThreadPool<Job, Answer> {
 
   /** Fails when the thread ends before it has answered. */
   ask(job: Job): Promise<Answer> {
-    const [best] = [...this.threads].sort((a, b) => a.load - b.load);
-    const isFree = best !== undefined && (best.load === 0 || this.threads.size === this.most);
-    return (isFree ? best : this.start()).ask(job);
+    const byLoad = [...this.threads].sort((a, b) => a.load - b.load);
+    // To start takes longer than most jobs: while a thread runs, another one is started for those that come later.
+    const ready = byLoad.find((thread) => thread.isReady);
+    const mayStart = this.threads.size < this.most && byLoad[0]?.load !== 0;
+    const started = mayStart ? this.start() : byLoad[0]!;
+    return (ready ?? started).ask(job);
   }
 
   private start(): PoolThread<Job, Answer> {
