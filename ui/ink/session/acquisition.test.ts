@@ -225,6 +225,17 @@ it("goes on with the saved page when the person gives up their own", async () =>
   expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
 });
 
+it("goes on while the vault stays open, also when its person signs out", async () => {
+  const { vault, session } = await openPage();
+  setActiveWorkspaceContext({ ...PERSONAL_WORKSPACE });
+  expect(session.state()).toMatchObject({ status: "saved" });
+  const stroke = write(session);
+  expect(await session.flush()).toMatchObject({ status: "saved" });
+  expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
+  setActiveWorkspaceContext({ kind: "unavailable", reason: "damaged" });
+  expect(session.state()).toMatchObject({ status: "read-only", reason: "authority-lost" });
+});
+
 it("lets nobody write who may only read the folder, and shows them the page", async () => {
   const vault = await openInkVault();
   await vault.data.createInk(inkRequest({ subdir: "Ours" }));

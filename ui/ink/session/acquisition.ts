@@ -270,7 +270,8 @@ class Acquisition implements InkAcquisition {
     } = this.options;
     this.leave = [
       onScopeChange(() => {
-        for (const { session } of this.entries.values()) session?.hear(AUTHORITY_LOST);
+        // The vault that stays open is told of again, such as when its person signs out.
+        for (const entry of this.entries.values()) if (!isActive(entry)) entry.session?.hear(AUTHORITY_LOST);
       }),
       watchBackground(() => void this.checkpointAll()),
       followDocument(
