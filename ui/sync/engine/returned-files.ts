@@ -22,12 +22,13 @@ export function hasReturned(
   const { file, path, deletedAt, isEarlierVersion } = trashed;
   const note = noteBeside(path);
   if (note !== path && isPrivate(note)) return true;
+  // A file that was deleted and is there again, maybe with something else in it, is another one for the server.
+  const here = isMarkdownPath(path) ? undefined : manifest.at(path);
+  const isKept = (other: string) => worklist.secret.has(other) || worklist.withdrawn.has(other) || withheld.has(other);
+  if (here && here.serverRevId !== null && isKept(here.file)) return true;
   if (isEarlierVersion) {
     const files = [...worklist.secret.keys(), ...worklist.withdrawn, ...withheld.keys()];
-    // A file that was deleted and given back since is another one for the server.
-    const here = manifest.at(path);
-    const isTakenBack = here !== undefined && here.serverRevId !== null && files.includes(here.file);
-    return isTakenBack || files.some((other) => earlierVersionOf(other, deletedAt) === file);
+    return files.some((other) => earlierVersionOf(other, deletedAt) === file);
   }
   return filesLike(engine, trashed).some(
     (entry) => entry.path !== null && (isPrivate(entry.path) || (entry.made?.at ?? 0) > deletedAt),

@@ -706,6 +706,13 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   mine.put("a.md", note);
   await expect.poll(() => his.files["a.md"]).toBe(note);
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(2);
+  // It is deleted once more, and made anew with something else in it.
+  await his.fs.delete("Work/Anna's/scan.png");
+  his.endpoint.look(["Work/Anna's/scan.png"]);
+  await expect.poll(() => mine.files["scan.png"]).toBeUndefined();
+  mine.put("scan.png", "a third scan");
+  await expect.poll(() => his.files["scan.png"]).toBe("a third scan");
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(3);
   mine.put("a.md", note.replace("id: a", "id: a\nprivate: true"));
   const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);
