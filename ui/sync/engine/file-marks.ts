@@ -111,14 +111,15 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const lastKey = options.shownFiles?.lastKey;
   if (worklist.secret.size === 0 && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
-  const shown = await options.shownFiles?.shownIn(path, bytes);
+  const here = entry?.path ?? path;
+  const shown = await options.shownFiles?.shownIn(here, bytes);
   const secret = [...(shown?.keys() ?? [])].filter((place) => isMarked(engine, place));
   if (!entry || secret.length === 0) return;
   // All that the others have goes out once more under a new key, or to a server that was set back.
   const isNew = entry.serverRevId === null && entry.lastUploadedAt === null && entry.lastAppliedRemoteAt === null;
   const isPublished = isNew || isTakenBack(engine, entry);
   const before = (await acceptedContent(engine, file, entry.serverRevId)) ?? (await lastKey?.acceptedContent(file));
-  const known = before ? await options.shownFiles!.shownIn(path, before) : null;
+  const known = before ? await options.shownFiles!.shownIn(here, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
     const isNews = known ? !known.has(place) : isNew;

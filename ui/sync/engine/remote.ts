@@ -44,7 +44,7 @@ export class UnwantedRevisionError extends Error {
 
 export interface ContentOfFile {
   readonly file: string;
-  /** Where it goes. */
+  /** Where it lies here. The others may have it under another name, which a private file has here. */
   readonly path: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   /** Worked out if nobody knows it yet. */

@@ -79,7 +79,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const update = { file, path, bytes, compression, before: () => acceptedContent(engine, file, step.baseRevId) };
   // Of a file that the server has never had, all is new.
   const changes = step.baseRevId === null ? null : await remote.sealUpdate(update);
-  const content = changes ?? (await remote.sealContent({ file, path, bytes, contentHash }));
+  const content = changes ?? (await remote.sealContent({ file, path: entry.path!, bytes, contentHash }));
   return putOf(engine, step, content, head, baseBytesRef);
 }
 

@@ -5,8 +5,9 @@ import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { noteOf } from "../apply/secrecy";
+import { isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
-import { markSecret } from "./file-marks";
+import { isTakenBack, markSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import { WithheldError } from "./remote";
 import { sealDeletion } from "./seal";
@@ -45,6 +46,7 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   const { manifest, remote, withheld } = engine;
   const { path = null, serverRevId = null } = manifest.get(note) ?? {};
   if (!remote.mayWithdraw || path === null || serverRevId === null) return;
+  const takenBack = isTakenBack(engine, manifest.get(note)!) ? serverRevId : null;
   const pictures = new Set(await picturesOf(engine, note));
   for (const entry of [...manifest.entries()]) {
     const isBeside = entry.path !== null && entry.path !== path && noteOf(engine, entry.path) === path;
@@ -58,6 +60,8 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
     const entry = manifest.at(place);
     // Whichever version somebody chooses is to be taken back, too.
     if (!entry || !(entry.conflict || isWithOthers(engine, entry))) continue;
+    // Somebody else has made it since, and it was never in what the others saw.
+    if (takenBack !== null && entry.serverRevId !== null && isNewer(entry.serverRevId, takenBack)) continue;
     if (!(await engine.options.shownFiles!.isShownInPrivate(place))) continue;
     await markSecret(engine, entry.file);
     withheld.set(entry.file, "private-asset");
