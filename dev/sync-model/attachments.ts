@@ -26,6 +26,9 @@ export class Attachments {
   /** Where somebody has changed or deleted a file since all came to rest. A new one there may count as that one. */
   private readonly touched = new Set<string>();
 
+  /** What private notes showed that are gone since all came to rest. Nobody may have noticed yet. */
+  private readonly leftBehind = new Set<string>();
+
   constructor(private readonly words: Words) {}
 
   /** A private note has a new file. */
@@ -90,6 +93,7 @@ export class Attachments {
   /** A private note goes. Of files that nobody has had time to look at, nobody can tell later that they belonged to it. */
   leave({ owner }: ModelDevice, text: string, devices: readonly ModelDevice[]): void {
     const shown = new Set(filesShownIn(text));
+    for (const path of shown) this.leftBehind.add(`${owner} ${path}`);
     for (const file of this.placed) {
       if (file.owner !== owner || !shown.has(file.path)) continue;
       const texts = devices.map(({ disk }) => disk.texts()[file.path] ?? "");
@@ -120,6 +124,7 @@ export class Attachments {
   rested(): void {
     this.placed = this.placed.map((file) => ({ ...file, isSettled: true }));
     this.touched.clear();
+    this.leftBehind.clear();
   }
 
   /** What somebody writes into a file is for the same people. */
@@ -167,7 +172,8 @@ export class Attachments {
   take({ owner }: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
     if (isNote(path)) return;
     const texts = devices.filter((device) => device.owner === owner).flatMap(({ disk }) => Object.values(disk.texts()));
-    if (texts.some((note) => isPrivate(note) && filesShownIn(note).includes(path))) {
+    const isShown = texts.some((note) => isPrivate(note) && filesShownIn(note).includes(path));
+    if (isShown || this.leftBehind.has(`${owner} ${path}`)) {
       for (const word of wordsIn(text)) this.doubtful.add(word);
     }
   }

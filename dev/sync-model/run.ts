@@ -362,9 +362,11 @@ class Run {
     const neverLeft = (path: string) =>
       folders.some((files) => !(path in files)) &&
       devices.some((device) => device.files()[path] !== undefined && attachments.isShownInPrivateAlone(device, path));
-    // Without an id, nobody can tell a private note from another file that others have under its name.
+    // Without an id, nobody can tell a private note from another file that others have under its name. An editor may have
+    // given it one since.
     const isNameless = (path: string) =>
-      path.endsWith(".md") && folders.some(({ [path]: text }) => text !== undefined && !idIn(text));
+      path.endsWith(".md") &&
+      folders.some(({ [path]: text }) => text !== undefined && (idIn(text) ?? "device-").startsWith("device-"));
     const isUnknown = (path: string) => this.knowsByIds && this.people.hasHiddenNameless && isNameless(path);
     const isHidden = (path: string) =>
       neverLeft(path) ||

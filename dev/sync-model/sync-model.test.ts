@@ -3767,6 +3767,36 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "work", 1058742749],
     ],
   ],
+  [
+    "what the owner changes in a file that has another name here, as a private one has its own, reaches the others",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 939998152],
+      [1, "create", 1535556138],
+      [0, "hide", 417544983],
+      [0, "create", 199701776],
+      [0, "attach", 499789458],
+      [0, "rest", 206304977],
+      [0, "edit", 2000144097],
+    ],
+  ],
+  [
+    "a file stays everybody's that somebody adds after its owner has made the only note private that names it",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 344865759],
+      [1, "rest", 85518990],
+      [0, "mention", 584935734],
+      [1, "delete", 291021844],
+      [1, "rest", 1991484241],
+      [0, "hide", 695949546],
+      [1, "create", 1468213330],
+      [0, "rest", 1418863112],
+      [1, "remove", 1806688022],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
