@@ -320,6 +320,8 @@ it("remembers what was set aside, and what the index has to hear", async () => {
     new Map([
       [`${STATE_KEYS.suppressed}d`, { path: "d", revId: "1", reason: "later" }],
       [`${STATE_KEYS.suppressed}e`, { path: "e" }],
+      // Of an earlier version of the application, which may have left a private picture to a share.
+      [`${STATE_KEYS.suppressed}f.png`, { path: "f.png", revId: "1", reason: "moved-to-share" }],
     ]),
   );
   expect(await suppressed.entries()).toEqual([
@@ -327,6 +329,7 @@ it("remembers what was set aside, and what the index has to hear", async () => {
     { path: "b", revId: "1", reason: "invalid-revision", problem: "ink-invalid", dismissed: true },
     { path: "c", revId: "1", reason: "moved-to-share" },
     { path: "d", revId: "1", reason: "custom-ignore" },
+    { path: "f.png", revId: "1", reason: "custom-ignore" },
   ]);
   await suppressed.put("b", "2", "invalid-revision");
   expect((await suppressed.entries())[1]).toEqual({ path: "b", revId: "2", reason: "invalid-revision" });

@@ -1,4 +1,5 @@
 import { holding, isText, optional } from "../../../shared/account/checks";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -30,15 +31,24 @@ export interface SuppressedPathRecord {
   readonly dismissed?: true;
 }
 
+/**
+ * Earlier versions of the application left whatever had a name in a shared folder to its share, also an owner's private
+ * file, which nobody brought then. What they set aside for that is asked for once more.
+ */
+interface StoredRecord extends SuppressedPathRecord {
+  readonly isLookedInto?: true;
+}
+
 const PROBLEM = /^[a-z][a-z0-9-]{0,63}$/;
 
-const isSuppressed = holding<SuppressedPathRecord>({
+const isSuppressed = holding<StoredRecord>({
   path: isText,
   revId: isText,
   // What a later version wrote counts as left out, until its rule no longer says so.
   reason: isText,
   problem: optional(() => true),
   dismissed: optional(() => true),
+  isLookedInto: optional(() => true),
 });
 
 /** One record for each path. Those that can't be read are passed over. */
@@ -72,7 +82,7 @@ class PathRecords<T extends { readonly path: string }> {
 
 /** The revisions that this device has set aside. The server is told, so that it doesn't send them again and again. */
 export class SuppressedPathStore {
-  private readonly records: PathRecords<SuppressedPathRecord>;
+  private readonly records: PathRecords<StoredRecord>;
 
   constructor(state: SyncStateStore, scope: string) {
     this.records = new PathRecords(state, scope, STATE_KEYS.suppressed, isSuppressed);
@@ -80,9 +90,8 @@ export class SuppressedPathStore {
 
   /** A new revision is one that nobody has seen yet. */
   put(path: string, revId: string, reason: SuppressionReason = "custom-ignore", problem?: string): Promise<void> {
-    return this.records.write(
-      new Map([[path, normalized({ path, revId, reason, ...(problem !== undefined && { problem }) })]]),
-    );
+    const record = normalized({ path, revId, reason, ...(problem !== undefined && { problem }) });
+    return this.records.write(new Map([[path, { ...record, isLookedInto: true }]]));
   }
 
   async dismiss(path: string): Promise<void> {
@@ -97,7 +106,11 @@ export class SuppressedPathStore {
   }
 
   async entries(): Promise<SuppressedPathRecord[]> {
-    return (await this.records.entries()).map(normalized);
+    return (await this.records.entries()).map((record) => {
+      const mayBePrivate = record.reason === "moved-to-share" && !record.isLookedInto && !isMarkdownPath(record.path);
+      // That rule doesn't hold there, so that the server is asked again.
+      return normalized(mayBePrivate ? { ...record, reason: "custom-ignore" } : record);
+    });
   }
 }
 
