@@ -83,6 +83,8 @@ export class People {
   readonly leftWithOthers = new Set<string>();
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
+  /** Those that their owner hasn't made private again, by their ids and owners. */
+  readonly publishedForGood = new Set<string>();
   /** Those of which all devices of their owners know that they are private. */
   private readonly hidden = new Map<string, string>();
   /** Words that were written into private notes, by the notes' ids. */
@@ -505,6 +507,7 @@ export class People {
       const text = path ? device.disk.texts()[path]! : "";
       if (!path || isPrivate(text)) return;
       this.tell(device, `makes ${path} private`);
+      this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
       this.attachments.hide(device, text, this.devices());
       this.hasPrivateNotes = true;
@@ -527,6 +530,8 @@ export class People {
       this.words.release(this.keptIn.get(id) ?? []);
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
+      // On another device, somebody may just have made it private, too.
+      if (this.hidden.get(id) === device.owner) this.publishedForGood.add(`${id} of ${device.owner}`);
       // Another device of theirs may have had it show more meanwhile.
       const versions = this.ownVersions(device, path, texts[path]!);
       for (const text of [after, ...versions]) this.attachments.show(device, text, this.devices());
@@ -589,6 +594,7 @@ export class People {
       const { path, conflictId = "" } = conflict;
       const resolution = this.scheduler.random() < 0.5 ? "keep-local" : "keep-incoming";
       this.log(`${name} chooses ${resolution} for ${path}`);
+      this.publishedForGood.delete(`${idIn(disk.texts()[path] ?? "")} of ${owner}`);
       this.attachments.touch(owner, path);
       // What the other version had goes, and what somebody removed may come back.
       const texts = disk.texts();

@@ -343,6 +343,9 @@ class Run {
         marks.set(note, isPrivate(text));
       }
     }
+    const hidden = [...marks].flatMap(([note, isHidden]) => (isHidden && !copied.has(note) ? [note] : []));
+    const returned = hidden.find((note) => this.people.publishedForGood.has(note));
+    if (returned) throw new Problem(`a note is private again that its owner has published: ${returned}`);
     const [note] = [...differing].filter((id) => !copied.has(id));
     if (note) throw new Problem(`a note is private on one device alone: ${note}`);
   }

@@ -3797,6 +3797,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "remove", 1806688022],
     ],
   ],
+  [
+    "a note that was just moved to the name of a private one is moved for everybody",
+    ownerSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 2125400156],
+      [0, "create", 791247232],
+      [0, "create", 1138645872],
+      [0, "rest", 793616724],
+      [1, "create", 2040843995],
+      [1, "delete", 242406611],
+      [0, "hide", 80537466],
+      [1, "move", 1704755781],
+      [1, "type", 3462238],
+    ],
+  ],
+  [
+    "a published note stays so that another program had written anew before the owner's other computer changed it",
+    ownerSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "retouch", 749220621],
+      [0, "create", 982419978],
+      [0, "hide", 1483398964],
+      [0, "rest", 262814387],
+      [1, "attach", 700876659],
+      [1, "show", 242750442],
+      [0, "set", 1368122700],
+      [1, "type", 1399287439],
+      [0, "remove", 1370769101],
+      [1, "mention", 1412158007],
+      [0, "connect", 2078828284],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

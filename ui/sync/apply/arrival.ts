@@ -179,6 +179,9 @@ export class Arrival {
     const { context, entry } = this;
     const { inode, contentHash, lastSeenAt } = entry!;
     if (inode === undefined || onDisk.inode === undefined || onDisk.sha256 === contentHash) return false;
+    // The vault doesn't look at what a share carries. Of a note, its id tells enough.
+    const isNote = entry!.noteId !== null && entry!.noteId === noteIdIn(path, onDisk.bytes);
+    if (isNote && context.isShared?.(path)) return false;
     // One without an id may have come between the look at the file's number and the reading.
     const isInDoubt = inode === onDisk.inode && noteIdIn(path, onDisk.bytes) === null;
     const isSame = inode === (isInDoubt ? (await context.vault.fs.stat(path))?.inode : onDisk.inode);
