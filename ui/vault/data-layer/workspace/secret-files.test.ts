@@ -51,6 +51,16 @@ it("doesn't know whether a new file may leave before the note that shows it can 
   expect(await data.isSecretFile("Team/scan.png", ["Team"], { isByOthers })).toBe(true);
 });
 
+it("keeps what each copy of a private note shows, though all of them have one id", async () => {
+  const { data } = await openTestVault({
+    "Team/Diary.md": secret("diary", "![[one.png]]"),
+    "Team/Diary copy.md": secret("diary", "![[two.png]]"),
+    ...{ "Team/one.png": "", "Team/two.png": "", "Team/three.png": "" },
+  });
+  const ask = (name: string) => data.isSecretFile(`Team/${name}.png`, ["Team"]);
+  expect(await Promise.all(["one", "two", "three"].map(ask))).toEqual([true, true, false]);
+});
+
 it("can tell whose a file is once a note is gone that couldn't be read for a moment", async () => {
   const fs = new MemoryVaultFs({ "Team/scan.png": "", "Busy.md": "Busy" });
   fs.beforeStep = ({ operation, path }) => {

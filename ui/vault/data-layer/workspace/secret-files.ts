@@ -110,8 +110,22 @@ export class SecretFiles {
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
+    isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
     return isShown ? "owner" : null;
+  }
+
+  /** Whether a private note shows a file that has its id in common with another one: the index has the links of one alone. */
+  private async isShownInCopy(path: string): Promise<boolean> {
+    const { data } = this;
+    const copies = data.index.listDuplicateNoteIds().flatMap(({ candidates }) => candidates);
+    for (const copy of copies.filter(({ indexed, private: isPrivate }) => isPrivate && !indexed)) {
+      const bytes = await readOrNull(data.fs, copy.path).catch(() => {
+        throw new UndecidedError(`${copy.path} can’t be read.`);
+      });
+      if (bytes && (await filesShownIn(data, copy.path, bytes)).has(path)) return true;
+    }
+    return false;
   }
 
   /** The note may have no id. */
