@@ -579,7 +579,8 @@ export class People {
       const shown = `![[${path}]]\n`;
       device.disk.put(note, `${texts[note]!}${shown}`);
       // Another device of theirs may have made it private meanwhile.
-      const isForOthers = !this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      const isPublished = this.publishedForGood.has(`${idIn(texts[note]!)} of ${device.owner}`);
+      const isForOthers = isPublished || !this.ownVersions(device, note, texts[note]!).some(isPrivate);
       // Somebody else may just have made it private, and takes back what it showed.
       const isTakenBack = ({ owner }: ModelDevice) =>
         owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);
