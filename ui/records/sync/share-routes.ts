@@ -88,9 +88,12 @@ export interface ShareRouteTable {
   makeWay(path: string, file: SecretFile): void;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
-  /** Whether a share that lets go of its folder may still change the file at a path, or null for any. */
+  /**
+   * Whether a share that lets go of its folder may still change the file at a path. Null for any file of any share, also of
+   * one that isn't open yet.
+   */
   isChanging(path: string | null): boolean;
-  /** Whether such a share isn't open yet, and nobody can tell what it has. */
+  /** Whether a share isn't open yet, and nobody can tell what it has. */
   isOpening(): boolean;
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;

@@ -23,8 +23,9 @@ export async function rememberLeft(engine: EngineInternals, file: string): Promi
   const { departed, manifest, options } = engine;
   const entry = manifest.get(file);
   if (!entry || entry.path !== null || entry.noteId === null) return;
-  // Of what goes from the vault, a shared folder may only find later that it has come there, and asks for its number.
-  if (!options.before) return departed.keepNumber(entry.noteId, file);
+  // Whoever has the note from now on may only find that later, and asks for its number.
+  departed.keepNumber(entry.noteId, file);
+  if (!options.before) return;
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
   if (bytes) departed.leave(file, bytes);
 }

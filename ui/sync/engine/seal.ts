@@ -11,6 +11,7 @@ import type { EngineInternals } from "./internals";
 import { isKnownInShare, isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import type { RevisionToSeal } from "./remote";
+import { contentInShare } from "./vault-or-share";
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
@@ -41,10 +42,11 @@ function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string 
 }
 
 /** The same of a file that the vault has anew: its folder is shared no longer, or it has left that, or is private. */
-async function sharedBefore({ remote }: EngineInternals, entry: ManifestEntry): Promise<string | null> {
+async function sharedBefore(engine: EngineInternals, entry: ManifestEntry): Promise<string | null> {
+  const { remote } = engine;
   const { file, path, serverRevId, contentHash } = entry;
   if (!remote.hasShares || serverRevId !== null || path === null) return null;
-  const bytes = (await remote.sharedContent(path, file)) ?? (await remote.sharedContent(null, file));
+  const bytes = (await remote.sharedContent(path, file)) ?? (await contentInShare(engine, entry));
   if (bytes) return hashOfFile(bytes);
   // Nobody keeps what a picture was before.
   const isShared = syncedFileKind(path) === "opaque" && remote.isInShare(path, { noteId: null, baseHash: contentHash });

@@ -8,7 +8,7 @@ const PAUSE_MS = 5000;
 /**
  * New files of the vault in folders that are shared no longer, as long as their shares still have to do there what others
  * did. Somebody may have moved such a file out of the folder: sent from its old place, it would call the file back there,
- * to be deleted with that place.
+ * to be deleted with that place. And only an open share tells what others have of a note that comes from its folder.
  */
 export class ShareWaits {
   private readonly since = new Map<string, number>();

@@ -243,7 +243,7 @@ async function agreedInShare(
   if (remote.placeInShare(path, null) === undefined || (isHere && remote.isShareOpening)) return "later";
   const there = await remote.sharedContent(path, file);
   // Somebody has moved it, and this device has it from there as well.
-  const bytes = there ?? (isHere ? await remote.sharedContent(null, file) : null);
+  const bytes = there ?? (isHere ? await contentInShare(engine, { file, path: here, noteId }) : null);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
   const isStillThere = await isNoteAt(vault.fs, path, noteId);
@@ -271,6 +271,20 @@ async function agreedInShare(
   if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
+}
+
+/**
+ * What a shared folder has of a note that somebody has moved out of it. The vault has given it another number if it found the
+ * note before the folder's share was open.
+ */
+export async function contentInShare(
+  { remote }: EngineInternals,
+  { file, path, noteId }: Pick<ManifestEntry, "file" | "path" | "noteId">,
+): Promise<Uint8Array | null> {
+  const known = await remote.sharedContent(null, file);
+  if (known || path === null || noteId === null) return known;
+  const number = await remote.numberInShare(path, noteId);
+  return number === null || number === file ? null : remote.sharedContent(null, number);
 }
 
 /**

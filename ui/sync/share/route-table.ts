@@ -127,8 +127,10 @@ class RouteTable implements ShareRouteTable {
   }
 
   isChanging(path: string | null): boolean {
-    const isBusy = ({ state, shareSpaceId }: ShareRoute) =>
-      state === "moving-out" && (this.holdings.get(shareSpaceId)?.isChanging(null) ?? true);
+    const isBusy = ({ state, shareSpaceId }: ShareRoute) => {
+      const holdings = this.holdings.get(shareSpaceId);
+      return !holdings || (state === "moving-out" && holdings.isChanging(null));
+    };
     if (path === null) return this.current.some(isBusy);
     const route = this.routeFor(path);
     if (route?.state !== "moving-out" || !mayTravel(route, path)) return false;
@@ -136,8 +138,7 @@ class RouteTable implements ShareRouteTable {
   }
 
   isOpening(): boolean {
-    const isOpen = (route: ShareRoute) => route.state !== "moving-out" || this.holdings.has(route.shareSpaceId);
-    const isOpening = !this.current.every(isOpen);
+    const isOpening = !this.current.every(({ shareSpaceId }) => this.holdings.has(shareSpaceId));
     this.isAwaited ||= isOpening;
     return isOpening;
   }
