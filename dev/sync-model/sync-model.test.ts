@@ -3474,6 +3474,33 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "rest", 1478992411],
     ],
   ],
+  [
+    "what somebody writes in a note that moved out of the folder as that began to be shared arrives, though a new file has its old name",
+    { devices: 2 },
+    [
+      [0, "connect", 1780375897],
+      [1, "connect", 376854794],
+      [0, "create", 1971271084],
+      [1, "pause", 425757520],
+      [1, "disconnect", 301532227],
+      [0, "renew", 1626719357],
+      [1, "move", 1405847950],
+      [1, "edit", 1203149250],
+      [1, "work", 654324217],
+    ],
+  ],
+  [
+    "a word stays removed from a note that two devices have moved out of the folder, one of them while it was off",
+    { devices: 2 },
+    [
+      [0, "create", 283202185],
+      [1, "rest", 1899135622],
+      [0, "remove", 1917138567],
+      [0, "kill", 699485997],
+      [1, "move", 643354415],
+      [0, "move", 796750249],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -53,7 +53,7 @@ async function applyAbsence(
   const { path, meta } = revision;
   const heads = new Map([[path, headOf(revision)]]);
   // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
-  if (before && meta.moved) return leaveToShare(context, before, heads);
+  if (before?.file === meta.file && meta.moved) return leaveToShare(context, before, heads);
   if (before && !(await comesAfter(context, revision, head!.revId))) {
     await manifest.write({ files: stays(before), heads });
     return { kind: "applied" };
