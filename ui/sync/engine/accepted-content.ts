@@ -1,5 +1,6 @@
 import { hashOfFile } from "../../../shared/json/digest";
 import type { IncomingRevision } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { keptBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 
@@ -13,6 +14,20 @@ export async function acceptedContent(
   if (revId === null || serverRevId !== revId) return null;
   const base = await keptBytes(engine, baseBytesRef);
   return base && (await hashOfFile(base)) === baseHash ? base : null;
+}
+
+/**
+ * What a shared folder has of a note that somebody has moved out of it. The vault has given it another number if it found the
+ * note before the folder's share was open.
+ */
+export async function contentInShare(
+  { remote }: EngineInternals,
+  { file, path, noteId }: Pick<ManifestEntry, "file" | "path" | "noteId">,
+): Promise<Uint8Array | null> {
+  const known = await remote.sharedContent(null, file);
+  if (known || path === null || noteId === null) return known;
+  const number = await remote.numberInShare(path, noteId);
+  return number === null || number === file ? null : remote.sharedContent(null, number);
 }
 
 /**

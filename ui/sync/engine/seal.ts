@@ -6,12 +6,11 @@ import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { isHiddenNote } from "../apply/private-note";
 import type { SealedBytes, SealedContent } from "../safety/payload";
-import { acceptedContent } from "./accepted-content";
+import { acceptedContent, contentInShare } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { isKnownInShare, isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import type { RevisionToSeal } from "./remote";
-import { contentInShare } from "./vault-or-share";
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;

@@ -9,7 +9,7 @@ import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
-import { acceptedContent } from "./accepted-content";
+import { acceptedContent, contentInShare } from "./accepted-content";
 import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -271,20 +271,6 @@ async function agreedInShare(
   if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
-}
-
-/**
- * What a shared folder has of a note that somebody has moved out of it. The vault has given it another number if it found the
- * note before the folder's share was open.
- */
-export async function contentInShare(
-  { remote }: EngineInternals,
-  { file, path, noteId }: Pick<ManifestEntry, "file" | "path" | "noteId">,
-): Promise<Uint8Array | null> {
-  const known = await remote.sharedContent(null, file);
-  if (known || path === null || noteId === null) return known;
-  const number = await remote.numberInShare(path, noteId);
-  return number === null || number === file ? null : remote.sharedContent(null, number);
 }
 
 /**
