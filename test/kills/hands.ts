@@ -62,7 +62,8 @@ export class Hands {
     const ahead = this.page.locator(".last-note .cm-content");
     await ahead.or(this.files.getByRole("treeitem")).first().waitFor();
     try {
-      await ahead.click({ timeout: 500 });
+      // The driver keeps the pen's presses from the window after a click that came too late.
+      await ahead.focus({ timeout: 500 });
       await this.keys.press("Control+End");
     } catch {
       // The vault was quicker.

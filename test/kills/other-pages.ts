@@ -1,3 +1,4 @@
+import { PATIENCE_MS } from "../patience";
 import { type Hands, sleep } from "./hands";
 import { INK_MAY_BE_LOST_MS, strokeWord } from "./judge";
 
@@ -39,11 +40,14 @@ export async function writeByHand(hands: Hands): Promise<void> {
       return Promise.race([sent, sleep(ANSWER_MS)]);
     };
     // A busy browser may answer without ever telling the page, or never answer. Whoever sees no ink writes again.
-    do {
+    const latest = Date.now() + PATIENCE_MS;
+    for (let tries = 1; ; tries += 1) {
       await send("mousePressed", 0);
       for (let step = 1; step < 4; step += 1) await send("mouseMoved", step);
       await send("mouseReleased", 3);
-    } while ((await heard.evaluate(({ strokes }) => strokes)) <= written.length);
+      if ((await heard.evaluate(({ strokes }) => strokes)) > written.length) break;
+      if (tries > 1 && Date.now() > latest) throw new Error("The page hears nothing of the pen.");
+    }
     written.push(strokeWord(pressure));
     hands.remember(strokeWord(pressure), BY_HAND, { mayBeLostMs: INK_MAY_BE_LOST_MS });
   }
