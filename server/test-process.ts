@@ -22,7 +22,8 @@ export class ServerProcess {
   /** Starts at the same address as before. */
   async restart(): Promise<void> {
     const env = { ...process.env, QUIMBEL_SERVER_FOLDER: this.folder, QUIMBEL_SERVER_PORT: this.port };
-    const child = spawn(process.execPath, ["scripts/run.mjs", "server"], { env, stdio: ["ignore", "pipe", "inherit"] });
+    const program = ["--import", "./test/end-with-driver.mjs", "scripts/run.mjs", "server"];
+    const child = spawn(process.execPath, program, { env, stdio: ["pipe", "pipe", "inherit"] });
     this.child = child;
     for await (const line of createInterface({ input: child.stdout })) {
       const address = /^Its address is (\S+)$/.exec(line)?.[1];

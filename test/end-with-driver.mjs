@@ -1,4 +1,4 @@
-// Loaded before the host that a test drives. No window outlasts its test's process, however that ended.
+// Loaded before the host or server that a test drives. Neither outlasts the test's process, however that ended.
 import { isMainThread } from "node:worker_threads";
 
 if (isMainThread) {
