@@ -2374,6 +2374,24 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "edit", 185005669],
     ],
   ],
+  [
+    "a deleted note doesn't come back from a device that was off, though a new one has its name",
+    { devices: 3 },
+    [
+      [1, "create", 1374063138],
+      [1, "create", 2088745616],
+      [0, "create", 395772767],
+      [1, "create", 1451155055],
+      [0, "rest", 1608490568],
+      [0, "edit", 479180966],
+      [2, "fault", 168739564],
+      [0, "pause", 1489319353],
+      [2, "kill", 823150235],
+      [1, "delete", 616041049],
+      [1, "copy", 547453079],
+      [1, "create", 912441188],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

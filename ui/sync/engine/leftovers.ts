@@ -54,6 +54,10 @@ export async function followMoved(engine: EngineInternals, { path, bytes, meta }
 
 /** The entry of a file that was deleted elsewhere, or moved, since it was as it is here. Null for all others. */
 async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry): Promise<ManifestEntry | null> {
+  const deletedWith = engine.olderCopy.deletionOf(entry);
+  if (deletedWith !== null) {
+    return toBeDeleted({ ...entry, leftover: { revId: deletedWith, contentHash: entry.contentHash! } });
+  }
   const deletion = await deletionAt(engine, entry.path!);
   // Shared folders bring what they have by themselves.
   if (!deletion || deletion.meta.moved) return null;

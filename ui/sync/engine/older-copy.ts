@@ -1,9 +1,10 @@
-import type { ServerAddressing } from "../../records/sync/apply";
+import type { IncomingRevision, ServerAddressing } from "../../records/sync/apply";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { AskForLeftovers } from "../../records/sync/deletions";
 import type { ManifestEntry, ManifestStore } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { isLeftover } from "../safety/manifest-entry";
+import { isAfter } from "../safety/payload";
 
 export interface OlderCopyPorts {
   readonly vaultId: string;
@@ -17,6 +18,8 @@ export interface OlderCopyPorts {
   onError(error: unknown): void;
 }
 
+type Deletion = Pick<IncomingRevision, "revId" | "meta">;
+
 /**
  * Whether the folder may be an older copy, as after a restored backup. Without records, a file that was deleted elsewhere
  * since looks like a new one there, and would come back on every device.
@@ -28,8 +31,8 @@ export class OlderCopy {
   wasPossible = false;
   /** Files that are to be sent although others were deleted at their paths. */
   private readonly wanted = new Set<string>();
-  /** Files of folders that a share had until just now. This device may have been away since. */
-  private readonly returned = new Set<string>();
+  /** Files of folders that a share had until just now, with their deletions if any came. This device may have been away. */
+  private readonly returned = new Map<string, Deletion | null>();
   private isAsked = false;
   /** Whether somebody has yet to decide. */
   isPutOff = false;
@@ -64,15 +67,22 @@ export class OlderCopy {
   }
 
   /** Whether a file may be one that was deleted elsewhere. It doesn't leave before that is known. */
-  mayHave({ file, path, serverRevId }: ManifestEntry): boolean {
+  mayHave(entry: ManifestEntry): boolean {
+    const { file, path, serverRevId } = entry;
     const isInDoubt = this.returned.has(file) || (this.isOpen && !this.wanted.has(file));
     if (!isInDoubt || path === null || serverRevId !== null) return false;
-    return this.ports.manifest.head(path)?.file === null;
+    return this.ports.manifest.head(path)?.file === null || this.deletionOf(entry) !== null;
+  }
+
+  /** The revision with which a file was deleted that is back as it was then. Another one may have its place by now. */
+  deletionOf({ file, contentHash }: ManifestEntry): string | null {
+    const { revId, meta } = this.returned.get(file) ?? {};
+    return revId !== undefined && meta?.after !== undefined && isAfter(meta, contentHash) ? revId : null;
   }
 
   /** A file is the vault's again, which may have had it in the meantime, and deleted it. */
-  returns(file: string): void {
-    this.returned.add(file);
+  returns(file: string, deletion: Deletion | null = null): void {
+    this.returned.set(file, deletion ?? this.returned.get(file) ?? null);
   }
 
   hasReturned(file: string): boolean {

@@ -307,12 +307,14 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
 
 function rememberDeletion(
   { departed, manifest, olderCopy, remote }: EngineInternals,
-  { path, meta: { file, moved, movedTo } }: IncomingRevision,
+  revision: IncomingRevision,
   before: ManifestEntry | undefined,
 ): void {
+  const { path, meta } = revision;
+  const { file, moved, movedTo } = meta;
   if (before?.path != null && !manifest.get(file)) departed.takenAway.add(file);
   // Its folder's share, which ends, may still bring a file here that this device never had.
-  if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file);
+  if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file, revision);
 }
 
 /**
