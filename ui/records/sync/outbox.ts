@@ -30,6 +30,8 @@ export interface OutgoingPut extends OutboxEntry {
   readonly withdrawn?: true;
   /** Of a deletion in a shared folder: the content goes along, for whoever wants the file back. */
   readonly trashed?: true;
+  /** The owner's other devices hear from it that only they may see the file. */
+  readonly secret?: true;
   /** Set once the sealed content lies on the server as a blob. The manifest store has it, too, until all is done. */
   readonly blobRef?: string;
   readonly blobSize?: number;

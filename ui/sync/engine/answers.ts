@@ -84,6 +84,8 @@ function putAccepted(
   }
   const sections = entry.settles?.sections.filter((section) => !put.settles?.includes(section)) ?? [];
   const isSettled = sections.length === 0;
+  // It was sealed before this device knew whose the file is.
+  const isMarkedSince = addressing === "by-path" && entry.mark === "secret" && !put.secret;
   const hasMoved = entry.serverPath !== null && entry.serverPath !== put.path;
   const accepted: ManifestEntry = {
     ...entry,
@@ -97,7 +99,7 @@ function putAccepted(
     baseCompression: put.compression,
     lastUploadedAt: now(),
     settles: isSettled ? undefined : { report: entry.settles!.report, sections },
-    mustSend: isSettled ? undefined : true,
+    mustSend: isSettled && !isMarkedSince ? undefined : true,
     keptApart: undefined,
     leftover: undefined,
   };

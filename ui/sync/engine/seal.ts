@@ -101,7 +101,7 @@ export async function putOf(
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
-  const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
+  const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles, ...secrecyOf(entry) };
   return { put, content: encryptedContent! };
 }
 

@@ -174,6 +174,7 @@ const isOutgoingPut = holding<OutgoingPut>({
   contentHash: orNull(isSha256),
   size: isWhole,
   compression: isCompression,
+  secret: optional(isTrue),
   settles: optional(listOf(isText)),
   baseBytesRef: orNull(isSha256),
 });
