@@ -300,12 +300,14 @@ it("says that a table is exported once its file is saved, and not when the perso
     await page.getByRole("button", { name: "View options" }).click();
     await page.getByText("Export CSV").click();
   };
+  // A screen reader hears it, too.
+  const toast = (text: string) => page.locator(".quimbel-search-toast").getByText(text).waitFor();
   await exportTable();
-  await page.getByText("Exported 2 rows.").waitFor();
+  await toast("Exported 2 rows.");
   const browser = await page.context().browser()!.newBrowserCDPSession();
   await browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
   await exportTable();
-  await page.getByText("Export cancelled.").waitFor();
+  await toast("Export cancelled.");
   await browser.send("Browser.setDownloadBehavior", { behavior: "default" });
 });
 
