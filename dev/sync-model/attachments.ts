@@ -85,7 +85,10 @@ export class Attachments {
       const texts = disk.texts();
       const shown = filesShownIn(text).flatMap((path) => leadsTo(path, texts));
       for (const path of shown) {
-        if (!isKnown(path, texts[path]!)) for (const word of wordsIn(texts[path]!)) this.doubtful.add(word);
+        if (isKnown(path, texts[path]!)) continue;
+        const words = wordsIn(texts[path]!);
+        for (const word of words) this.doubtful.add(word);
+        if (words.length === 0) this.emptied.add(path);
       }
     }
   }
@@ -172,7 +175,8 @@ export class Attachments {
   take({ owner }: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
     if (isNote(path)) return;
     const texts = devices.filter((device) => device.owner === owner).flatMap(({ disk }) => Object.values(disk.texts()));
-    const isShown = texts.some((note) => isPrivate(note) && filesShownIn(note).includes(path));
+    const isIt = (name: string) => isNamedBy(path, name);
+    const isShown = texts.some((note) => isPrivate(note) && filesShownIn(note).some(isIt));
     if (isShown || this.leftBehind.has(`${owner} ${path}`)) {
       for (const word of wordsIn(text)) this.doubtful.add(word);
     }
