@@ -131,8 +131,9 @@ export class Attachments {
   }
 
   /** What somebody writes into a file is for the same people. */
-  write({ owner }: ModelDevice, text: string, word: string): void {
+  write({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const before = wordsIn(text);
+    if (before.length === 0 && this.emptied.has(path)) this.doubtful.add(word);
     if (before.some((other) => this.doubtful.has(other))) this.doubtful.add(word);
     if (this.words.keptBy(before, owner).length > 0) this.words.keep(word, owner);
   }

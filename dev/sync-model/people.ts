@@ -341,7 +341,7 @@ export class People {
       this.company.set(word, { device, words: wordsIn(text) });
       this.change(device, path, text);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
-      if (!path.endsWith(".md")) this.attachments.write(device, text, word);
+      if (!path.endsWith(".md")) this.attachments.write(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.write(device, word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
@@ -382,7 +382,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
-      if (!path.endsWith(".md")) this.attachments.write(device, text, next);
+      if (!path.endsWith(".md")) this.attachments.write(device, path, text, next);
       this.change(device, path, text, word);
       const { modifiedAt } = (await device.disk.stat(path))!;
       device.disk.put(path, text.replaceAll(word, next), modifiedAt);
@@ -627,8 +627,10 @@ export class People {
     this.attachments.touch(device.owner, path, text);
     if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
     this.words.deleteFile(text);
-    for (const trait of isPrivate(text) ? [idIn(text) ?? [], wordsIn(text)].flat() : []) this.leftWithOthers.add(trait);
     const id = idIn(text);
+    // Nobody may have noticed yet that it was published.
+    const isTheirsAlone = isPrivate(text) || (id !== undefined && this.hidden.has(id));
+    for (const trait of isTheirsAlone ? [id ?? [], wordsIn(text)].flat() : []) this.leftWithOthers.add(trait);
     if (id) this.deletions.push({ id, device, from: path, text });
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
