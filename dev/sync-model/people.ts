@@ -495,6 +495,8 @@ export class People {
       const text = device.disk.texts()[from]!;
       device.disk.put(to, text);
       this.attachments.take(device, to, text, this.devices());
+      // Whatever others had it show, so does this person from now on.
+      if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
       this.words.copy(wordsIn(text));
       this.copiedIds.add(idIn(text));
     },
