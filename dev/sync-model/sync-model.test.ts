@@ -3922,6 +3922,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "disconnect", 772147110],
     ],
   ],
+  [
+    "a note that has left a folder which is shared no longer keeps its words, whatever begins in its place",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 727627283],
+      [2, "rest", 1617794065],
+      [0, "type", 612500571],
+      [0, "moveFolder", 1283162840],
+      [1, "rest", 501355407],
+      [2, "renew", 1801873609],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -5,7 +5,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
-import { isHiddenNote } from "../apply/private-note";
+import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
@@ -172,10 +172,13 @@ export async function joinFromShare(
   from: string,
   { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
 ): Promise<boolean> {
-  const { line, remote } = engine;
+  const { line, remote, vault } = engine;
   if (path === null || serverPath === null || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
-  if (!shared) return false;
+  const left = shared && (await readOrNull(vault.fs, from));
+  if (!left) return false;
+  // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
+  if (noteIdIn(from, left) === null && !isPublished(from, shared, left)) return false;
   // Whoever moved it may not have had the last words that were written in the folder.
   const history = line === "none" ? NO_HISTORY : await remote.historyAt(serverPath).catch(() => NO_HISTORY);
   const sharedHash = await hashOf(shared);
