@@ -101,3 +101,14 @@ it("finds what a locked note shows in its header", async () => {
   const shown = await data.filesShownIn("Team/Diary.md", await fs.read("Team/Diary.md"));
   expect([...shown]).toEqual([["Team/scan.png", true]]);
 });
+
+it("finds what a copy of a private note shows that another program has made, with the same id", async () => {
+  const { data } = await openTestVault({
+    "Team/Diary.md": secret("diary", "Dear"),
+    "Team/Diary copy.md": secret("diary", "![[scan.png]]"),
+    "Team/scan.png": "",
+    "Team/plan.png": "",
+  });
+  const ask = (path: string) => data.isSecretFile(path, ["Team"]);
+  expect(await Promise.all(["Team/scan.png", "Team/plan.png"].map(ask))).toEqual([true, false]);
+});

@@ -1,6 +1,7 @@
-import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
+import { checkNoteAdmission } from "../../fs/admission";
 import { noteBeside, sidecarKindOf } from "../../fs/classification";
 import { UndecidedError } from "../../fs/share-admission";
 import { notePath } from "../../index/path-rules";
@@ -112,7 +113,21 @@ export class SecretFiles {
     }
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
-    return isShown ? "owner" : null;
+    return isShown || (await this.isShownInPrivateCopy(path)) ? "owner" : null;
+  }
+
+  /** Of several notes with one id, such as copies that another program has made, the index knows the links of one alone. */
+  private async isShownInPrivateCopy(path: string): Promise<boolean> {
+    const { data } = this;
+    const name = fileNameOf(path);
+    for (const { candidates } of data.index.listDuplicateNoteIds()) {
+      for (const { path: copy, indexed } of candidates) {
+        const bytes = indexed ? null : await readOrNull(data.fs, copy);
+        if (!bytes || checkNoteAdmission(bytes).ok || !decodeUtf8(bytes)?.includes(name)) continue;
+        if ((await filesShownIn(data, copy, bytes)).has(path)) return true;
+      }
+    }
+    return false;
   }
 
   /** Whether a private note shows a file that has its id in common with another one: the index has the links of one alone. */
