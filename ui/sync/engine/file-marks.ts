@@ -161,7 +161,8 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
   if (!(await moveHere(engine, path, to))) return engine.lookNow([path]);
   // The name isn't free: the secret file is about to come there.
   if (canBeMarked(path)) await privatePlaces.keep(path);
-  // Everybody else has it under its own name, unless it was only just moved to this one. What was taken back there is the secret file, and not this one.
+  // Everybody else has it under its own name, unless it was only just moved to this one. What was taken back there is the
+  // secret file, and not this one.
   const hasNameThere = entry.serverPath === path;
   const moved = isTakenBack(engine, entry) ? null : { ...movedAside(entry, to), ...(hasNameThere && { staysAt: to }) };
   await manifest.write({ files: new Map([[entry.file, moved]]) });
