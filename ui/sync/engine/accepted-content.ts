@@ -49,15 +49,15 @@ export async function rememberLeft(engine: EngineInternals, file: string): Promi
 const BROUGHT_MS = 5 * 60_000;
 
 /**
- * Keeps what was agreed on for a private note that another device has published, until the note's shared folder brings it.
- * The vault forgets the note before that, and without it, nobody could tell what was removed here meanwhile.
+ * Keeps what was agreed on for a private file that another device has published, until its shared folder brings it.
+ * The vault forgets it before that, and without it, nobody could tell what was removed here meanwhile.
  */
 export async function rememberBrought(engine: EngineInternals, { path, meta }: IncomingRevision): Promise<void> {
   const { manifest, remote } = engine;
   const { brought } = engine.departed;
   const { file } = meta;
   const entry = manifest.get(file);
-  if (entry?.path == null || entry.noteId === null || entry.serverPath !== path) return;
+  if (entry?.path == null || entry.serverPath !== path) return;
   if (!remote.isInSharedFolder(path)) return;
   const agreed = { entry, bytes: await acceptedContent(engine, file, entry.serverRevId) };
   brought.set(file, agreed);
