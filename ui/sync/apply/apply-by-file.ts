@@ -109,7 +109,8 @@ async function applyText(
   const unsent = await asUnsent(context, manifest.at(path), noteId, file);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
   // What somebody keeps private is another file, unless its owner has published it on another device.
-  const isSameFile = unsent?.file === file || unsent?.contentHash === meta.contentHash;
+  const hasItsNumber = unsent?.file === file && !isNumberOfPath(file, path);
+  const isSameFile = hasItsNumber || unsent?.contentHash === meta.contentHash;
   const isPublished = noteId === null ? revision.isOwn && isSameFile : unsent?.noteId === noteId;
   const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
@@ -198,9 +199,18 @@ function withTheirs(revision: IncomingRevision, { isOwn, contentHash }: Manifest
  */
 export function freeNumber(manifest: ManifestStore, path: string): string {
   for (let attempt = 1; ; attempt += 1) {
-    const number = sha256Hex(`${attempt} ${path}`).slice(0, 32);
+    const number = numberOfPath(path, attempt);
     if (!manifest.get(number) && !manifest.head(number)) return number;
   }
+}
+
+function numberOfPath(path: string, attempt: number): string {
+  return sha256Hex(`${attempt} ${path}`).slice(0, 32);
+}
+
+/** Whether a file may have a number only since it appeared at this path: any other file there would have got the same one. */
+function isNumberOfPath(file: string, path: string): boolean {
+  return [1, 2, 3].some((attempt) => numberOfPath(path, attempt) === file);
 }
 
 /** Another file has the path there. Once everything has come, it is clear which of them keeps it. */

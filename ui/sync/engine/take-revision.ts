@@ -198,7 +198,7 @@ async function isBeforeItsNotes(engine: EngineInternals, one: Arriving): Promise
 
 /** Whether nobody can tell yet if the new file in its place is private. */
 async function isPlaceUndecided(engine: EngineInternals, one: Arriving): Promise<End | null> {
-  if (isOwn(engine, one) || one.revision.bytes === null || (await knowsWhose(engine, one.received.path))) return null;
+  if (one.revision.bytes === null || (await knowsWhose(engine, one.received.path))) return null;
   return rest(engine, one, "cannot-be-written");
 }
 
