@@ -3935,6 +3935,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "renew", 1801873609],
     ],
   ],
+  [
+    "a new private file stays apart from an empty one that its owner adds for everybody elsewhere at the same time",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], hasNewcomers: true },
+    [
+      [1, "rest", 1627155199],
+      [2, "create", 1491091585],
+      [1, "pause", 175866532],
+      [2, "kill", 1529536346],
+      [1, "create", 735265687],
+      [1, "hide", 1691060581],
+      [1, "attach", 1815300657],
+      [2, "remove", 807480530],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
