@@ -628,6 +628,8 @@ export class People {
     this.emptied.add(path);
     this.attachments.touch(device.owner, path, text);
     if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
+    // Whatever comes back of it says itself who may see it.
+    this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
     this.words.deleteFile(text);
     const id = idIn(text);
     // Nobody may have noticed yet that it was published.
