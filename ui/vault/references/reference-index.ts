@@ -65,6 +65,8 @@ export class ReferenceIndex {
   private readonly confirmationPending = new Set<string>();
   /** Their records are from an earlier start, which may have ended before it heard of all files that came and went. */
   private readonly unresolved = new Set<string>();
+  /** Their records tell what an open view held. Once that is closed, only the file counts, which may have changed meanwhile. */
+  private readonly viewed = new Set<string>();
   /** What was defined anew since the sources that it concerns were last queued. */
   private readonly redefined = new Set<Meanings>();
   private readonly pathVersions = new Map<string, number>();
@@ -177,6 +179,16 @@ export class ReferenceIndex {
     this.notify();
     this.saver.scheduleProgress();
     this.schedule();
+  }
+
+  /** Has the files looked at whose views were closed since they were last gone through. */
+  leaveClosedViews(): void {
+    for (const path of this.viewed) {
+      const source = this.ports.source(path);
+      if (source && this.ports.hasLiveSource(source)) continue;
+      this.viewed.delete(path);
+      this.invalidate(path);
+    }
   }
 
   /** The references of the path may lead elsewhere, though its text is the same. */
@@ -640,6 +652,8 @@ export class ReferenceIndex {
   private async readSource(path: string): Promise<PreparedReading> {
     const generation = this.invalidationGeneration;
     const known = this.table.get(path);
+    const source = this.ports.source(path);
+    if (source && this.ports.hasLiveSource(source)) this.viewed.add(path);
     const reading = await this.reader.read(path, known, {
       mayKeepText: this.resolutionPending.has(path),
       mayKeepFile: this.confirmationPending.has(path),

@@ -157,6 +157,7 @@ class VaultReferences {
       const body = data.getOpenBody(key);
       if (file && body !== null) open.set(notePath(file), body);
     }
+    service.leaveClosedViews();
     for (const [path, text] of open) if (seen.get(path) !== text) service.invalidate(path);
     seen.clear();
     for (const [path, text] of open) seen.set(path, text);
