@@ -37,9 +37,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
     await manifest.write({ files: new Map([[before.file, { ...before, lost }]]) });
     return { kind: "applied" };
   }
-  return newsOf(revision) === "text"
-    ? applyText(context, revision, before, head)
-    : applyAbsence(context, revision, before, head);
+  return newsOf(revision) === "text" ? applyText(context, revision, before) : applyAbsence(context, revision, before);
 }
 
 /** The server has a file no more at this path. */
@@ -47,14 +45,13 @@ async function applyAbsence(
   context: RemoteApplyContext,
   revision: IncomingRevision,
   before: ManifestEntry | undefined,
-  head: ServerHead | undefined,
 ): Promise<ApplyResult> {
   const { manifest } = context;
   const { path, meta } = revision;
   const heads = new Map([[path, headOf(revision)]]);
   // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
   if (before?.file === meta.file && meta.moved) return leaveToShare(context, before, heads);
-  if (before && !(await comesAfter(context, revision, head!.revId))) {
+  if (before && !(await comesAfter(context, revision, manifest.head(path)!.revId))) {
     await manifest.write({ files: stays(before), heads });
     return { kind: "applied" };
   }
@@ -84,13 +81,12 @@ async function applyText(
   context: RemoteApplyContext,
   revision: IncomingRevision,
   before: ManifestEntry | undefined,
-  head: ServerHead | undefined,
 ): Promise<ApplyResult> {
   const { manifest } = context;
   const { path, meta } = revision;
   const heads = new Map([[path, headOf(revision)]]);
   const displaced = before?.file === meta.file ? undefined : before;
-  if (displaced && !(await comesAfter(context, revision, head!.revId)))
+  if (displaced && !(await comesAfter(context, revision, manifest.head(path)!.revId)))
     return applyBeside(context, revision, displaced);
   if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
   const known = manifest.get(meta.file);

@@ -87,9 +87,6 @@ const QUESTIONS: readonly Question[] = [
   isBehindOwn,
 ];
 
-/** The same, where a failure of this device's storage concerns this revision alone. */
-const LAST_QUESTIONS: readonly Question[] = [hasMovedOn, apply];
-
 export async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
   const { received } = item;
   const end = await endOf(engine, item);
@@ -119,12 +116,9 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
     const end = await question(engine, one);
     if (end) return end;
   }
+  // From here on, a failure of this device's storage concerns this revision alone.
   try {
-    for (const question of LAST_QUESTIONS) {
-      const end = await question(engine, one);
-      if (end) return end;
-    }
-    return DONE;
+    return (await hasMovedOn(engine, one)) ?? (await apply(engine, one));
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);

@@ -93,6 +93,7 @@ export async function hasOpenHistory(data: DataLayerInternals, noteId: string): 
 /** Removes every text of a note that the vault and this device keep beside its file. False when one is left. */
 export async function removePlaintextCopies(data: DataLayerInternals, noteId: string, path: string): Promise<boolean> {
   const { fs } = data;
+  const whatItSaid = () => data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
   const removals = [
     () => fs.deleteDir(historyFolder(noteId), { recursive: true }),
     // They hold old values of its properties, and headings of its text.
@@ -103,7 +104,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => replacePropertyOrder(data, noteId, null),
     () => removeUnusedBlocks(data, noteId),
     async () => {
-      const { tags, properties } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
+      const { tags, properties } = await whatItSaid();
       if (tags) await forgetTags(data, noteId, tags);
       if (!properties) return;
       await forgetProperties(data, noteId, properties);
@@ -118,7 +119,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => data._referenceSources().flush(),
     () => data._forgetReferencesOf(noteId),
     async () => {
-      const { properties = [] } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
+      const { properties = [] } = await whatItSaid();
       await data.deps.forgetNoteTexts?.(noteId, path, ["tags", ...properties]);
     },
   ];
