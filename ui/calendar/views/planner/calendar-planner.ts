@@ -41,10 +41,9 @@ class Planner implements CalendarPlanner, PlannerInternals {
   weekStart: CalendarWeekStart;
   today: DateKey;
   statuses: readonly CalendarImportStatus[] = [];
-  latestUpdate: string | null = null;
-  hasImported = false;
   private readonly dated: DatedRows;
   private readonly popovers: DayPopovers;
+  private eventRecords: readonly unknown[] = [];
   private taskRecords: readonly unknown[] = [];
   private tasks: ReadonlyMap<DateKey, DueTaskDay> = new Map();
   private colors: ReadonlyMap<string, string> = new Map();
@@ -78,15 +77,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
   replaceEvents(records: readonly unknown[]): void {
     this.dated.replace(records);
     this.preview.forget();
-    let latest = 0;
-    this.hasImported = false;
-    for (const record of records) {
-      const { type, updated, calendarManagedBodyValid } = asPlainObject(record);
-      if (type === "event") latest = Math.max(latest, Date.parse(String(updated)) || 0);
-      // Only what a calendar has written has one.
-      if (calendarManagedBodyValid !== undefined) this.hasImported = true;
-    }
-    this.latestUpdate = latest > 0 ? new Date(latest).toISOString() : null;
+    this.eventRecords = records;
   }
 
   replaceTasks(records: readonly unknown[]): void {
@@ -118,6 +109,20 @@ class Planner implements CalendarPlanner, PlannerInternals {
 
   get hasImport(): boolean {
     return Boolean(this.options.getCalendarStatus?.());
+  }
+
+  get hasImported(): boolean {
+    // Only what a calendar has written has one.
+    return this.eventRecords.some((record) => asPlainObject(record)["calendarManagedBodyValid"] !== undefined);
+  }
+
+  get latestUpdate(): string | null {
+    let latest = 0;
+    for (const record of this.eventRecords) {
+      const { type, updated } = asPlainObject(record);
+      if (type === "event") latest = Math.max(latest, Date.parse(String(updated)) || 0);
+    }
+    return latest > 0 ? new Date(latest).toISOString() : null;
   }
 
   rowsForDay(date: DateKey): readonly CalendarDayRow[] {

@@ -1,9 +1,15 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { addCalendarDays } from "../../../records/calendar/dates";
 import { type DateKey, weekOfDateKey } from "../../../records/routines/date-keys";
-import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
 import type { CalendarRow, ResolveCalendarColor } from "../calendar-rows";
-import type { CalendarDayRow } from "../day-rows";
+import {
+  type CalendarDayRow,
+  compareDayRows,
+  type DayRangeOf,
+  dayRanges,
+  decorateRowForDay,
+  fallsOnDay,
+} from "../day-rows";
 import { datesOf, toPlannerRow } from "./dated-notes";
 
 /** A record with its dates as it has them. */
@@ -20,20 +26,21 @@ const WEEK = 7;
 /** What a planner shows by its date. Years of notes have one: their rows are made for the weeks that are looked at. */
 export class DatedRows {
   private dated: readonly DatedRecord[] = [];
-  /** By the first day of each week. */
-  private readonly weeks = new Map<DateKey, CalendarEventIndex>();
-  /** The weeks whose index has what there is now. */
-  private readonly current = new Set<DateKey>();
+  /** What may lie in each week, by its first day. */
+  private readonly weeks = new Map<DateKey, readonly CalendarRow[]>();
   /** What each day has, until something changes. */
   private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
   private isEmpty: boolean | null = null;
   /** By record: of thousands, an import changes a few at a time. */
   private rows = new WeakMap<object, CalendarRow | null>();
+  private rangeOf: DayRangeOf;
 
   constructor(
     private timeZone: string,
     private readonly resolveCalendarColor: ResolveCalendarColor,
-  ) {}
+  ) {
+    this.rangeOf = dayRanges(timeZone);
+  }
 
   replace(records: readonly unknown[]): void {
     this.dated = records.map((record) => {
@@ -54,13 +61,13 @@ export class DatedRows {
   moveTo(timeZone: string): boolean {
     if (timeZone === this.timeZone) return false;
     this.timeZone = timeZone;
-    this.weeks.clear();
+    this.rangeOf = dayRanges(timeZone);
     this.recolor();
     return true;
   }
 
   private forgetDays(): void {
-    this.current.clear();
+    this.weeks.clear();
     this.days.clear();
   }
 
@@ -78,32 +85,32 @@ export class DatedRows {
     });
   }
 
+  /** In the order in which the day shows them. */
   onDay(date: DateKey): readonly CalendarDayRow[] {
     let rows = this.days.get(date);
     if (!rows) {
-      rows = this.indexOf(weekOfDateKey(date, "monday").from).rowsForDay(date);
+      const range = this.rangeOf(date);
+      rows = range
+        ? this.inWeek(weekOfDateKey(date, "monday").from)
+            .filter((row) => fallsOnDay(row, range))
+            .map((row) => decorateRowForDay(row, range))
+            .sort(compareDayRows)
+        : [];
       this.days.set(date, rows);
     }
     return rows;
   }
 
-  private indexOf(week: DateKey): CalendarEventIndex {
-    let index = this.weeks.get(week);
-    if (!index) {
-      index = createCalendarEventIndex({
-        timeZone: this.timeZone,
-        normalizeRow: (record) => this.rowOf(record),
-      });
-      this.weeks.set(week, index);
-    }
-    if (!this.current.has(week)) {
+  private inWeek(week: DateKey): readonly CalendarRow[] {
+    let rows = this.weeks.get(week);
+    if (!rows) {
       const from = addCalendarDays(week, -ZONE_DAYS) ?? "";
       const to = addCalendarDays(week, WEEK + ZONE_DAYS) ?? "~";
       const near = this.dated.filter((dated) => dated.start <= to && mayLast(dated, from));
-      index.rebuild(near.map(({ record }) => record));
-      this.current.add(week);
+      rows = near.flatMap(({ record }) => this.rowOf(record) ?? []);
+      this.weeks.set(week, rows);
     }
-    return index;
+    return rows;
   }
 
   private rowOf(record: unknown): CalendarRow | null {
