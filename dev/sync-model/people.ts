@@ -85,6 +85,11 @@ export class People {
   private readonly published = new Set<string>();
   /** Those that their owner hasn't made private again, by their ids and owners. */
   readonly publishedForGood = new Set<string>();
+  /**
+   * Private notes that were changed on a device that has lost what it had agreed on with the others. It can't tell whether
+   * they were private then, so they stay private there.
+   */
+  readonly doubtful = new Set<string>();
   /** Those of which all devices of their owners know that they are private. */
   private readonly hidden = new Map<string, string>();
   /** Words that were written into private notes, by the notes' ids. */
@@ -657,6 +662,7 @@ export class People {
   }
 
   private change(device: ModelDevice, path: string, text: string, removed?: string): void {
+    if (device.options.isForgetful && isPrivate(text)) this.doubtful.add(`${idIn(text)} of ${device.owner}`);
     if (!idIn(text)) this.loseTrack(device, text);
     // An application that doesn't know yet that a picture came takes all of the next one for its own.
     if (device.isConfused && syncedFileKind(path) === "opaque") this.words.copy(wordsIn(text));

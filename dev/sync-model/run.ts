@@ -344,7 +344,8 @@ class Run {
       }
     }
     const hidden = [...marks].flatMap(([note, isHidden]) => (isHidden && !copied.has(note) ? [note] : []));
-    const returned = hidden.find((note) => this.people.publishedForGood.has(note));
+    const { publishedForGood, doubtful } = this.people;
+    const returned = hidden.find((note) => publishedForGood.has(note) && !doubtful.has(note));
     if (returned) throw new Problem(`a note is private again that its owner has published: ${returned}`);
     const [note] = [...differing].filter((id) => !copied.has(id));
     if (note) throw new Problem(`a note is private on one device alone: ${note}`);

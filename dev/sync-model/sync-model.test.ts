@@ -3988,6 +3988,53 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "work", 1892256925],
     ],
   ],
+  [
+    "a note is one that left a shared folder while the application was off, just as another device made it private",
+    folderSync,
+    { devices: 3 },
+    [
+      [1, "create", 989590926],
+      [0, "create", 2119027273],
+      [2, "rest", 1872229287],
+      [2, "hide", 686381367],
+      [0, "kill", 1504035070],
+      [2, "type", 440533267],
+      [0, "move", 85702734],
+    ],
+  ],
+  [
+    "a private note stays published that another device moves out of the shared folder at the same moment",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1661582396],
+      [1, "hide", 527307222],
+      [0, "rest", 1080141650],
+      [0, "type", 2001757372],
+      [0, "move", 1414551454],
+      [0, "work", 214006663],
+      [1, "swap", 287734751],
+      [0, "work", 1793029732],
+      [0, "connect", 756378133],
+      [1, "show", 550826305],
+      [1, "move", 317506582],
+      [1, "work", 827782982],
+      [1, "kill", 1610151699],
+      [1, "start", 157859127],
+    ],
+  ],
+  [
+    "a note stays published although another device has lost what it had of that",
+    folderSync,
+    { devices: 2, forgetful: [0, 1] },
+    [
+      [1, "create", 1459136052],
+      [1, "hide", 17176883],
+      [0, "rest", 254712398],
+      [0, "show", 1538160504],
+      [1, "kill", 300934311],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

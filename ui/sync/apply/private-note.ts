@@ -5,7 +5,7 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { ApplyResult, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { keptBytes } from "../safety/kept-bytes";
+import { agreedBytes } from "../safety/kept-bytes";
 import { isOutdated, LocalFiles } from "./local-files";
 import { linesIn, noteIdIn } from "./note-identity";
 
@@ -31,9 +31,10 @@ export function isPrivateNote({ addressing }: Pick<RemoteApplyContext, "addressi
  */
 export async function publishHere(
   context: RemoteApplyContext,
-  { path, baseBytesRef }: Pick<ManifestEntry, "path" | "baseBytesRef">,
+  entry: ManifestEntry,
 ): Promise<Extract<ApplyResult, { kind: "retry" }> | null> {
-  const base = path === null ? null : await keptBytes(context, baseBytesRef);
+  const { path } = entry;
+  const base = path === null ? null : await agreedBytes(context, entry);
   if (path === null || !base || !isHiddenNote(path, base)) return null;
   const isDone = await rewrite(context, path, (bytes) => {
     const shown = withoutMark(bytes);

@@ -1,7 +1,6 @@
-import { hashOfFile } from "../../../shared/json/digest";
 import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { keptBytes } from "../safety/kept-bytes";
+import { agreedBytes } from "../safety/kept-bytes";
 import type { EngineInternals } from "./internals";
 
 /** The content of a file at a revision. Null unless that is the last one that was accepted here, and still kept. */
@@ -10,10 +9,8 @@ export async function acceptedContent(
   file: string,
   revId: string | null,
 ): Promise<Uint8Array | null> {
-  const { serverRevId = null, baseBytesRef = null, baseHash = null } = engine.manifest.get(file) ?? {};
-  if (revId === null || serverRevId !== revId) return null;
-  const base = await keptBytes(engine, baseBytesRef);
-  return base && (await hashOfFile(base)) === baseHash ? base : null;
+  const entry = engine.manifest.get(file);
+  return revId !== null && entry?.serverRevId === revId ? agreedBytes(engine, entry) : null;
 }
 
 /**

@@ -488,8 +488,9 @@ it("asks again for a change when the server's answer takes too long", async () =
   const setTimer = (work: () => void, ms: number) => setTimeout(work, ms / 100);
   const theirs = await server.connect("b", there, state, { ...options, setTimer });
   await exchanged(theirs);
-  // Without what was before, the whole note has to be asked for.
+  // What was before is neither kept nor in the file any more: the whole note has to be asked for.
   state.forget("vault-1", STATE_KEYS.baseBytes);
+  there.put("a.md", `The beginning.\n${long}`);
   const take = theirs.handleServerMessage.bind(theirs);
   const heads: string[] = [];
   vi.spyOn(theirs, "handleServerMessage").mockImplementation((frame) => {
@@ -497,7 +498,7 @@ it("asks again for a change when the server's answer takes too long", async () =
   });
   here.put("a.md", `${long}The end.\n`);
   ours.look(["a.md"]);
-  await expect.poll(() => there.texts()["a.md"]).toBe(here.texts()["a.md"]);
+  await expect.poll(() => there.texts()["a.md"]).toBe(`The beginning.\n${long}The end.\n`);
   expect(heads).toEqual(["a.md", "a.md"]);
   await Promise.all([ours.stop(), theirs.stop()]);
 });

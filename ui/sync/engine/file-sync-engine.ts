@@ -262,6 +262,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
+      // A private one stays with the vault: the other device may have published it before it heard of its new place.
+      if (!deleted && bytes && isHiddenNote(to, bytes)) {
+        await manifest.write({ files: new Map([[file, { ...entry!, path: to }]]) });
+        return true;
+      }
       const agreed = deleted && { serverPath: path, baseHash: await hashOf(deleted), conflict: null };
       this.departed.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
       // The other device takes it off the server. What lies at its old path from now on is another file.

@@ -194,7 +194,9 @@ export async function joinFromShare(
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, remote, vault, lookNow } = engine;
   const { file, path, noteId } = entry;
-  if (path === null || !remote.isGivenBack(path)) return false;
+  if (path === null || !remote.hasShares) return false;
+  // A note outside may have been moved out of one before this device could ask.
+  if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
   // What the share has is what others may see of it.
   const bytes = await readOrNull(vault.fs, path);
   if (bytes === null || isHiddenNote(path, bytes)) return false;
