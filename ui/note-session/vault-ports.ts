@@ -148,7 +148,7 @@ export function createVaultPorts(
       const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
       // A file that tells no times was not made today.
       const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
-      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
+      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText, goneSince: Date.now() });
       return;
     }
     const precondition = (fileBody: string) => {

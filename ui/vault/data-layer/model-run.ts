@@ -47,6 +47,8 @@ export class ModelRun {
   private readonly links = new Map<string, readonly Link[]>();
   /** Notes restored while other things happen: where their old links lead is known once all has settled. */
   private readonly returned = new Set<string>();
+  /** How many words there were when a note was deleted. */
+  private readonly removedAt = new Map<string, number>();
   /** The words of the files without an id, each in no other file. */
   private readonly bare = new Set<string>();
   /** Those of them that were to be deleted. */
@@ -278,6 +280,7 @@ export class ModelRun {
   private async remove(meta: NoteMeta): Promise<void> {
     this.log.push(`delete ${at(meta)}`);
     await this.vault.data.delete_(meta.id);
+    this.removedAt.set(meta.id, this.count);
     this.forget(meta.id);
     // A copy of its file is the note now.
     await this.learnNote(meta.id);
@@ -296,6 +299,8 @@ export class ModelRun {
     // A copy of it may have its id by now.
     const id = data.index.getNoteMetaByPath(path)?.id ?? entry.id!;
     if (!isAlone) this.returned.add(id);
+    // Older links with its name may have meant it.
+    this.forgetChangedLinks(this.removedAt.get(entry.id!));
     await this.learnNote(id);
   }
 
@@ -344,12 +349,7 @@ export class ModelRun {
     await data._catchUpVault();
     this.bare.add(word);
     // Nobody could keep links from meaning a file that somebody else gives their name.
-    for (const [source, links] of this.links) {
-      const written = new Map(linksIn(this.textOf(source)).map((link) => [link.alias, link]));
-      const isSame = ({ alias, targetId }: Link) =>
-        written.has(alias) && this.follow(this.keyOf(source), written.get(alias)!) === targetId;
-      this.links.set(source, links.filter(isSame));
-    }
+    this.forgetChangedLinks();
     this.learnLinks(word, this.fs.texts()[path]!);
     const file = data.index.getBareFile(path);
     if (!file || this.random() < 0.6) return;
@@ -564,6 +564,19 @@ export class ModelRun {
         this.adopted(word, note.id);
         await this.learnNote(note.id);
       } else if (path === null && this.leaving.has(word)) this.forgetBareFile(word);
+    }
+  }
+
+  /** Of the links written before one, those that lead to another file than they did. */
+  private forgetChangedLinks(before = Number.POSITIVE_INFINITY): void {
+    for (const [source, links] of this.links) {
+      const written = new Map(linksIn(this.textOf(source)).map((link) => [link.alias, link]));
+      const isSame = ({ alias, targetId }: Link) =>
+        written.has(alias) && this.follow(this.keyOf(source), written.get(alias)!) === targetId;
+      this.links.set(
+        source,
+        links.filter((link) => Number.parseInt(link.alias.slice(1), 10) > before || isSame(link)),
+      );
     }
   }
 

@@ -26,6 +26,7 @@ const TITLE_OF_NOTES_WITHOUT = "Restored note";
 /** Where a note comes from that was deleted here. */
 export interface TrashedNote {
   readonly path: string;
+  readonly deletedAt: number | undefined;
   /** Files that come back by themselves, by their endings. */
   readonly othersBeside: readonly string[];
   /** Called with the note's path once it is back, before others hear of it. */
@@ -55,7 +56,8 @@ export async function restoreNoteBytes(
   const batch = changeSet ?? createIndexChangeBatch("restore");
   const write = async (path: string, files: readonly RestoredFile[]) => {
     const { subdir, filename } = splitPath(path);
-    const keepLinkTargets = await data._prepareCreateDisambiguation(title);
+    const goneSince = path === originalPath ? (trashed?.deletedAt ?? data.now()) : undefined;
+    const keepLinkTargets = await data._prepareCreateDisambiguation(title, goneSince);
     const written = await writeAll(data, noteId, files);
     const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, content, note.inner);
     addFolders(data, batch, subdir);

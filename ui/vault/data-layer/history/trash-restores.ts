@@ -105,6 +105,7 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     const batch = createIndexChangeBatch("restore");
     const trashed = {
       path: `${TRASH_FOLDER}/${name}`,
+      deletedAt: entry.deletedAt,
       othersBeside: drawing ? [DRAWING_FILE_SUFFIX] : [],
       async finish(path: string) {
         if (drawing) await restoreDrawing(data, noteId, path, drawing, batch);

@@ -189,6 +189,25 @@ it("lists a note once whose id no folder can have, and gives it back with that i
   ).toEqual(["a:b/c?", "d/e"]);
 });
 
+it("leads links to a note again that comes back beside another of its name, but for those written since", async () => {
+  const { data, text } = await openTestVault({
+    "Cats.md": noteText("cats", "Cats"),
+    "Ideas/Cats.md": noteText("idea", "Cats"),
+    "Old.md": noteText("old", "Old", "[[Cats]]"),
+    "Both.md": noteText("both", "Both", "[[Cats]]"),
+  });
+  await data.delete_("cats");
+  await vi.waitUntil(() => Date.now() > (data.index.getNoteMeta("both")?.lastModified ?? 0));
+  await data.update("both", {}, "[[Cats]] [[Cats|the idea]]");
+  await data.create("note", { title: "New" }, "[[Cats]]", "");
+  await data.restoreTrashEntry((await data.listTrash())[0]!);
+  expect(await text("Old.md")).toContain("\n[[Cats]]");
+  expect(await text("Both.md")).toContain("\n[[Cats]] [[Ideas/Cats|the idea]]");
+  expect(await text("New.md")).toContain("\n[[Ideas/Cats]]");
+  const linked = ["old", "both"].flatMap((id) => data.index.links.getOutgoingLinks(id).map(({ targetId }) => targetId));
+  expect(linked).toEqual(["cats", "cats", "idea"]);
+});
+
 it("never gives a note the blocks that it had when it was deleted before", async () => {
   const { data, fs, paths } = await openTestVault({ "Plan.md": PLAN, "Plan.blocks.json": '{"old":1}' });
   await data.delete_("abc");

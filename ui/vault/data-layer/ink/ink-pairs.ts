@@ -136,7 +136,7 @@ export class InkPairs {
     const operationId = parseInkTrashBundlePath(`${NOTE_TRASH_FOLDER}/${trashFilename}`);
     const owner = operationId && (await this.readOwner(operationId));
     if (!owner) throw new Error("Ink restoration requires its complete owned Trash bundle.");
-    const { noteId, original, title } = owner;
+    const { noteId, original, title, deletedAt } = owner;
     if (noteId !== id || original.wrapperPath !== originalPath) throw new InkFileOperationError("operation-conflict");
     data.workspace.policy.assertCanMutate(original.wrapperPath, "restore");
     data.workspace.policy.assertCanMutate(original.sidecarPath, "restore");
@@ -159,7 +159,8 @@ export class InkPairs {
         return data._withFreeFilename(subdir, filename, {}, async ({ path }) => {
           const destination = pairOf({ type: "ink", inkFile, ...splitPath(path) });
           if (await this.isTaken(source, destination)) throw alreadyExistsError();
-          const keepLinkTargets = await data._prepareCreateDisambiguation(title);
+          const goneSince = path === original.wrapperPath ? deletedAt : undefined;
+          const keepLinkTargets = await data._prepareCreateDisambiguation(title, goneSince);
           await data._runTrashChange({ noteId, restored: [{ path, noteId }] }, () =>
             this.run({ noteId, kind: "restore", source, destination }),
           );

@@ -1,14 +1,16 @@
 import { detectHeadingRenames, type HeadingRename } from "../../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN } from "../../../note/links/source-rewrites";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { historyVersionPath } from "../../../records/history/version-name";
 import type { FindUnseen } from "../../../records/sync/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf, notePath } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
-import { followLinks, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
+import { followLinks, type LinkPlan, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
 import {
@@ -152,17 +154,42 @@ export function namesOfNewNote(title: string): readonly string[] {
 
 /**
  * Links that name the title of a note to come keep leading to the files they mean now. Null when there are none. To be
- * called before the note is created; the answer once it is there.
+ * called before the note is created; the answer once it is there. Where the note comes back and was gone since a time,
+ * older links have meant it, and mean it again.
  */
 export async function prepareCreateDisambiguation(
   data: DataLayerInternals,
   title: string,
+  goneSince?: number,
 ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null> {
   if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
-  const plan = await planLinks(data, [], namesOfNewNote(title));
+  const found = await planLinks(data, [], namesOfNewNote(title));
+  const plan = found && goneSince !== undefined ? await withNewLinks(data, found, goneSince) : found;
   if (!plan) return null;
   const forget = await keepUnfinished(data, { links: plan });
   return async (progress) => {
     if (await followLinks(data, plan, [], { ...(progress && { progress }) })) await forget();
   };
+}
+
+/** A plan for those of its links alone that were written after a time. */
+async function withNewLinks(data: DataLayerInternals, plan: LinkPlan, time: number): Promise<LinkPlan | null> {
+  const texts = new Map<string, string | null>();
+  const intents: LinkPlan["intents"][number][] = [];
+  for (const intent of plan.intents) {
+    const [source, raw] = intent;
+    if (!texts.has(source)) texts.set(source, await textAt(data, source, time));
+    if (texts.get(source)?.includes(`[[${raw}]]`) === false) intents.push(intent);
+  }
+  return intents.length === 0 ? null : { ...plan, intents };
+}
+
+/** What a file held at a time, as far as it is known. */
+async function textAt(data: DataLayerInternals, source: string, time: number): Promise<string | null> {
+  const file = data.index.getFile(source);
+  if (!file || file.lastModified <= time) return null;
+  if (Date.parse(file.created ?? "") > time) return "";
+  const versions = await data.getVersions(source);
+  const replaced = versions.findLast(({ timestamp, artifact }) => !artifact && Date.parse(timestamp) > time);
+  return replaced ? decodeNoteText(await data.fs.read(historyVersionPath(source, replaced.filename))) : null;
 }

@@ -19,6 +19,6 @@ export function renameOperations(data: DataLayerInternals): RenameOperations {
       return convertPlainBlockIds(body, saved === undefined ? undefined : new Set(saved.split(/\r?\n/)));
     },
     _followHeadingRenames: headingRenames(data),
-    _prepareCreateDisambiguation: (title) => prepareCreateDisambiguation(data, title),
+    _prepareCreateDisambiguation: (...args) => prepareCreateDisambiguation(data, ...args),
   };
 }

@@ -71,7 +71,7 @@ export async function createNote(
     throw new WorkspacePolicyError("duplicate-note-identity", "create", plannedPath);
   }
   const id = givenId ?? data.createId();
-  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title);
+  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title, options.goneSince);
   const body = data._normalizeBlockIdsForWrite(givenBody);
   const { changeSet, changeRunId: runId } = options;
   const batch = changeSet ?? createIndexChangeBatch(origin);

@@ -127,6 +127,8 @@ export interface CreateNoteOptions {
   readonly filename?: string;
   /** The file of a note that this one is made from: where both headers say the same, it is written as it is there. */
   readonly madeFrom?: string | undefined;
+  /** When the note's file went, if it had one: older links that name it mean it again. */
+  readonly goneSince?: number;
   readonly progress?: LinkRewriteProgress;
 }
 

@@ -55,7 +55,11 @@ export interface RenameOperations {
   _followHeadingRenames(noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void>;
   /**
    * To be called before a note of this title is there. What it gives keeps links that name the title on the notes
-   * they lead to now, once the new note is there; null when no link names it.
+   * they lead to now, once the new note is there; null when no link names it. Of a note that comes back, links that are
+   * older than its deletion are left alone: they have meant it.
    */
-  _prepareCreateDisambiguation(title: string): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null>;
+  _prepareCreateDisambiguation(
+    title: string,
+    goneSince?: number,
+  ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null>;
 }
