@@ -25,7 +25,7 @@ import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { type Choice, decide, isFromHere } from "./decide";
-import { freePathBeside, pathAsSpelledHere } from "./free-path";
+import { freePathBeside, freePathHere, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
 import { isHiddenNote, isPrivateNote, withMark } from "./private-note";
@@ -83,7 +83,7 @@ export class Arrival {
     const reports = [conflictReportPath(manifest, to), conflictReportPath(manifest, createdPath), createdPath];
     const paths = [from, to, ...reports].filter((path) => path != null);
     const inTheWay = to === from ? null : placeInTheWay(manifest, from, to);
-    if (inTheWay !== null) paths.push(inTheWay, freePathBeside(manifest, inTheWay));
+    if (inTheWay !== null) paths.push(inTheWay, await freePathHere(context, inTheWay));
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
@@ -374,7 +374,7 @@ export class Arrival {
     if (await keepsItsName(context, occupant)) return false;
     // Somebody has just put another note there, which may be this very one.
     if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
-    const spare = freePathBeside(context.manifest, above ?? path);
+    const spare = await freePathHere(context, above ?? path);
     if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;

@@ -25,6 +25,19 @@ export function freePathBeside(
   }
 }
 
+/** The same, also beside files that another engine has here: a vault's knows nothing of those that a share carries. */
+export async function freePathHere(
+  { manifest, vault }: { readonly manifest: ManifestStore; readonly vault: { readonly fs: Pick<SyncedFiles, "stat"> } },
+  path: string,
+): Promise<string> {
+  const taken = new Set<string>();
+  for (;;) {
+    const free = freePathBeside(manifest, path, (other) => taken.has(other));
+    if ((await vault.fs.stat(free)) === null) return free;
+    taken.add(free);
+  }
+}
+
 /** The path for the file of this number that wants it. The first has it as it is. */
 export function numberedPath(path: string, number: number): string {
   const { subdir, filename } = splitPath(path);

@@ -160,7 +160,7 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
   if (entry.serverRevId === null) return stepAside(engine, { entry, to });
   if (!(await moveHere(engine, path, to))) return engine.lookNow([path]);
   // The name isn't free: the secret file is about to come there.
-  if (canBeMarked(path)) await privatePlaces.keep(path);
+  await privatePlaces.keep(path);
   // Everybody else has it under its own name, unless it was only just moved to this one. What was taken back there is the
   // secret file, and not this one.
   const hasNameThere = entry.serverPath === path;

@@ -1,4 +1,4 @@
-import { canBeMarked, isSecretHere } from "../apply/secrecy";
+import { isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
 
@@ -16,7 +16,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     isDone();
     // One that has just gone from there may turn up elsewhere. Once that is known, the name is free.
     if (manifest.at(serverPath)) return;
-    const isPromised = canBeMarked(serverPath) && privatePlaces.has(serverPath);
+    const isPromised = privatePlaces.has(serverPath);
     const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
     if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
     return;

@@ -11,6 +11,7 @@ import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
+import { canBeMarked } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import { isBornSecret, isTakenBack } from "./file-marks";
@@ -81,9 +82,11 @@ class Observation {
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
     await this.store();
-    const { privatePlaces } = this.engine;
+    const { addressing, privatePlaces } = this.engine;
     for (const { path, mark } of [...this.files.values()].filter((entry) => entry !== null)) {
-      if (mark === "secret" && path !== null && privatePlaces.has(path)) await privatePlaces.settle(path);
+      if (path === null || !privatePlaces.has(path)) continue;
+      // The vault goes on remembering where a private note was. A share has only left the name to one.
+      if (mark === "secret" || (addressing === "by-file" && !canBeMarked(path))) await privatePlaces.settle(path);
     }
   }
 

@@ -90,7 +90,7 @@ export class OutgoingPlanner {
   private staysBehind(file: string): boolean {
     const entry = this.engine.manifest.get(file);
     if (!this.isByFile || entry === undefined || isInPlace(entry)) return false;
-    return entry.isWithdrawn === true || this.engine.withheld.get(file) === "private-note";
+    return entry.isWithdrawn === true || this.engine.withheld.has(file);
   }
 
   /** What a shared folder no longer carries may be the very note that comes from another device. */

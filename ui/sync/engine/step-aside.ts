@@ -1,6 +1,7 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { movedAside } from "../apply/arrival";
+import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
 import { keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
@@ -11,7 +12,7 @@ import { WithheldError } from "./remote";
 /** Gives a file a free name here, because the server has another one at its path. What is written here goes on to show it. */
 export async function stepAside(
   engine: EngineInternals,
-  { entry, to }: Pick<Extract<OutgoingStep, { kind: "step-aside" }>, "entry" | "to">,
+  { entry, to: wanted }: Pick<Extract<OutgoingStep, { kind: "step-aside" }>, "entry" | "to">,
 ): Promise<void> {
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
@@ -19,6 +20,7 @@ export async function stepAside(
     throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : reason);
   }
   const from = entry.path!;
+  const to = (await engine.vault.fs.stat(wanted)) === null ? wanted : await freePathHere(engine, from);
   const follow = await engine.vault.planMove?.({ from, to }, writtenBeside(engine, entry));
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
   await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });

@@ -47,6 +47,8 @@ export async function hideAsOwnerDid(
     return "done";
   }
   if (!isPrivate || (await staysPublished(engine, revision))) return "done";
+  // Without an id, one that was never in a share isn't the file that a share has under its name.
+  if (!known && noteId === null && !(await wasInShare(engine, revision))) return "done";
   const inShare = remote.placeInShare(path, noteId);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
@@ -58,6 +60,11 @@ export async function hideAsOwnerDid(
   if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
   engine.lookNow([place]);
   return "wait";
+}
+
+async function wasInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const lineage = await engine.lineageOf(revision);
+  return isFromShare(revision, lineage) || cameFromShare(lineage);
 }
 
 /**
@@ -101,13 +108,14 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
   if (known && (hasLeftShare(engine, known) || (await staysPublished(engine, revision)))) return false;
+  // What the vault has here, such as a copy of a private note, the share doesn't take here either.
+  if (known?.path != null) return isCarriedByShare(engine, known);
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
-  if (isForAll) return true;
   // One that was deleted here isn't the file that has its name by now.
-  return known?.path != null ? isCarriedByShare(engine, known) : (await engine.vault.fs.stat(path)) !== null;
+  return isForAll || (await engine.vault.fs.stat(path)) !== null;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
