@@ -1,3 +1,4 @@
+import { folderOf, isHiddenVaultPath, joinPath } from "../../shared/fs/paths";
 import { areAlike, type ModelDevice } from "./device";
 import { idIn, isPrivate, type Words, wordsIn } from "./words";
 
@@ -193,8 +194,8 @@ export class Attachments {
           // There is no room for it beside a folder that is spelled in another way.
           if (options.foldsCase && Object.keys(texts).some((other) => areAlike(path, other))) return false;
           const shown = Object.keys(texts)
-            .filter(isNote)
-            .flatMap((note) => filesShownIn(texts[note]!));
+            .filter((note) => isNote(note) && !isHiddenVaultPath(note))
+            .flatMap((note) => filesShownIn(texts[note]!).map((name) => besideOrAt(note, name, texts)));
           // Its name may have been taken on another computer, and the note follows.
           return shown.includes(path) && !shown.some((name) => wordsIn(texts[name] ?? "").includes(word));
         })
@@ -205,6 +206,12 @@ export class Attachments {
 
 function isNamedBy(path: string, name: string): boolean {
   return path === name || path.endsWith(`/${name}`);
+}
+
+/** Where a link in a note leads first: what lies in the note's folder comes before the same path in the vault. */
+function besideOrAt(note: string, name: string, texts: Readonly<Record<string, string>>): string {
+  const beside = joinPath(folderOf(note), name);
+  return texts[beside] === undefined ? name : beside;
 }
 
 /** A link leads to the file that lies at its path, else to any of that name. */

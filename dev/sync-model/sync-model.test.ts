@@ -4093,6 +4093,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "hide", 1282652535],
     ],
   ],
+  [
+    "a file without an id stays deleted, as its folder is shared no longer, if a note from elsewhere has its place",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1576504142],
+      [1, "hide", 439496441],
+      [1, "create", 1207374059],
+      [1, "attach", 92672738],
+      [1, "create", 23200111],
+      [0, "rest", 264271260],
+      [0, "delete", 61300741],
+      [0, "move", 289634701],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -242,9 +242,9 @@ async function agreedInShare(
   const { path, meta } = revision;
   const { file, contentHash: theirs } = meta;
   if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
-  const unsent = manifest.at(path);
+  const present = manifest.at(path);
   // Two devices may have moved it to the same place.
-  const same = manifest.get(file) ?? (unsent?.noteId === noteId && unsent.serverRevId === null ? unsent : undefined);
+  const same = manifest.get(file) ?? (present?.noteId === noteId && present.serverRevId === null ? present : undefined);
   const here = same?.path ?? null;
   // One that was deleted in the vault, and has changed here, comes from there.
   const isHere = noteId !== null && here !== null && !same?.conflict;
@@ -254,7 +254,9 @@ async function agreedInShare(
   const bytes = there ?? (isHere ? await contentInShare(engine, { file, path: here, noteId }) : null);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
-  const isStillThere = await isNoteAt(vault.fs, path, noteId);
+  // Without an id, it isn't the one that the vault has moved there from elsewhere.
+  const isTaken = present !== undefined && present.serverRevId !== null && present.file !== file;
+  const isStillThere = !isTaken && (await isNoteAt(vault.fs, path, noteId));
   // What was agreed on is another file than this one.
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
