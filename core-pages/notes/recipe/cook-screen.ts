@@ -1,6 +1,7 @@
 import { Pause, Timer } from "lucide";
 import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
 import { createIcon } from "../../../ui/kit/icons";
+import { headingPlainText } from "../../../ui/note/text/heading-plain-text";
 import { formatQuantity } from "../../../ui/records/meals/quantities";
 import type { RecipeView, RecipeViewLine } from "../../../ui/vault/meals/contracts/recipe-view";
 import { splitIngredientAmount, stepIngredients } from "./cook-ingredients";
@@ -168,7 +169,7 @@ export class CookScreen {
       .filter(Boolean)
       .join(" · ");
     const place = [`Step ${index + 1} of ${steps.length}`, step?.group].filter(Boolean).join(" · ");
-    this.drawText(step ? place : view.title, step?.text ?? "This recipe has no Method section.");
+    this.drawText(step ? place : view.title, step ? headingPlainText(step.text) : "This recipe has no Method section.");
     this.drawIngredients(view, index);
     this.drawNavigation(index, steps.length);
   }

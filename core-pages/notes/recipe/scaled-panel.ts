@@ -54,7 +54,7 @@ export class ScaledPanel {
           ),
         ]),
       ),
-      buildElement("p", { class: "recipe-scaled-foot" }, "Projection only — the file is unchanged. ", button),
+      buildElement("p", { class: "recipe-scaled-foot" }, "Shown here only — your recipe is unchanged. ", button),
     );
     if (hadFocus) button.focus();
   }

@@ -1,4 +1,5 @@
 import { extractWikilinks } from "../../note/links/wikilinks";
+import { cleanHeadingText } from "../../note/text/headings";
 import { withPlainLinks } from "../../note/text/plain-links";
 import { canonicalIngredientName } from "./ingredient-names";
 import {
@@ -87,15 +88,21 @@ export function parseIngredientLine(value: unknown): IngredientLine {
   return { ...plain, ...remarks, ...amount, link, name, prep, canonicalName };
 }
 
-/** Without the marker of a list, which callers may hand over with the text. */
+/** "**200 g** flour", but not "5*3*2 cm". Links stay as they are. */
+const EMPHASIS = /\[\[[^[\]]*\]\]|\]\([^()]*\)|(?<![\p{L}\p{N}*_=])(\*{1,3}|_{1,3}|==)(?!\s)([^*_=]+)(?<!\s)\1/gu;
+
+/** Without what Markdown adds, and without the marker of a list, which callers may hand over with the text. */
 function cleanText(value: unknown): string {
-  return String(value ?? "")
+  const text = String(value ?? "")
     .normalize("NFC")
     .replace(/⁄/g, "/")
     .replace(/\s+/g, " ")
     .trim()
-    .replace(/^(?:[-*+]|\d+[.)]) (?:\[[ xX]\] )?/, "")
-    .trim();
+    .replace(/^(?:[-*+]|\d+[.)]) (?:\[[ xX]\] )?/, "");
+  return cleanHeadingText(text).replace(
+    EMPHASIS,
+    (whole, _marks: string | undefined, inner?: string) => inner ?? whole,
+  );
 }
 
 /** Takes off what stands beside the ingredient: notes, other amounts, and that nobody must have it. */

@@ -70,6 +70,11 @@ it.each<[string, Partial<IngredientLine>]>([
     "- [ ] 1 batch [[Dough (8 rolls)|dough]]",
     { quantity: { value: 1 }, unit: "batch", name: "dough", link: { target: "Dough (8 rolls)", alias: "dough" } },
   ],
+  ["**200 g** _fine_ flour ^a1", { quantity: { value: 200 }, unit: "g", name: "fine flour" }],
+  [
+    "- 5*3*2 cm [[_ginger_]] <!--^=abcdefgh-->",
+    { raw: "5*3*2 cm [[_ginger_]]", link: { target: "_ginger_", alias: null } },
+  ],
   ["200 г муки", { quantity: { value: 200 }, unit: null, canonicalName: "г муки" }],
   ["", { raw: "", name: "", canonicalName: "", quantity: null }],
 ])("reads %s", (text, expected) => {

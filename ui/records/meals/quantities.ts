@@ -231,7 +231,7 @@ function decimalText(value: number): string {
 
 /** What arithmetic gives, as precise as a kitchen needs it. A number that somebody may have written stays. */
 export function tidyMetric(value: number): number {
-  const short = roundTo(value, 0.01);
+  const short = roundTo(value, value >= 10 ? 0.1 : 0.01);
   if (Math.abs(value - short) < 1e-9) return short;
   return roundTo(value, value >= 100 ? 5 : value >= 10 ? 1 : value >= 1 ? 0.1 : 0.01);
 }

@@ -32,6 +32,8 @@ const BODY = `A soup.
    finely.
 2. Simmer for 10–15 minutes.
 
+   ![[soup.png]]
+
 **To serve**
 Add salt.
 

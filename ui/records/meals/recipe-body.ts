@@ -1,5 +1,6 @@
 import type { Fence } from "../../note/text/fences";
 import { classifyMarkdownLine, parseAtxHeadingLine } from "../../note/text/headings";
+import { embedOfLine } from "../../note/text/plain-links";
 import { type IngredientLine, parseIngredientLine } from "./ingredient-line";
 import { foldText } from "./ingredient-names";
 import { isBelowItem, type ListItem, readListItem } from "./list-items";
@@ -151,7 +152,8 @@ export function parseMethodSteps(text: string): RecipeStep[] {
   let open: string[] = [];
   const close = () => {
     const step = open.join(" ").replace(/\s+/g, " ").trim();
-    if (step !== "") steps.push({ text: step, group, timers: parseStepDurations(step) });
+    // A picture between the steps is none.
+    if (step !== "" && embedOfLine(step) === null) steps.push({ text: step, group, timers: parseStepDurations(step) });
     open = [];
   };
   for (const line of linesOf(text)) {

@@ -181,7 +181,7 @@ export function showHabitCompletionDialog(
       const isAmount = needsValue();
       const amount = value.value.trim() === "" && !value.validity.badInput ? 0 : readHabitAmount(value.value);
       if (isAmount && amount === null) {
-        return refuse("Enter a finite non-negative value, or leave it blank to save 0.", fields.value, value);
+        return refuse("Enter a number of 0 or more, or leave it blank for 0.", fields.value, value);
       }
       const given = hasOverride.checked ? overrideFields.read() : { target: null, problem: "" };
       if (hasOverride.checked && !given.target) return refuse((given as { problem: string }).problem);

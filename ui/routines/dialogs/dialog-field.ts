@@ -50,13 +50,14 @@ export function createInput(type: string, value: string | number | null, attribu
   return input;
 }
 
-/** Marks each field whose name stands in one of the errors, and the first one gets the focus. */
+/** Marks each field whose name stands in one of the errors, and the first one gets the focus. False where none does. */
 export function tellErrors(
   errors: readonly string[],
   fields: readonly (readonly [name: string, field: DialogField, message: string])[],
-): void {
+): boolean {
   const text = errors.join("\n");
   const wrong = fields.filter(([name]) => text.includes(name));
   for (const [, field, message] of wrong) field.tell(message);
   wrong[0]?.[1].element.querySelector<HTMLElement>("input, select, button")?.focus();
+  return wrong.length > 0;
 }

@@ -203,8 +203,7 @@ export function showHabitScheduleDialog(
       }
       const { schedule, errors } = normalizeHabitSchedule(readSchedule());
       if (!schedule) {
-        message.textContent = errors[0] ?? "Fix the schedule fields.";
-        tellErrors(errors, [
+        const isTold = tellErrors(errors, [
           ["start", fields.start, "Enter a valid date."],
           ["anchorDate", fields.start, "Enter a valid date."],
           ["weekdays", fields.weekdays, "Choose at least one weekday."],
@@ -215,6 +214,7 @@ export function showHabitScheduleDialog(
           ["pausedUntil", fields.pausedUntil, "Enter a valid pause date."],
           ["timezone", fields.timezone, "Enter a time zone such as Europe/Berlin."],
         ]);
+        if (!isTold) message.textContent = "Fix the schedule fields.";
         return;
       }
       const read = targetFields.read();

@@ -8,7 +8,7 @@ import { createDialogField, createInput, tellErrors } from "./dialog-field";
 export interface TargetFields {
   readonly element: HTMLElement;
   readonly mode: HabitTargetMode;
-  /** Null with a word on what is wrong, which the fields tell too. */
+  /** Null with a word on what is wrong, which is empty where a field tells it. */
   read(): { readonly target: HabitTarget } | { readonly target: null; readonly problem: string };
   clearErrors(): void;
 }
@@ -55,12 +55,12 @@ export function createTargetFields(
         unit: isDoneOnly ? "" : unit.value,
       });
       if (target) return { target };
-      tellErrors(errors, [
-        ["quantity", fields.quantity, "Enter a finite quantity."],
+      const isTold = tellErrors(errors, [
+        ["quantity", fields.quantity, "Enter how much, as a number."],
         ["unit", fields.unit, "Remove line breaks and keep the unit short."],
         ["mode", fields.mode, modeMessage],
       ]);
-      return { target, problem: errors[0] ?? fallback };
+      return { target, problem: isTold ? "" : fallback };
     },
     clearErrors() {
       for (const field of Object.values(fields)) field.tell("");
