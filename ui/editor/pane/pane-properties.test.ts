@@ -29,8 +29,11 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   } as unknown as PanePropertiesPorts);
   const container = document.body.appendChild(document.createElement("div"));
   const label = (key: string) => container.querySelector<HTMLElement>(`[data-property-key="${key}"] .prop-label`);
+  // Other programs write a property without a value so, and it waits to be filled in.
+  properties.attach({ snapshot: () => ({ values: { window: null } }), subscribe: () => () => {} } as never);
   properties.takeValue("room", "Blue");
   await properties.render(container);
+  expect(label("window")).not.toBeNull();
   label("room")!.click();
   properties.takeValue("floor", 2);
   properties.refresh();

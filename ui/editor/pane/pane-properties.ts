@@ -105,7 +105,7 @@ export class PaneProperties {
     this.stopListening();
     this.seen = { ...port.snapshot().values };
     for (const key of Object.keys(this.values)) if (!Object.hasOwn(this.seen, key)) this.take(key, undefined);
-    for (const [key, value] of Object.entries(this.seen)) if (value !== null) this.take(key, value);
+    for (const [key, value] of Object.entries(this.seen)) this.take(key, value);
     // Changed here before the note was left, and still on no disk.
     for (const [key, property] of unsavedProperties.of(this.ports.noteId)) {
       if (this.failures.get(key) === property) continue;
