@@ -9,7 +9,6 @@ interface Placed {
   readonly owner: string;
   readonly path: string;
   readonly word: string;
-  readonly isSettled?: true;
 }
 
 const isNote = (path: string) => path.endsWith(".md");
@@ -24,6 +23,8 @@ export class Attachments {
   private readonly emptied = new Set<string>();
   /** Files that private notes show and that nobody with their owner's computers has touched since. */
   private placed: Placed[] = [];
+  /** Those that another program has added to private notes since all came to rest. Nobody may have looked at them yet. */
+  private unseen: Placed[] = [];
   /** Where somebody has changed or deleted a file since all came to rest. A new one there may count as that one. */
   private readonly touched = new Set<string>();
 
@@ -32,13 +33,14 @@ export class Attachments {
 
   constructor(private readonly words: Words) {}
 
-  /** A private note has a new file. */
-  add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[]): void {
+  /** A private note has a new file. The application knows at once whose it is if somebody has added it there. */
+  add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[], isSeen: boolean): void {
     const { owner } = device;
     this.doubtful.add(word);
     const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
+    if (!isSeen) this.unseen.push({ owner, path, word });
     // Of two files that one person gives the same name on two computers, one gets another. A note that shows both has the
     // same line on each, which may become one.
     const isTwice = devices.some((other) => other !== device && other.owner === owner && other.disk.texts()[path]);
@@ -98,17 +100,17 @@ export class Attachments {
   leave({ owner }: ModelDevice, text: string, devices: readonly ModelDevice[]): void {
     const shown = new Set(filesShownIn(text));
     for (const path of shown) this.leftBehind.add(`${owner} ${path}`);
-    for (const file of this.placed) {
-      if (file.owner !== owner || !shown.has(file.path)) continue;
-      const texts = devices.map(({ disk }) => disk.texts()[file.path] ?? "");
-      if (!file.isSettled) this.release([file.word, ...texts.flatMap(wordsIn)], owner);
-      this.touch(owner, file.path);
+    const isIt = (file: Placed) => file.owner === owner && shown.has(file.path);
+    for (const { path, word } of this.unseen.filter(isIt)) {
+      const texts = devices.map(({ disk }) => disk.texts()[path] ?? "");
+      this.release([word, ...texts.flatMap(wordsIn)], owner);
     }
+    for (const { path } of this.placed.filter(isIt)) this.touch(owner, path);
   }
 
   /** A file has another name. If nobody has had time to look at it, nobody can tell later that a private note showed it. */
   move({ owner }: ModelDevice, path: string, text: string): void {
-    const isNew = this.placed.some((file) => file.owner === owner && file.path === path && !file.isSettled);
+    const isNew = this.unseen.some((file) => file.owner === owner && file.path === path);
     if (isNew) this.release(wordsIn(text), owner);
   }
 
@@ -126,7 +128,7 @@ export class Attachments {
 
   /** Everybody has seen all files. */
   rested(): void {
-    this.placed = this.placed.map((file) => ({ ...file, isSettled: true }));
+    this.unseen = [];
     this.touched.clear();
     this.leftBehind.clear();
   }

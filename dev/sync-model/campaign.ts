@@ -94,7 +94,8 @@ export function drawCase(seed: number, length: number, habits: Habits = {}): Mod
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.
   const last = { indexed: some(hasPrivateNotes ? 1 : 0.4), forgetful: some(0.1), updating: some(0.6) };
-  return { setup: { ...setup, ...last, ...(hasPrivateNotes && { hasNewcomers: true }) }, steps };
+  const withPrivateNotes = () => ({ hasNewcomers: true, pasting: some(0.4) });
+  return { setup: { ...setup, ...last, ...(hasPrivateNotes && withPrivateNotes()) }, steps };
 }
 
 export async function playSeed(
@@ -138,7 +139,7 @@ export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure
       if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
     }
   }
-  for (const name of ["folding", "late", "indexed", "forgetful", "updating"] as const) {
+  for (const name of ["folding", "late", "indexed", "forgetful", "updating", "pasting"] as const) {
     const isNeeded = name === "indexed" && smallest.steps.some(([, action]) => NEED_INDEX.includes(action));
     if (!isNeeded) await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
   }

@@ -107,6 +107,10 @@ export class ModelShareEngine implements ModelEngine {
 
   resolveConflict: ModelEngine["resolveConflict"] = async (request) => (await this.opened).resolveConflict(request);
 
+  async keepSecret(path: string): Promise<void> {
+    await (await this.opened).keepSecret(path);
+  }
+
   setConnected(isConnected: boolean): void {
     this.isConnected = isConnected;
     this.lines += 1;
@@ -393,6 +397,12 @@ class ModelOwnerEngine implements ModelEngine {
     const isOfVault = this.vault.conflicts().some(({ conflictId }) => conflictId === request.conflictId);
     return (isOfVault ? this.vault : this.share!).resolveConflict(request);
   };
+
+  async keepSecret(path: string): Promise<void> {
+    if (!this.share) return;
+    await this.vault.keepSecret(path);
+    await this.share.keepSecret(path);
+  }
 
   setConnected(isConnected: boolean): void {
     this.isConnected = isConnected;

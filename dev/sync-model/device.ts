@@ -30,6 +30,8 @@ export interface DeviceOptions {
   readonly isForgetful: boolean;
   /** Only what changed of a note leaves. */
   readonly sendsUpdates: boolean;
+  /** Pictures of private notes are added in the application, and not by another program. */
+  readonly isPasting: boolean;
   readonly files: Readonly<Record<string, string>>;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
@@ -205,6 +207,24 @@ export class ModelDevice {
   async type(path: string, line: string): Promise<boolean> {
     const { life, application } = this.process ?? {};
     return life && application ? asProcess(life, () => application.type(path, line)) : false;
+  }
+
+  /**
+   * Does something once the application knows that a new file is this person's alone, as before it stores a picture of a
+   * private note. At once where another program adds these.
+   */
+  onceSecret(path: string, work: (isKnown: boolean) => void): void {
+    const { life, application, engine } = this.process ?? {};
+    if (!this.options.isPasting || !life || !application || !engine?.keepSecret) {
+      work(false);
+      return;
+    }
+    const keep = () => engine.keepSecret!(path);
+    // Where the storage fails, nothing is added.
+    void asProcess(life, keep).then(
+      () => work(true),
+      () => {},
+    );
   }
 
   get hasEditor(): boolean {

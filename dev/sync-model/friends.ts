@@ -19,7 +19,13 @@ export class Friends {
     this.scheduler.seed(seed);
     this.devices = [0, 1, 2].map((index) => {
       const name = `device-${index}`;
-      const habits = { foldsCase: false, clockError: 0, isIndexed: isIndexed ?? random() < 0.5, isForgetful: false };
+      const habits = {
+        foldsCase: false,
+        clockError: 0,
+        isIndexed: isIndexed ?? random() < 0.5,
+        isForgetful: false,
+        isPasting: false,
+      };
       const fail = (error: unknown) => {
         this.failure ??= error;
       };

@@ -52,6 +52,8 @@ export class People {
 
   /** Notes of which there are several. */
   private readonly copiedIds = new Set<string | undefined>();
+  /** Words of notes of which somebody has made a copy for everybody. */
+  private readonly copiedOpenly = new Set<string>();
 
   /** Words that were removed from a file of a device since all came to rest. */
   private readonly removedFrom = new Map<string, readonly string[]>();
@@ -249,6 +251,11 @@ export class People {
     );
     this.commonTexts = new Set([...first!].filter((file) => others.every((files) => files.has(file))));
     this.attachments.rested();
+    // Where another file lies by now that is for everybody, so is what is written in it.
+    for (const [device, path] of [...this.diaries]) {
+      const text = device.disk.texts()[path];
+      if (text !== undefined && !isPrivate(text)) this.endDiary(device);
+    }
     this.removedFrom.clear();
     for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
     this.deletions.length = 0;
@@ -303,7 +310,11 @@ export class People {
     const isSecret = ({ path, text }: File) =>
       path.endsWith(".md") ? isPrivate(text) : this.attachments.isSecret(text);
     const isTakenBack = ({ path, by }: File) => !path.endsWith(".md") || by === devices[0]!.owner;
-    const shown = new Set(texts.filter((file) => !isSecret(file)).flatMap(({ text }) => wordsIn(text)));
+    // Of a copy that has the id of a private note, nothing more is sent, nor taken back.
+    const shown = new Set([
+      ...this.copiedOpenly,
+      ...texts.filter((file) => !isSecret(file)).flatMap(({ text }) => wordsIn(text)),
+    ]);
     const secret = texts.filter((file) => isSecret(file) && isTakenBack(file));
     return [...new Set(secret.flatMap(({ text }) => wordsIn(text)))].filter((word) => !shown.has(word));
   }
@@ -504,6 +515,7 @@ export class People {
       if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
       this.words.copy(wordsIn(text));
       this.copiedIds.add(idIn(text));
+      if (!isPrivate(text)) for (const word of wordsIn(text)) this.copiedOpenly.add(word);
     },
     delete: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
@@ -566,14 +578,7 @@ export class People {
       const path = this.pick(ATTACHMENTS.filter((name) => texts[name] === undefined && this.isFree(device, name)));
       if (!note || !path) return;
       const word = this.words.next();
-      this.tell(device, `has ${note} show a new file ${path}: ${word}`);
-      this.change(device, note, texts[note]!);
-      device.disk.put(note, `${texts[note]!}![[${path}]]\n`);
-      device.disk.put(path, `${word}\n`);
-      const isPublished = this.published.has(idIn(texts[note]!) ?? note);
-      if (isPublished) this.attachments.show(device, `![[${path}]]`, this.devices());
-      this.attachments.add(device, path, word, this.devices());
-      this.write(device, word);
+      device.onceSecret(path, (isKnown) => this.attachTo(device, note, path, word, isKnown));
     },
     /** Somebody has a note show a file, which may be there or not. */
     mention: async (device: ModelDevice) => {
@@ -617,6 +622,22 @@ export class People {
       void engine.resolveConflict({ path, conflictId, resolution, reviewToken });
     },
   } as const;
+
+  /** The note may have gone or changed since somebody chose the file. */
+  private attachTo(device: ModelDevice, note: string, path: string, word: string, isKnown: boolean): void {
+    const { [note]: text, [path]: other } = device.disk.texts();
+    if (other !== undefined || !this.isFree(device, path)) return;
+    this.tell(device, `has ${note} show a new file ${path}: ${word}`);
+    if (text !== undefined) {
+      this.change(device, note, text);
+      device.disk.put(note, `${text}![[${path}]]\n`);
+    }
+    device.disk.put(path, `${word}\n`);
+    const isPublished = this.published.has(idIn(text ?? "") ?? note) || (text !== undefined && !isPrivate(text));
+    if (isPublished) this.attachments.show(device, `![[${path}]]`, this.devices());
+    this.attachments.add(device, path, word, this.devices(), isKnown);
+    this.write(device, word);
+  }
 
   /** What a note is on all devices of whoever works at this one. */
   private ownVersions({ owner }: Pick<ModelDevice, "owner">, path: string, text: string): string[] {

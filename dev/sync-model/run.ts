@@ -41,6 +41,8 @@ export interface RunSetup {
   readonly forgetful?: readonly number[];
   /** Of devices that send only what changed of a note. */
   readonly updating?: readonly number[];
+  /** Of devices on which pictures of private notes are added in the application. */
+  readonly pasting?: readonly number[];
   /** At the end, the owner has one more computer, and somebody else joins. */
   readonly hasNewcomers?: boolean;
   /** Tells every frame, too. */
@@ -131,6 +133,7 @@ class Run {
       indexed = [],
       forgetful = [],
       updating = [],
+      pasting = [],
       hasNewcomers = false,
       isTraced = false,
     }: RunSetup,
@@ -160,7 +163,8 @@ class Run {
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;
       const sendsUpdates = updating.includes(index);
-      const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates };
+      const isPasting = pasting.includes(index);
+      const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates, isPasting };
       return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, ...world });
     };
     this.devices = Array.from({ length: devices }, (_, index) => this.createDevice(index));

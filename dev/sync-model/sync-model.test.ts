@@ -1378,6 +1378,18 @@ it("a file of a folder that begins to be shared is still one that another device
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it("a picture reaches everybody that somebody is adding to a private note as they publish that", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 3, indexed: [0, 1, 2], pasting: [0], isTraced: true }, [
+    [0, "create", 26],
+    [0, "hide", 31],
+    [0, "rest", 27],
+    [0, "attach", 27],
+    [0, "show", 28],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+  expect(log).toContain('    device-2 has c.png: "w2_\\n"');
+});
+
 it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   [
     "a vault that is just being shared",

@@ -25,6 +25,10 @@ export class RecentKeys {
     }
   }
 
+  get isEmpty(): boolean {
+    return this.keptAt.size === 0;
+  }
+
   has(key: string): boolean {
     return this.now() - (this.keptAt.get(key) ?? Number.NEGATIVE_INFINITY) < REMEMBERED_MS;
   }

@@ -68,11 +68,19 @@ export async function knowsWhose(engine: EngineInternals, path: string): Promise
   }
 }
 
-/** From now on the file stays its owner's alone, whatever becomes of the notes that show it. */
-export async function markSecret({ manifest }: EngineInternals, file: string): Promise<void> {
+/**
+ * From now on the file stays its owner's alone, whatever becomes of the notes that show it. "unless shown" if that was only
+ * found out: its owner may have let others see it meanwhile.
+ */
+export async function markSecret(
+  { manifest }: EngineInternals,
+  file: string,
+  when: "always" | "unless shown" = "always",
+): Promise<void> {
   await manifest.write(() => {
     const entry = manifest.get(file);
-    const isNews = entry?.path != null && entry.mark !== "secret" && canBeMarked(entry.path);
+    const isKnown = entry?.mark === "secret" || (entry?.mark === "shared" && when === "unless shown");
+    const isNews = entry?.path != null && !isKnown && canBeMarked(entry.path);
     return isNews ? { files: new Map([[file, { ...entry, mark: "secret" }]]) } : {};
   });
 }
@@ -92,7 +100,9 @@ export async function keepSecret(engine: EngineInternals, path: string): Promise
 }
 
 /** Its owner lets others see the file. */
-export async function reveal({ manifest, resting, lookNow }: EngineInternals, path: string): Promise<void> {
+export async function reveal(engine: EngineInternals, path: string): Promise<void> {
+  const { manifest, privatePlaces, resting, lookNow } = engine;
+  if (canBeMarked(path) && privatePlaces.has(path)) await privatePlaces.settle(path);
   await manifest.write(() => {
     const entry = manifest.at(path);
     const shown = { mark: "shared", isWithdrawn: undefined } as const;
@@ -107,9 +117,9 @@ export async function reveal({ manifest, resting, lookNow }: EngineInternals, pa
  * note. What stood in it before ends nothing, since others may have written that.
  */
 export async function revealShown(engine: EngineInternals, { file, path, bytes }: ContentOfFile): Promise<void> {
-  const { manifest, options, worklist } = engine;
+  const { manifest, options, privatePlaces, worklist } = engine;
   const lastKey = options.shownFiles?.lastKey;
-  if (worklist.secret.size === 0 && !options.before?.isSecret(null)) return;
+  if (worklist.secret.size === 0 && privatePlaces.isEmpty && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
   const here = entry?.path ?? path;
   const shown = await options.shownFiles?.shownIn(here, bytes);
@@ -134,8 +144,10 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   }
 }
 
-function isMarked({ manifest, options }: EngineInternals, path: string): boolean {
-  return manifest.at(path)?.mark === "secret" || options.before?.isSecret(path) === true;
+/** Also one that is to be secret, and of which nobody has taken note yet. */
+function isMarked({ manifest, options, privatePlaces }: EngineInternals, path: string): boolean {
+  const isPromised = !manifest.at(path) && canBeMarked(path) && privatePlaces.has(path);
+  return isPromised || manifest.at(path)?.mark === "secret" || options.before?.isSecret(path) === true;
 }
 
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */

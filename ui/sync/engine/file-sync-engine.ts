@@ -991,8 +991,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   private async withhold(file: string, reason: ShareRefusal, times: number): Promise<void> {
     const { engine } = this;
+    if (reason === "private-asset") {
+      await markSecret(engine, file, "unless shown").catch(engine.options.onError);
+      const { mark, path = null } = engine.manifest.get(file) ?? {};
+      if (mark === "shared" && path !== null) {
+        engine.resting.delete(file);
+        return engine.lookNow([path]);
+      }
+    }
     engine.withheld.set(file, reason);
-    if (reason === "private-asset") await markSecret(engine, file).catch(engine.options.onError);
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);

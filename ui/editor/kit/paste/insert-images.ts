@@ -6,6 +6,7 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { readLineStart } from "../../../note/text/line-start";
 import { ATTACHMENTS_FOLDER } from "../../../vault/data-layer/operations/assets";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
+import { notePath } from "../../../vault/index/path-rules";
 import { insertLate } from "../late-change";
 import { editorServices } from "../services";
 import { editorSourceNoteId, editorVault } from "../state-values";
@@ -40,10 +41,11 @@ export async function saveNewFile(
   noteId: string | null,
 ): Promise<StoredFile> {
   if (!vault) throw new Error("No vault is open.");
+  const note = noteId === null ? null : vault.getFile(noteId);
   const folder = await attachmentsFolderOf(vault, noteId);
   const { name, path, place } = await takeFreeName(vault, wanted, folder);
   try {
-    await vault.saveAsset(folder === ATTACHMENTS_FOLDER ? name : path, file);
+    await vault.saveAsset(folder === ATTACHMENTS_FOLDER ? name : path, file, note ? notePath(note) : undefined);
     return { name, path };
   } finally {
     taken.delete(place);

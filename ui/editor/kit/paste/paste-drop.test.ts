@@ -120,12 +120,13 @@ it.each([
 ])("stores a picture where everybody finds it who has its note: %s", async (_, mounted, shared, noteId, meta, path) => {
   const saveAsset = vi.fn(async () => {});
   const workspacePolicy = { roots: mounted.map((localMountPath) => ({ rootScopeId: "r", localMountPath })) };
-  const getFile = () => ({ id: "n", type: "note", title: "", ...meta });
+  const getFile = () => ({ id: "n", type: "note", title: "", filename: "n.md", ...meta });
   const vault = vaultWith({ saveAsset, resolveAssetPath: async () => null, workspacePolicy, getFile });
   onTestFinished(installEditorServices({ listSharedFolders: async () => shared }));
   const file = picture("sea.png");
   expect(await uploadImageAsset(vault, file, noteId)).toBe("sea.png");
-  expect(saveAsset).toHaveBeenCalledWith(path, file);
+  // As private as the note, also if that is gone a moment later.
+  expect(saveAsset).toHaveBeenCalledWith(path, file, "subdir" in meta ? `${meta.subdir}/n.md` : undefined);
 });
 
 it.each([
@@ -142,7 +143,7 @@ it.each([
   Object.assign(event, { dataTransfer: transferOf({}, [bill]) });
   view.contentDOM.dispatchEvent(event);
   await vi.waitFor(() => expect(readMarked(view)).toBe(`${link}|`));
-  expect(saveAsset).toHaveBeenCalledWith(name, bill);
+  expect(saveAsset).toHaveBeenCalledWith(name, bill, undefined);
   const pasted = paste("a |word|", transferOf({}, [bill]), vault);
   await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word ${link}|`));
 });

@@ -63,7 +63,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     async listHtmlFiles() {
       return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
     },
-    saveAsset: (path, file) => saveAsset(data, path, file),
+    saveAsset: (...args) => saveAsset(data, ...args),
     async saveNewAsset(path, bytes, madeOf) {
       if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
@@ -162,15 +162,17 @@ async function resolveAssetPath(
   return found.state === "found" && isReadableAsset(data, found.path) ? found.path : sharedAssetAt(data, path);
 }
 
-async function saveAsset(data: DataLayerInternals, given: string, file: Blob): Promise<void> {
+async function saveAsset(data: DataLayerInternals, given: string, file: Blob, madeOf?: string): Promise<void> {
   const { fs, workspace } = data;
-  const bytes = new Uint8Array(await file.arrayBuffer());
   const named = normalizeVaultPath(given);
   if (named === "" || named.endsWith("/") || named.split("/").some((name) => name === "." || name === "..")) {
     throw new Error("Invalid asset path");
   }
   const path = named.includes("/") ? named : joinPath(ATTACHMENTS_FOLDER, named);
   workspace.policy.assertCanMutate(path, "asset");
+  // The note may be gone before anybody else has looked whose the file is.
+  if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
+  const bytes = new Uint8Array(await file.arrayBuffer());
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
   try {

@@ -57,8 +57,11 @@ export interface AssetOperations {
   /** Files and folders that are in no other list, because they couldn't be read. The same list until that changes. */
   listUnreadable(): readonly UnreadableEntry[];
   listHtmlFiles(): Promise<readonly AssetMeta[]>;
-  /** Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. */
-  saveAsset(path: string, file: Blob): Promise<void>;
+  /**
+   * Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. `madeOf` as
+   * in `writeFileNew`, such as the note that is to show it.
+   */
+  saveAsset(path: string, file: Blob, madeOf?: string): Promise<void>;
   /** Stores a file where none is. Fails with an `AlreadyExistsError` where there is one. `madeOf` as in `writeFileNew`. */
   saveNewAsset(path: string, bytes: Uint8Array, madeOf?: string): Promise<void>;
 

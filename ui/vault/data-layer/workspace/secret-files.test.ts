@@ -37,6 +37,23 @@ it("keeps what is made of a secret file as secret", async () => {
   expect([...marks.keys()]).toEqual(["Team/letter.pdf", "Team/board.json"]);
 });
 
+it("keeps a picture as secret as the note for which it is stored, whatever becomes of that or shows it", async () => {
+  const { data, fs } = await openTestVault({
+    "Team/Diary.md": secret("diary", "![[Plan]]"),
+    "Team/Plan.md": noteText("plan", "Plan", "Hello"),
+  });
+  const marks = followMarks(data);
+  await data.saveAsset("Team/sea.png", new Blob(["sea"]), "Team/Diary.md");
+  await data.saveAsset("Team/hill.png", new Blob(["hill"]), "Team/Plan.md");
+  await fs.delete("Team/Diary.md");
+  await data.discoverExternalChanges();
+  expect([...marks.keys()]).toEqual(["Team/sea.png"]);
+  expect(await Promise.all(["sea", "hill"].map((name) => data.isSecretFile(`Team/${name}.png`)))).toEqual([
+    true,
+    false,
+  ]);
+});
+
 it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
   const { data } = await openTestVault({ "Team/scan.png": "" });
   const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });

@@ -67,14 +67,14 @@ export class SecretFiles {
   async takeOver(path: string, source: string): Promise<void> {
     const { marks } = this;
     if (!marks || marks.sharedFolders.length === 0) return;
-    if ((await this.isPrivateNote(source)) || (await this.has(source))) await marks.keepSecret(path);
+    // Notes tell themselves who may see them and what stands beside them, whatever shows them.
+    const note = findNoteOf(this.data, source) ?? noteBeside(source);
+    if (isMarkdownPath(note) ? this.isPrivateNote(note) : await this.has(source)) await marks.keepSecret(path);
   }
 
-  /** Whether a path is that of a private or locked note, or of what stands beside it. */
-  private async isPrivateNote(path: string): Promise<boolean> {
+  private isPrivateNote(path: string): boolean {
     const { index } = this.data;
-    const note = findNoteOf(this.data, path) ?? noteBeside(path);
-    return isWithheld(index.getNoteMetaByPath(note) ?? index.getBareFile(note) ?? {});
+    return isWithheld(index.getNoteMetaByPath(path) ?? index.getBareFile(path) ?? {});
   }
 
   /** Earlier versions kept a list of such files. Marks go along with them instead. */
