@@ -160,6 +160,8 @@ export function isTakenBack(engine: EngineInternals, { file, serverRevId, isWith
 /** Leaves a path to a file that its owner keeps to themselves, unless that very file lies there. */
 export async function makeWay(engine: EngineInternals, path: string, { file, contentHash }: SecretFile): Promise<void> {
   const { manifest, missing, outbox, privatePlaces } = engine;
+  // One that is private itself keeps its name. Under another, no note may show it, and everybody would get it.
+  if (!(await knowsWhose(engine, path))) return;
   const entry = manifest.at(path);
   if (!entry || entry.conflict || entry.applying || missing.has(entry.file)) return;
   if (!(await outbox.withdraw([entry.file]))) return;

@@ -104,6 +104,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     if (entry.settles) await removeSections(engine, entry.settles.report, entry.settles.sections);
     return;
   }
+  // Its owner may have stopped sharing the folder just now. Then it stays with the vault.
+  if (!isCarriedByShare(engine, entry)) return;
   // The others are to look for it in the share only if it lay there before.
   const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
   const deletion = { entry, path: serverPath, baseRevId: presentRevision(entry)! };

@@ -84,8 +84,8 @@ export class OutgoingPlanner {
   }
 
   /**
-   * A note that became private, here or with its owner, can't make way for another one. Where two files may have one path, somebody who has
-   * the earlier copy gives that another name.
+   * What may not leave, such as a note that became private, can't make way for another file. Where two files may have one
+   * path, somebody who has the earlier copy gives that another name.
    */
   private staysBehind(file: string): boolean {
     const entry = this.engine.manifest.get(file);
