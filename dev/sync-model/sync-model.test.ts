@@ -4159,6 +4159,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1551217861],
     ],
   ],
+  [
+    "a picture stays private that another program adds to a private note in the moment in which sync writes it",
+    folderSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "create", 1896365335],
+      [0, "create", 1703539153],
+      [0, "hide", 1151352160],
+      [1, "rest", 1706653521],
+      [0, "jot", 364039301],
+      [0, "set", 301248252],
+      [1, "hide", 129413135],
+      [1, "jot", 1293810009],
+      [0, "connect", 1443404171],
+      [1, "connect", 549023543],
+      [0, "choose", 591406447],
+      [0, "disconnect", 1416761714],
+      [0, "attach", 1954682481],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -97,7 +97,11 @@ export interface VaultObserver {
   /** The next event for this change is an echo. */
   markExpectedPathChange(
     path: string,
-    change: { readonly kind: "upsert" | "delete"; readonly modifiedAt: number | null },
+    change: {
+      readonly kind: "upsert" | "delete";
+      readonly modifiedAt: number | null;
+      readonly size?: number | undefined;
+    },
   ): void;
 }
 

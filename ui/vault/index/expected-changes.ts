@@ -5,6 +5,8 @@ export interface ExpectedPathChange {
   readonly kind: "upsert" | "delete";
   /** The time that the written file has. */
   readonly modifiedAt: number | null;
+  /** Its length, if that is known. Some storages give all files of a moment the same time. */
+  readonly size?: number | undefined;
 }
 
 /** The slowest watchers report within seconds. */
@@ -36,9 +38,9 @@ export class ExpectedChanges {
   matches(path: string, stat: VaultFsStat | null): boolean {
     const expected = this.changes.get(path);
     if (!expected) return false;
-    const { kind, modifiedAt, expiresAt } = expected;
+    const { kind, modifiedAt, size = stat?.size, expiresAt } = expected;
     const isEcho = stat
-      ? kind === "upsert" && stat.kind === "file" && modifiedAt === stat.modifiedAt
+      ? kind === "upsert" && stat.kind === "file" && modifiedAt === stat.modifiedAt && size === stat.size
       : kind === "delete";
     // Once somebody else has changed it, the same as before is news as well.
     if (isEcho) this.changes.set(path, { ...expected, expiresAt: Math.min(expiresAt, this.now() + GRACE_MS) });

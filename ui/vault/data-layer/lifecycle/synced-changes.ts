@@ -76,5 +76,9 @@ async function applyChange(
     confirmedMissing: !isUpsert || !isAdmitted,
     ...(snapshot && { snapshot }),
   });
-  data.deps.observer?.markExpectedPathChange(path, { kind: change.kind, modifiedAt });
+  data.deps.observer?.markExpectedPathChange(path, {
+    kind: change.kind,
+    modifiedAt,
+    size: snapshot ? snapshot.size : stat?.size,
+  });
 }
