@@ -215,7 +215,8 @@ export class CookScreen {
     if (this.text.textContent === text) return;
     this.text.textContent = text;
     this.text.classList.toggle("is-long", text.length > LONG_STEP);
-    this.main.scrollTop = 0;
+    // In a low window it scrolls together with the ingredients.
+    for (const place of [this.main, this.main.parentElement]) place?.scrollTo(0, 0);
   }
 
   private drawNavigation(index: number, count: number): void {
