@@ -153,6 +153,7 @@ describe("the modal shell", () => {
     text.value = "Two eggs, one spoon of flour";
     text.dispatchEvent(new Event("input", { bubbles: true }));
     press("Escape");
+    expect(document.activeElement).toBe(button("Keep editing"));
     button("Keep editing").click();
     await Promise.resolve();
     expect([shell.isClosed(), document.activeElement]).toEqual([false, text]);

@@ -19,8 +19,8 @@ export interface ConfirmDialogOptions<T = never> {
   readonly onEarlyConfirm?: () => void;
   /** Further buttons; pressing one gives its value. */
   readonly extraChoices?: readonly { readonly text: string; readonly value: T }[];
-  /** The further choice that a hasty Enter makes, where confirming costs something. */
-  readonly safeChoice?: T;
+  /** The further choice that a hasty Enter makes, where confirming costs something; false cancels. */
+  readonly safeChoice?: T | false;
   /**
    * For every question of trust: agreeing lets somebody else's code run, or gives something away. It takes no press until
    * it can have been read, and the focus stands on the answer that changes nothing.
@@ -55,7 +55,7 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
     const cancel = cancelText ? [createButton({ label: cancelText, onClick: () => answer(false) })] : [];
     const safe =
       extras[extraChoices.findIndex(({ value }) => value === options.safeChoice)] ??
-      (careful && cancel[0] ? cancel[0] : confirm);
+      ((careful || options.safeChoice === false) && cancel[0] ? cancel[0] : confirm);
     if (careful) shell.askWithCare();
     shell.footer.append(
       ...cancel,
@@ -94,6 +94,8 @@ export function keepsWrittenText(shell: ModalShellHandle): boolean {
     confirmText: "Discard",
     cancelText: "Keep editing",
     danger: true,
+    // Escape and Enter may have been meant for the text.
+    safeChoice: false,
   });
   void isSure.then((discards) => discards && shell.cancel());
   return true;

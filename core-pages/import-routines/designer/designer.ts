@@ -86,6 +86,7 @@ export class RoutineDesigner {
         confirmText: "Leave",
         cancelText: "Keep editing",
         danger: true,
+        safeChoice: false,
       }))
     );
   }

@@ -461,6 +461,7 @@ export class TypeEditor {
         confirmText: "Discard",
         cancelText: "Keep editing",
         danger: true,
+        safeChoice: false,
       }));
     if (isSure) go();
   }
