@@ -92,6 +92,8 @@ it("makes a list again, and keeps every tick and every word that somebody wrote"
   expect(renewed.slice(renewed.indexOf("## Extra"))).toBe(`## Extra\n\n${extra}`);
   expect(await data.regenerateShoppingList(id)).toEqual({ added: 0, removed: 0, moved: 0 });
   expect((await text(path))!.split("---\n")[2]).toBe(renewed.split("---\n")[2]);
+  const second = await data.generateShoppingList(week);
+  expect(data.index.getNoteMeta(second)?.title).toBe("Shopping 4–10 May (2)");
 });
 
 it("takes in meals that are planned later, unless some were left out", async () => {

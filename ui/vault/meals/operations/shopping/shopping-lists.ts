@@ -123,7 +123,7 @@ export async function generateShoppingList(
   // A list of all meals takes in those that are planned later, when it is made again.
   const isPart = mealIds?.length === 0 || meals.length < listMeals(port, { from, to }).length;
   const fields = {
-    title: title?.trim() || defaultShoppingListTitle(from, to),
+    title: title?.trim() || freeTitle(port, defaultShoppingListTitle(from, to)),
     from,
     to,
     generatedAt: new Date(port.now()).toISOString(),
@@ -132,6 +132,14 @@ export async function generateShoppingList(
   };
   const body = writeShoppingList(withSources(sections, settings.shoppingProvenance));
   return port.create("shopping-list", fields, body, settings.shoppingFolder, origin);
+}
+
+/** Nobody could tell two lists of one week apart. */
+function freeTitle(port: MealPlanningPort, title: string): string {
+  const taken = new Set(listShoppingLists(port).map((list) => list.title));
+  let free = title;
+  for (let number = 2; taken.has(free); number += 1) free = `${title} (${number})`;
+  return free;
 }
 
 /** Only recipes are chosen: what else is to be bought for the days belongs to every list of them, but to an empty one. */
