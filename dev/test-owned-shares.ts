@@ -8,6 +8,8 @@ import { ownerToolsOf } from "../ui/sync/runner/owner-tools";
 import { openShareSource } from "../ui/sync/runner/share-source";
 import type { SyncRunnerOptions } from "../ui/sync/runner/sync-runner";
 import type { SourcePorts } from "../ui/sync/runner/sync-source";
+import { MemorySyncStateStore } from "../ui/sync/safety/memory-state-store";
+import { StoredPassedClashes } from "../ui/sync/safety/passed-clashes";
 import type { OwnerPeople } from "../ui/sync/share/owner-people";
 import { createShareRouteTable } from "../ui/sync/share/route-table";
 import { readSharedWorkspaceMetadata } from "../ui/sync/share/workspace-metadata";
@@ -77,6 +79,7 @@ export async function openOn(
         routes,
         baseKey: new Uint8Array(32).fill(9),
         before: {
+          passedClashes: new StoredPassedClashes(new MemorySyncStateStore(), "v", Date.now),
           numberOf: async () => null,
           bring: async () => false,
           joinMoved: async () => false,

@@ -441,6 +441,7 @@ class ModelOwnerEngine implements ModelEngine {
   }
 
   private openShare(): ModelShareEngine {
+    const vaultOf = () => this.vault;
     const share = new ModelShareEngine({
       ...this.ports,
       folder: this.folder,
@@ -452,6 +453,9 @@ class ModelOwnerEngine implements ModelEngine {
         if (this.isUpToDate) this.showHoldings();
       },
       before: {
+        get passedClashes() {
+          return vaultOf().passedClashes;
+        },
         numberOf: (...file) => this.vault.numberOf(...file),
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bring: (...move) => this.vault.bring(...move),

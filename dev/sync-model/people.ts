@@ -109,7 +109,7 @@ export class People {
 
   /**
    * Notes that went into a shared folder, or out of one, since all came to rest, or whose place a file without an id has.
-   * Nobody is asked about two values of theirs.
+   * Whoever is asked about two values of theirs may keep both notes.
    */
   private readonly parted = new Set<string>();
 
@@ -423,8 +423,8 @@ export class People {
       this.states.set(id, [...known, word]);
       this.describedWords.set(id, wordsIn(text.replace(STATUS, "")));
       this.write(device, word);
-      if (this.copiedIds.has(id) || this.parted.has(id)) this.words.loosen([...known, word]);
-      // Where nobody can be asked about two values, both notes stay.
+      if (this.copiedIds.has(id)) this.words.loosen([...known, word]);
+      // Whoever is asked may keep both notes.
       if (this.parted.has(id) && known.length > 0) this.scatteredIds.add(id);
     },
     move: async (device: ModelDevice) => {
@@ -601,7 +601,8 @@ export class People {
       // What everybody has stays everybody's.
       else this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
     },
-    choose: async ({ name, owner, engine, disk }: ModelDevice) => {
+    choose: async (device: ModelDevice) => {
+      const { name, owner, engine, disk } = device;
       const conflict = this.pick(engine?.conflicts() ?? []);
       if (!engine || !conflict) return;
       const { path, conflictId = "" } = conflict;
@@ -611,7 +612,10 @@ export class People {
       this.attachments.touch(owner, path);
       // What the other version had goes, and what somebody removed may come back.
       const texts = disk.texts();
-      const versions = [texts[path] ?? "", ...versionsIn(texts[conflict.createdPath!] ?? "")];
+      // Nobody may have noticed yet that it lies elsewhere by now.
+      const moved = [...this.moves.values()].filter((move) => move.device === device && move.from === path);
+      const places = [path, ...moved.map(({ to }) => to)];
+      const versions = [...places.map((at) => texts[at] ?? ""), ...versionsIn(texts[conflict.createdPath!] ?? "")];
       const typed = this.typed.get(name + path) ?? [];
       const words = [...versions.flatMap(wordsIn), ...this.statesOf(versions), ...typed];
       this.words.loosen(words);
@@ -728,7 +732,6 @@ export class People {
     this.words.moveFile(text);
     const [removed, removedThere] = [path, to].map((at) => this.removedFrom.get(device.name + at) ?? []);
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
-    // A shared folder knows nothing of what somebody was asked about before.
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     if (this.sharesVault && to.startsWith("F/")) for (const word of wordsIn(text)) this.brought.add(word);
     if (!id) this.words.copy(wordsIn(text));
@@ -747,11 +750,9 @@ export class People {
   }
 
   private part(text: string): void {
-    const states = this.statesOf([text]);
-    this.words.loosen(states);
     const id = idIn(text);
     if (id) this.parted.add(id);
-    if (id && states.length > 1) this.scatteredIds.add(id);
+    if (id && this.statesOf([text]).length > 1) this.scatteredIds.add(id);
   }
 
   /** Once somebody has put a file there. */

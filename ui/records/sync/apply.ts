@@ -1,6 +1,7 @@
 import type { FilePayloadMeta } from "./file-payload";
 import type { ManifestEntry, ManifestStore } from "./manifest";
 import type { HandwritingMerger } from "./merge-outcome";
+import type { PassedClashStore } from "./passed-clashes";
 import type { RevisionStore } from "./revision-store";
 import type { SyncedVault } from "./synced-vault";
 
@@ -119,6 +120,8 @@ export interface NoteMovedOut {
 
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
 export interface SyncedBefore {
+  /** Of files that go from the vault to the share, or back. */
+  readonly passedClashes: PassedClashStore;
   /** The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. */
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /**

@@ -78,6 +78,7 @@ export const STATE_KEYS = Object.freeze({
   suppressed: "suppressed:",
   privatePlace: "private-place:",
   secretContent: "secret-content:",
+  passedClashes: "passed-clashes:",
   /** Until a device has compared what it has with the server for the first time. */
   joining: "joining",
   /** Until all has come that the server had when somebody connected the folder. */

@@ -11,6 +11,7 @@ import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
+import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
@@ -26,6 +27,7 @@ import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-out
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
+import { StoredPassedClashes } from "../safety/passed-clashes";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
@@ -69,6 +71,7 @@ import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
 import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
+import { passOn } from "./value-clashes";
 import { isDeletedBetween } from "./vault-or-share";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { holdWhatNoteShows, releaseWhatNotesShow } from "./withdrawals";
@@ -104,18 +107,23 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** These places wait to be looked at again. */
   private toReconsider: Set<string> | null = null;
   private readonly departed = new Departed();
+  readonly passedClashes: PassedClashStore;
   /** When what was passed over at these paths is asked for again. */
   private readonly toFetch = new Map<string, number>();
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
   private startup: StartProgress | null = { phase: "loading-manifest" };
+  private readonly endPassing: () => void;
   /** Once the records of this device are read, or sync has ended. */
   readonly started: Promise<void>;
 
   constructor(options: EngineOptions, createRemote: (manifest: StoredManifest) => SyncRemote) {
     this.quiet = new QuietPaths({ ...options, onQuiet: (paths) => this.lookAt(paths) });
+    const { before, state, vaultId, now, baseKey } = options;
+    this.passedClashes = before?.passedClashes ?? new StoredPassedClashes(state, vaultId, now, baseKey);
     this.engine = this.createInternals(options, createRemote);
     this.loop = new EngineLoop(this.engine);
+    this.endPassing = this.passedClashes.onPassed(() => this.loop.wake());
     this.started = this.start();
   }
 
@@ -604,6 +612,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async stop(): Promise<void> {
     this.quiet.dispose();
+    this.endPassing();
     this.engine.longFiles.dispose();
     this.setConnected(false);
     await this.loop.stop();
@@ -779,6 +788,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await this.loadManifest();
         await engine.setAside.load();
         await engine.unfinishedReports.load();
+        // A shared folder has those of its vault, which begins first.
+        if (!engine.options.before) await engine.passedClashes.load();
         await engine.privatePlaces.load();
         await engine.secretContents.load();
         this.enter("recovering-changes");
@@ -831,7 +842,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     createRemote: (manifest: StoredManifest) => SyncRemote,
   ): EngineInternals {
     const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
-    const manifest = new StoredManifest(state, vaultId);
+    const manifest = new StoredManifest(state, vaultId, (entry) => passOn(this.engine, entry));
     // It hears of each change before those who then ask how things stand.
     const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);
     const worklist = new Worklist(manifest, {
@@ -868,6 +879,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       manifest,
       revisions: new StoredRevisions(state, vaultId, options.baseKey),
       unfinishedReports: new UnfinishedReports(state, vaultId),
+      passedClashes: this.passedClashes,
       privatePlaces: new PrivatePlaces(state, vaultId, now),
       secretContents,
       keptBefore: new Map(),
@@ -877,6 +889,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       incoming,
       remote,
       downloads: new Downloads(),
+      joining: new Set(),
       missing: new Map(),
       unreadable: new Map(),
       withheld: new Map(),

@@ -3,6 +3,7 @@ import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply"
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { IgnoreRules } from "../../records/sync/ignore-rules";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -101,6 +102,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly options: EngineOptions;
   readonly manifest: StoredManifest;
   readonly unfinishedReports: UnfinishedReports;
+  readonly passedClashes: PassedClashStore;
   readonly privatePlaces: PrivatePlaces;
   /** What files held that were their owner's alone, and are gone. */
   readonly secretContents: RecentKeys;
@@ -111,6 +113,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly remote: SyncRemote;
   /** Of content that doesn't come with its revision. */
   readonly downloads: Downloads;
+  /** Notes that take up what became of them elsewhere. */
+  readonly joining: Set<string>;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
   /** Files that this device's storage doesn't give, with the time since when. */

@@ -244,6 +244,7 @@ export async function joinMoved(
   if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
   const to = entry.path!;
   const files = new LocalFiles(engine);
+  engine.joining.add(entry.file);
   try {
     return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
       const there = await files.read(to, open.get(to));
@@ -255,12 +256,16 @@ export async function joinMoved(
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);
       await vault.changed(files.changes);
-      if (merged.clashes) {
+      if (merged.clashes || entry.clashes) {
+        // Either this gives way to what the note has by now, or that does, about which somebody is asked.
         const [before, after] = await Promise.all(
-          [ours, merged.bytes].map(async (bytes) => ({ bytes, hash: await files.hashes.of(bytes) })),
+          [merged.clashes ? ours : there.bytes, merged.bytes].map(async (bytes) => ({
+            bytes,
+            hash: await files.hashes.of(bytes),
+          })),
         );
-        const asked = { path: to, file: entry.file, revId: `moved ${after!.hash}`, asked: undefined };
-        const values = { members: merged.clashes, before: before!, after: after! };
+        const asked = { path: to, file: entry.file, revId: `moved ${after!.hash}`, asked: entry.clashes };
+        const values = { members: merged.clashes ?? [], before: before!, after: after! };
         const clashes = await clashesAfter(engine, { ...asked, ...values });
         // The other engine goes on meanwhile.
         await manifest.write(() => {
@@ -273,5 +278,8 @@ export async function joinMoved(
   } catch (error) {
     if (isOutdated(error)) return false;
     throw error;
+  } finally {
+    engine.joining.delete(entry.file);
+    engine.lookNow([to]);
   }
 }

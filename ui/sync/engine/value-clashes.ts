@@ -1,13 +1,18 @@
 import { jsonEqual } from "../../../shared/json/values";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview, ReviewedValue } from "../../records/sync/conflict-review";
-import type { ValueClash } from "../../records/sync/manifest";
+import type { ManifestEntry, ValueClash } from "../../records/sync/manifest";
+import type { PassedClashes } from "../../records/sync/passed-clashes";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { keptValue } from "../apply/clashing-values";
+import { areOtherNotes } from "../apply/note-identity";
 import { rewrite } from "../apply/private-note";
 import { namesOnTheWay, readMember, writeMember } from "../merge/member-values";
+import { conflictIdOf } from "../safety/conflict-state";
+import { keptBytes } from "../safety/kept-bytes";
 import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
+import { isCarriedByShare } from "./handover";
 import type { EngineInternals } from "./internals";
 import type { Work } from "./work";
 
@@ -16,13 +21,76 @@ import type { Work } from "./work";
 
 /** Looks whether somebody has given a file's values anew, after it has changed. */
 export function nextValueReview(engine: EngineInternals, isFree: (file: string) => boolean): Work | null {
-  const { manifest, worklist } = engine;
+  const { joining, manifest, worklist } = engine;
   for (const file of worklist.clashing) {
     const entry = manifest.get(file)!;
-    if (!hasOpenValues(entry) || entry.clashes.seenHash === entry.contentHash || !isFree(file)) continue;
-    return () => engine.guard(file, () => review(engine, entry));
+    if (!hasOpenValues(entry) || joining.has(file) || !isFree(file)) continue;
+    if (entry.path !== null && !asksHere(engine, entry)) return () => engine.guard(file, () => leave(engine, entry));
+    if (entry.clashes.seenHash !== entry.contentHash) return () => engine.guard(file, () => review(engine, entry));
+  }
+  return nextPassedHere(engine, isFree);
+}
+
+/** Whether this engine has a file, and not its vault or a shared folder. */
+function asksHere(engine: EngineInternals, entry: ManifestEntry): boolean {
+  return engine.options.before ? !engine.remote.isReadOnly : !isCarriedByShare(engine, entry);
+}
+
+async function leave(engine: EngineInternals, entry: ClashingEntry): Promise<void> {
+  await passOn(engine, entry);
+  await keepOnly(engine, entry, []);
+}
+
+/** The file may have gone to a shared folder, or come from one: whoever has it next goes on asking. */
+export async function passOn(engine: EngineInternals, { file, noteId, clashes }: ClashingEntry): Promise<void> {
+  if (!engine.options.before && !engine.remote.hasShares) return;
+  const { id, values } = clashes;
+  await engine.passedClashes.pass({ id, file, noteId, values }, (ref) => keptBytes(engine, ref));
+}
+
+/** Takes up what was asked about a file that has come here. */
+function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boolean): Work | null {
+  const { manifest, passedClashes } = engine;
+  for (const passed of passedClashes.all()) {
+    const { file, noteId } = passed;
+    const isHere = (entry: ManifestEntry | undefined) =>
+      entry?.path != null &&
+      !areOtherNotes(entry.noteId, noteId) &&
+      !entry.applying &&
+      isFree(entry.file) &&
+      asksHere(engine, entry);
+    const entry = [manifest.get(file), ...manifest.withNoteId(noteId)].find(isHere);
+    if (entry) return () => engine.guard(entry.file, () => takeUp(engine, entry, passed));
   }
   return null;
+}
+
+async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, values }: PassedClashes): Promise<void> {
+  const { manifest, passedClashes, revisions } = engine;
+  const { file, path, contentHash, clashes } = entry;
+  const bytes = await readOrNull(engine.vault.fs, path!);
+  if (!bytes) return engine.lookNow([path!]);
+  // Whatever the others have made of it by now, nobody has answered.
+  const presentBytesRef = await revisions.putBaseBytes(file, `${id} present values`, bytes);
+  const open: ValueClash[] = [];
+  for (const { member, localBytesRef } of values) {
+    const local = await passedClashes.read(localBytesRef);
+    const now = readMember(path!, bytes, member);
+    const isAgreed = !local || now === undefined || jsonEqual(now, readMember(path!, local, member));
+    if (isAgreed || clashes?.values.some((clash) => jsonEqual(clash.member, member))) continue;
+    const kept = await revisions.putBaseBytes(file, `${id} local values`, local);
+    open.push({ member, localBytesRef: kept, presentBytesRef });
+  }
+  if (open.length > 0) {
+    const asked = {
+      id: clashes ? conflictIdOf(clashes.id, id) : id,
+      values: [...(clashes?.values ?? []), ...open],
+      seenHash: contentHash,
+    };
+    await manifest.write({ files: new Map([[file, { ...entry, clashes: asked }]]) });
+  }
+  await releaseBases(engine, file);
+  await passedClashes.forget(id);
 }
 
 async function review(engine: EngineInternals, entry: ClashingEntry): Promise<void> {

@@ -6,6 +6,7 @@ import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { SocketConnection } from "../account/socket-connector";
 import type { EngineProgress } from "../engine/progress";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isReadingFiles, syncStatusProgress } from "../sync-status";
 import { FileSyncRunner } from "./file-sync-runner";
 import { FOLDER_MARK_PATH } from "./folder-records";
@@ -122,6 +123,7 @@ function openFolder() {
             sealKept: async () => {},
             leaving: 0,
             mayBeOlderCopy: false,
+            passedClashes: new StoredPassedClashes(new MemorySyncStateStore(), "v", Date.now),
             numberOf: async () => null,
             bring: async () => false,
             joinMoved: async () => false,

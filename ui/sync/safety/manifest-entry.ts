@@ -69,12 +69,16 @@ export function isLeftover({ leftover, contentHash, serverRevId, conflict }: Man
   return leftover !== undefined && leftover.contentHash === contentHash && serverRevId === null && !conflict;
 }
 
-/** Whether somebody is asked about values of a file. A conflict of the whole file comes first. */
-export function hasOpenValues(entry: ManifestEntry): entry is ClashingEntry {
-  return entry.clashes !== undefined && !entry.conflict;
+export type ClashingEntry = ManifestEntry & { readonly clashes: ValueClashes };
+
+export function isClashing(entry: ManifestEntry): entry is ClashingEntry {
+  return entry.clashes !== undefined;
 }
 
-export type ClashingEntry = ManifestEntry & { readonly clashes: ValueClashes };
+/** Whether somebody is asked about values of a file. A conflict of the whole file comes first. */
+export function hasOpenValues(entry: ManifestEntry): entry is ClashingEntry {
+  return isClashing(entry) && !entry.conflict;
+}
 
 /** Whether the file has something to send. In a conflict it waits for a choice. */
 export function isDirty(entry: ManifestEntry): boolean {

@@ -13,7 +13,16 @@ import type {
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { JointChange } from "./joint-change";
-import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead, lastHashOf } from "./manifest-entry";
+import {
+  type ClashingEntry,
+  isClashing,
+  isDirty,
+  isManifestEntry,
+  isNewer,
+  isOutboxEntry,
+  isServerHead,
+  lastHashOf,
+} from "./manifest-entry";
 
 /** Sealed contents that are held in memory, since most leave as soon as they are stored. */
 const RECENT_BYTES = 8 * 1024 * 1024;
@@ -40,6 +49,8 @@ export class StoredManifest implements ManifestStore {
   constructor(
     private readonly state: SyncStateStore,
     private readonly scope: string,
+    /** Awaited before a file is forgotten, or isn't here any more, about whose values somebody is still asked. */
+    private readonly passOn?: (entry: ClashingEntry) => Promise<void>,
   ) {}
 
   async hydrate(onProgress?: (completed: number) => void): Promise<{ readonly dropped: number }> {
@@ -211,6 +222,7 @@ export class StoredManifest implements ManifestStore {
   private writeAfterOthers(changeNow: () => SyncRecordsChange): Promise<void> {
     const written = this.writing.then(async () => {
       const change = changeNow();
+      for (const entry of this.passOn ? this.unanswered(change) : []) await this.passOn!(entry);
       const heads = this.otherHeadsAfter(change);
       await this.state.write(this.scope, this.recordsOf(change, heads));
       this.take(change, heads);
@@ -223,6 +235,16 @@ export class StoredManifest implements ManifestStore {
   onChange(listener: (change: SyncRecordsChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
+  }
+
+  private unanswered({ files = new Map() }: SyncRecordsChange): readonly ClashingEntry[] {
+    const asked = new Set(present(files).map(({ clashes }) => clashes?.id));
+    return [...files].flatMap(([file, next]) => {
+      const entry = this.files.get(file);
+      // Under another number, it may be the same question.
+      const isGone = !next?.clashes && (next?.path ?? null) === null;
+      return entry && isClashing(entry) && isGone && !asked.has(entry.clashes.id) ? [entry] : [];
+    });
   }
 
   /** The changed heads, undefined for those that the entry of their file names from now on. */

@@ -4,7 +4,9 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { newManifestEntry } from "../safety/manifest-entry";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { StoredRevisions } from "../safety/revision-store";
 import { carryRoot } from "./carry-state";
+import { stageShareState } from "./stage-state";
 
 it("takes no revision of the former key for newer than those of the next one, also after a crash", async () => {
   const state = new MemorySyncStateStore();
@@ -44,4 +46,22 @@ it("leaves nothing under a key that is back of what was to be sent there then", 
   const keys: string[] = [];
   for await (const [key] of state.entries("1", "")) keys.push(key);
   expect(keys).toEqual([STATE_KEYS.file + known.file]);
+});
+
+it("still has the two values about which somebody is asked once all goes out under a new key", async () => {
+  const state = new MemorySyncStateStore();
+  const sealed = (scope: string) => new StoredRevisions(state, scope, new Uint8Array(32).fill(7));
+  const keep = (version: string) => sealed("1").putBaseBytes("a", version, new TextEncoder().encode(version));
+  const clash = { member: ["status"], localBytesRef: await keep("mine"), presentBytesRef: await keep("theirs") };
+  const clashes = { id: "c", values: [clash], seenHash: null };
+  const asked: ManifestEntry = { ...newManifestEntry("a"), path: "a.md", clashes };
+  await state.write("1", new Map([[`${STATE_KEYS.file}a`, asked]]));
+  await stageShareState(state, "1", "2", () => false);
+  const entry = (await state.get("2", `${STATE_KEYS.file}a`)) as ManifestEntry;
+  const { localBytesRef, presentBytesRef } = entry.clashes!.values[0]!;
+  const kept = await Promise.all([localBytesRef, presentBytesRef].map((ref) => sealed("2").getBaseBytes(ref)));
+  expect(kept.map((version) => version.kind === "known" && new TextDecoder().decode(version.bytes!))).toEqual([
+    "mine",
+    "theirs",
+  ]);
 });

@@ -111,6 +111,7 @@ export class MountedVault implements SyncedVault {
   /** What the whole vault knows of the files from the time before they were shared. */
   seenFrom(before: SyncedBefore): SyncedBefore {
     return {
+      passedClashes: before.passedClashes,
       numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),

@@ -13,6 +13,7 @@ import { checkNoteAdmission } from "../../vault/fs/admission";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import { StoredPassedClashes } from "../safety/passed-clashes";
 import type { SealedBytes } from "../safety/payload";
 import { carryRoot } from "./carry-state";
 import { createShareFileCodec, type ShareFileCodec, type ShareRevisionInput } from "./file-codec";
@@ -113,6 +114,7 @@ class Device {
       },
       ...(this.before !== null && {
         before: {
+          passedClashes: new StoredPassedClashes(this.state, "v", Date.now),
           numberOf: async (path) => (path.endsWith("scan.png") ? "of the vault" : null),
           bring: async () => false,
           joinMoved: async () => false,

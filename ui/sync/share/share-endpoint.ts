@@ -226,6 +226,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   /** Leaves the folders to the vault. What others still send comes in. */
   giveBack(): void {
     this.isGivenBack = true;
+    // What somebody is asked about here is for the vault to ask from now on.
+    for (const { engine } of this.roots) engine.letGo();
   }
 
   /** Whether nothing new leaves for now, since somebody may have the share's key who is no longer in it. */

@@ -1,5 +1,5 @@
 import { STATE_KEYS } from "../../records/sync/constants";
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { ManifestEntry, ValueClashes } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { canBeMarked } from "../apply/secrecy";
@@ -21,6 +21,7 @@ export async function stageShareState(
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
     if (!isManifestEntry(value)) continue;
     if (value.path !== null) files.set(key, staged(value, isWithheld(value.path)));
+    if (value.path !== null && value.clashes) await takeAlong(state, from, value.file, refsOf(value.clashes), files);
     for (const [section, report] of reportedSections(value)) files.set(section, report);
   }
   await state.write(to, files);
@@ -42,4 +43,22 @@ function staged(
   const { evidenceRefs: _refs, evidenceStatus: _status, ...open } = conflict;
   const isOpen = { ...open, remoteRevId: CARRIED_REVISION };
   return { ...withoutBase, conflict: isOpen, serverRevId: CARRIED_REVISION };
+}
+
+/** The versions about which somebody is asked. All else that was kept of the file is of the last key alone. */
+async function takeAlong(
+  state: SyncStateStore,
+  from: string,
+  file: string,
+  refs: readonly string[],
+  files: Map<string, unknown>,
+): Promise<void> {
+  files.set(STATE_KEYS.baseRefs + file, refs);
+  for (const key of refs.flatMap((ref) => [STATE_KEYS.baseInfo + ref, STATE_KEYS.baseBytes + ref])) {
+    files.set(key, await state.get(from, key));
+  }
+}
+
+function refsOf({ values }: ValueClashes): readonly string[] {
+  return [...new Set(values.flatMap((clash) => [clash.localBytesRef, clash.presentBytesRef]))];
 }
