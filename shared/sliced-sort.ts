@@ -1,4 +1,4 @@
-import { Slices } from "./slices";
+import { inSlices } from "./slices";
 
 /** As many as are sorted at once. To compare names takes a microsecond. */
 const RUN = 250;
@@ -9,15 +9,15 @@ export async function sortInSlices<T>(
   compare: (a: T, b: T) => number,
   signal?: AbortSignal,
 ): Promise<T[]> {
-  const slices = new Slices();
-  const rest = async () => {
-    await slices.rest();
-    signal?.throwIfAborted();
-  };
+  return inSlices(sortInSteps(items, compare), signal);
+}
+
+/** The steps to the same, each of about a millisecond. */
+export function* sortInSteps<T>(items: readonly T[], compare: (a: T, b: T) => number): Generator<void, T[]> {
   let runs: T[][] = [];
   for (let from = 0; from < items.length; from += RUN) {
     runs.push(items.slice(from, from + RUN).sort(compare));
-    if (slices.due()) await rest();
+    yield;
   }
   while (runs.length > 1) {
     const merged: T[][] = [];
@@ -31,7 +31,7 @@ export async function sortInSlices<T>(
       let [l, r] = [0, 0];
       while (l < left.length && r < right.length) {
         run.push(compare(left[l]!, right[r]!) <= 0 ? left[l++]! : right[r++]!);
-        if (run.length % 1024 === 0 && slices.due()) await rest();
+        if (run.length % 1024 === 0) yield;
       }
       while (l < left.length) run.push(left[l++]!);
       while (r < right.length) run.push(right[r++]!);

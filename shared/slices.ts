@@ -50,12 +50,14 @@ export function restAfter(milliseconds: number): number {
 }
 
 /** Goes through the steps of a long work without holding anybody up, and gives what they come to. */
-export async function inSlices<Result>(steps: Iterable<unknown, Result>): Promise<Result> {
+export async function inSlices<Result>(steps: Iterable<unknown, Result>, signal?: AbortSignal): Promise<Result> {
   const slices = new Slices();
   const iterator = steps[Symbol.iterator]();
   for (let step = iterator.next(); ; step = iterator.next()) {
     if (step.done) return step.value;
-    if (slices.due()) await slices.rest();
+    if (!slices.due()) continue;
+    await slices.rest();
+    signal?.throwIfAborted();
   }
 }
 

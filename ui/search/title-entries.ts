@@ -1,4 +1,5 @@
 import { compareText } from "../../shared/json/values";
+import { sortInSteps } from "../../shared/sliced-sort";
 import { baseNameOf } from "../vault/index/path-rules";
 import { foldText } from "./fold-text";
 
@@ -49,6 +50,8 @@ interface LocalEntry<Entry extends TitledEntry = TitledEntry> {
   path: string | null;
 }
 
+const TEXTS_PER_STEP = 500;
+
 /**
  * Everything that a title finds, in the order in which lists show it: short titles first, so that an exact name stands
  * before all that only hold it. It is kept up to date entry by entry, and sorted in idle moments or as far as somebody
@@ -58,6 +61,8 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
   /** By the length of the title. */
   private readonly buckets: (LocalEntry<Entry>[] | undefined)[] = [];
   private readonly unsorted = new Set<number>();
+  /** Sorts them one by one. Begins again when an entry comes or goes. */
+  private sorting: Generator<void, void> | null = null;
   private readonly byKey = new Map<string, LocalEntry<Entry>>();
   private readonly order = new Intl.Collator(undefined, { sensitivity: "base" });
   /** What the last terms were found in, as long as the entries stay as they are. */
@@ -78,6 +83,7 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
   put(key: string, entry: Entry): void {
     this.remove(key);
     this.last = null;
+    this.sorting = null;
     const local: LocalEntry<Entry> = { entry, text: null, path: null };
     const { length } = entry.title;
     const bucket = this.buckets[length] ?? [];
@@ -93,6 +99,7 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
     if (!known) return false;
     this.byKey.delete(key);
     this.last = null;
+    this.sorting = null;
     const bucket = this.buckets[known.entry.title.length]!;
     bucket.splice(bucket.indexOf(known), 1);
     return true;
@@ -100,12 +107,23 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
 
   /** Sorts a part of what is left to sort; false when nothing is left. For idle moments. */
   sortSome(): boolean {
-    const [length] = this.unsorted;
-    if (length === undefined) return false;
-    this.unsorted.delete(length);
-    this.last = null;
-    for (const local of this.sort(this.buckets[length]!)) textOf(local);
+    this.sorting ??= this.sortInSteps();
+    if (this.sorting.next().done) this.sorting = null;
     return this.unsorted.size > 0;
+  }
+
+  private *sortInSteps(): Generator<void, void> {
+    for (const length of this.unsorted) {
+      const sorted = yield* sortInSteps(this.buckets[length]!, this.compare);
+      for (const [at, local] of sorted.entries()) {
+        textOf(local);
+        if (at % TEXTS_PER_STEP === TEXTS_PER_STEP - 1) yield;
+      }
+      this.buckets[length] = sorted;
+      this.unsorted.delete(length);
+      this.last = null;
+      yield;
+    }
   }
 
   /** Makes what entries are found by, a part at each step. */
@@ -136,7 +154,7 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
       return {
         length: entries.length,
         at: (index) => {
-          sorted ??= this.sort(entries);
+          sorted ??= entries.sort(this.compare);
           return sorted[index]?.entry;
         },
       };
@@ -144,11 +162,8 @@ export class TitleEntries<Entry extends TitledEntry = TitledEntry> {
     return joinRows(parts);
   }
 
-  private sort(entries: LocalEntry<Entry>[]): LocalEntry<Entry>[] {
-    return entries.sort((a, b) => {
-      return this.order.compare(a.entry.title, b.entry.title) || compareText(a.entry.id ?? "", b.entry.id ?? "");
-    });
-  }
+  private readonly compare = (a: LocalEntry<Entry>, b: LocalEntry<Entry>): number =>
+    this.order.compare(a.entry.title, b.entry.title) || compareText(a.entry.id ?? "", b.entry.id ?? "");
 }
 
 function isNarrower(terms: readonly string[], than: readonly string[]): boolean {

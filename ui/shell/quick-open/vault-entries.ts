@@ -1,6 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
-import { inSlices } from "../../../shared/slices";
+import { inSlices, SHORT_SLICE_MS, Slices } from "../../../shared/slices";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import type { SavedViewRecord } from "../../records/search/saved-views";
 import { TitleEntries } from "../../search/title-entries";
@@ -48,9 +48,9 @@ const requestIdle: WhenIdle = (work) => {
   return () => cancelIdleCallback(handle);
 };
 
-const NOTES_AT_ONCE = 2000;
-/** Enough for a vault of that many notes. */
-const STEPS_AT_ONCE = 3;
+const NOTES_AT_ONCE = 250;
+/** Enough for a vault of some thousand notes. */
+const STEPS_AT_ONCE = 24;
 /** What somebody looks for without a word is among these, or quicker found by one. */
 const MAX_LAST_CHANGED = 50;
 
@@ -157,7 +157,8 @@ export class VaultEntries {
   private prepareSoon(): void {
     this.callOffIdle();
     this.callOffIdle = this.whenIdle(() => {
-      if (this.readSome() || this.entries.sortSome()) this.prepareSoon();
+      const slices = new Slices(SHORT_SLICE_MS);
+      while (this.readSome() || this.entries.sortSome()) if (slices.due()) return this.prepareSoon();
     });
   }
 

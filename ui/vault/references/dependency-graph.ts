@@ -31,7 +31,8 @@ export interface ImpactOptions {
  */
 export class ReferenceDependencyGraph {
   private readonly sources = new Map<string, ReferenceSourceRecord>();
-  private readonly incoming = new Map<string, Incoming>();
+  /** By id or path as they are: the browser keeps a list of all keys, and each new text there lengthens its pauses. */
+  private readonly incoming = { note: new Map<string, Incoming>(), path: new Map<string, Incoming>() };
   /** What lies below each folder, at any depth. */
   private readonly sourcesBelow = new PathSets();
   private readonly targetsBelow = new PathSets();
@@ -91,12 +92,12 @@ export class ReferenceDependencyGraph {
   private change(before: ReferenceSourceRecord, record: ReferenceSourceRecord): void {
     const { path } = record.source;
     const { items: references, gone, come } = keepSame(before.references, record.references, isSameEntry);
-    const targets = new Set<string>();
-    for (const { target } of gone) targets.add(referenceTargetKey(target));
+    const targets = new Set<ReferenceTarget>();
+    for (const { target } of gone) targets.add(target);
     for (const [at, given] of come) {
       const { target } = this.incomingOf(given.target);
       references[at] = { ...given, target };
-      targets.add(referenceTargetKey(target));
+      targets.add(target);
     }
     this.enterAnew(path, references, targets);
 
@@ -129,9 +130,9 @@ export class ReferenceDependencyGraph {
   }
 
   /** Lists the references of a source to some targets anew. */
-  private enterAnew(path: string, references: readonly ReferenceEntry[], targets: ReadonlySet<string>): void {
+  private enterAnew(path: string, references: readonly ReferenceEntry[], targets: ReadonlySet<ReferenceTarget>): void {
     const changed = new Map<ReferenceTarget, ReferenceEntry[]>();
-    for (const key of targets) changed.set(this.incoming.get(key)!.target, []);
+    for (const target of targets) changed.set(target, []);
     for (const entry of references) changed.get(entry.target)?.push(entry);
     for (const [target, entries] of changed) {
       if (entries.length > 0) this.incomingOf(target).bySource.set(path, entries.length === 1 ? entries[0]! : entries);
@@ -141,10 +142,10 @@ export class ReferenceDependencyGraph {
 
   /** The source refers to the target no more. */
   private leave(path: string, target: ReferenceTarget): void {
-    const key = referenceTargetKey(target);
-    const bySource = this.incoming.get(key)?.bySource;
+    const bySource = this.sourcesOf(target);
     if (!bySource?.delete(path) || bySource.size > 0) return;
-    this.incoming.delete(key);
+    const key = addressOf(target);
+    this.incoming[target.kind].delete(key);
     for (const folder of targetFolders(target)) this.targetsBelow.delete(folder, key);
   }
 
@@ -161,19 +162,19 @@ export class ReferenceDependencyGraph {
 
   clear(): void {
     this.edgeCount = 0;
-    for (const map of [this.sources, this.incoming]) map.clear();
+    for (const map of [this.sources, this.incoming.note, this.incoming.path]) map.clear();
     for (const map of [this.sourcesBelow, this.targetsBelow, this.shorthandSources]) map.clear();
     this.generation += 1;
   }
 
   /** The sources with references to the note. */
   dependingOnNote(id: string): string[] {
-    return [...(this.incoming.get(`note:${id}`)?.bySource.keys() ?? [])];
+    return [...(this.incoming.note.get(id)?.bySource.keys() ?? [])];
   }
 
   /** The sources whose references lead to the path, or might if the file came, went or moved. */
   dependingOnPath(path: string): Set<string> {
-    const found = new Set(this.incoming.get(`path:${path}`)?.bySource.keys());
+    const found = new Set(this.incoming.path.get(path)?.bySource.keys());
     for (const key of [path, ...nameKeys(path)]) {
       for (const source of this.shorthandSources.ids(key)) found.add(source);
     }
@@ -186,8 +187,8 @@ export class ReferenceDependencyGraph {
     for (const { from } of moves) {
       if (this.sources.has(from)) found.add(from);
       for (const path of this.sourcesBelow.get(from)) found.add(path);
-      for (const key of [`path:${from}`, ...this.targetsBelow.get(from)]) {
-        for (const path of this.incoming.get(key)?.bySource.keys() ?? []) found.add(path);
+      for (const target of [from, ...this.targetsBelow.get(from)]) {
+        for (const path of this.incoming.path.get(target)?.bySource.keys() ?? []) found.add(path);
       }
     }
     return [...found].map((path) => this.sources.get(path)!);
@@ -195,7 +196,7 @@ export class ReferenceDependencyGraph {
 
   /** Each reference to the target, as a copy. */
   *visit(target: ReferenceTarget): IterableIterator<ReferenceRow> {
-    for (const [path, entries] of this.incoming.get(referenceTargetKey(target))?.bySource ?? []) {
+    for (const [path, entries] of this.sourcesOf(target) ?? []) {
       for (const entry of entriesOf(entries)) yield rowOf(entry, this.sources.get(path)!.source);
     }
   }
@@ -209,9 +210,9 @@ export class ReferenceDependencyGraph {
     const countedTargets = new Set<string>();
     let count = 0;
     let found = 0;
-    for (const [key, target] of new Map(targets.map((target) => [referenceTargetKey(target), target]))) {
+    for (const target of new Map(targets.map((target) => [referenceTargetKey(target), target])).values()) {
       let isReferredTo = false;
-      for (const [path, entries] of this.incoming.get(key)?.bySource ?? []) {
+      for (const [path, entries] of this.sourcesOf(target) ?? []) {
         const { source } = this.sources.get(path)!;
         if (excludedOwners?.has(source.ownerPath) || readable?.(source) === false) continue;
         isReferredTo = true;
@@ -233,12 +234,17 @@ export class ReferenceDependencyGraph {
     };
   }
 
+  private sourcesOf(target: ReferenceTarget): Incoming["bySource"] | undefined {
+    return this.incoming[target.kind].get(addressOf(target))?.bySource;
+  }
+
   private incomingOf(target: ReferenceTarget): Incoming {
-    const key = referenceTargetKey(target);
-    let incoming = this.incoming.get(key);
+    const key = addressOf(target);
+    const known = this.incoming[target.kind];
+    let incoming = known.get(key);
     if (!incoming) {
       incoming = { target: { ...target }, bySource: new Map() };
-      this.incoming.set(key, incoming);
+      known.set(key, incoming);
       for (const folder of targetFolders(target)) this.targetsBelow.add(folder, key);
     }
     return incoming;
@@ -261,6 +267,10 @@ function hasMany(record: ReferenceSourceRecord | undefined): boolean {
 
 function entriesOf(found: ReferenceEntry | ReferenceEntry[]): readonly ReferenceEntry[] {
   return Array.isArray(found) ? found : [found];
+}
+
+function addressOf(target: ReferenceTarget): string {
+  return target.kind === "note" ? target.id : target.path;
 }
 
 function targetFolders(target: ReferenceTarget): string[] {

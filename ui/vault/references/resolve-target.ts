@@ -20,6 +20,7 @@ import {
   type ReferenceSource,
   type ReferenceSourceRecord,
   type ReferenceSpecification,
+  type ReferenceTarget,
   type ResolvedReferenceTarget,
   referenceTargetKey,
 } from "./records";
@@ -79,24 +80,38 @@ export function* resolveInSteps(
   context: ReferenceResolutionContext,
 ): Generator<void, ReferenceSourceRecord | null> {
   if (!record.specifications) return null;
-  const entries = new Map<string, ReferenceEntry>();
+  const entries: ReferenceEntry[] = [];
+  // Nearly always the text alone tells references apart. The browser keeps a list of all keys: longer ones only lengthen
+  // its pauses.
+  const firsts = new Map<string, number>();
+  const others = new Map<string, number>();
   let looked = 0;
   for (const spec of [...record.specifications, ...propertySpecifications(record, context)]) {
     if (++looked % REFERENCES_PER_STEP === 0) yield;
     const kind = spec.noteTarget ? "reference-property" : spec.kind;
     const resolved = resolveReferenceTarget(spec.raw, kind, record.source, context, spec.bindingSpec);
     if (!resolved) continue;
-    const key = referenceKey(spec, referenceTargetKey(resolved.target));
-    const known = entries.get(key);
-    entries.set(key, known ? { ...known, count: known.count + spec.count } : entryOf(spec, resolved));
+    const first = entries[firsts.get(spec.raw) ?? -1];
+    const isFirst = !first || isSameReference(first, spec, resolved.target);
+    const places = isFirst ? firsts : others;
+    const key = isFirst ? spec.raw : referenceKey(spec, referenceTargetKey(resolved.target));
+    const place = places.get(key) ?? entries.length;
+    const known = entries[place];
+    entries[place] = known ? { ...known, count: known.count + spec.count } : entryOf(spec, resolved);
+    places.set(key, place);
   }
-  return { ...record, references: [...entries.values()] };
+  return { ...record, references: entries };
 }
 
 /** Whether a property of the source was a reference, or is one by these definitions. */
 export function refersByProperty(record: ReferenceSourceRecord, context: ReferenceResolutionContext): boolean {
   const was = record.references.some(({ kind }) => kind === "image-property" || kind === "reference-property");
   return was || [...propertySpecifications(record, context)].length > 0;
+}
+
+function isSameReference(known: ReferenceEntry, spec: ReferenceSpecification, target: ReferenceTarget): boolean {
+  const isAlike = known.kind === spec.kind && known.locator === spec.locator;
+  return isAlike && referenceTargetKey(known.target) === referenceTargetKey(target);
 }
 
 /** Tells the references of one record apart. Those of a body never hold a line feed, and there are very many of them. */
