@@ -4227,6 +4227,31 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "set", 326221331],
     ],
   ],
+  [
+    "a note stays that one device has moved, if another one has a new file in its old place",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "createLong", 266834215],
+      [1, "edit", 161653743],
+      [1, "type", 264919698],
+      [1, "move", 604552043],
+      [0, "create", 601349313],
+      [0, "edit", 1966470295],
+      [0, "type", 281211043],
+      [1, "type", 1900734043],
+      [0, "delete", 644071271],
+      [0, "rest", 1972944643],
+      [0, "create", 2146231914],
+      [1, "retouch", 1314901620],
+      [0, "fault", 324295855],
+      [0, "retouch", 693650061],
+      [0, "pause", 465503075],
+      [1, "renew", 202833323],
+      [0, "delete", 706670326],
+      [0, "start", 1640038023],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

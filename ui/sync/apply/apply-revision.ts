@@ -7,13 +7,13 @@ import { mergeBeside } from "../merge/merge-beside";
 import { newsOf } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
 import { isNewer, neverSent } from "../safety/manifest-entry";
-import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
+import { applyByFile, CARRIED_REVISION, freeNumber, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { comesAfter } from "./comes-after";
 import { isFromBefore } from "./decide";
 import { freePathBeside } from "./free-path";
 import { isOutdated, LocalFiles } from "./local-files";
-import { isOtherFile, wasSharedAt } from "./note-identity";
+import { isOtherFile, isSuccessor, wasSharedAt } from "./note-identity";
 import { publishHere } from "./private-note";
 
 /**
@@ -90,6 +90,13 @@ async function applyText(
     return applyBeside(context, revision, displaced);
   if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
   const known = manifest.get(meta.file);
+  if (known && (await isSuccessor(context, known, revision))) {
+    const file = freeNumber(manifest, known.path!);
+    await manifest.write({
+      files: new Map([[known.file, null] as const, [file, neverSent({ ...known, file })] as const]),
+    });
+    return applyText(context, revision, undefined);
+  }
   if (known) {
     // It comes from a shared folder, and may have been moved here since.
     const place = known.serverRevId === null && known.serverPath === null ? revision.agreedBefore?.place : undefined;

@@ -77,6 +77,20 @@ export async function isOtherFile(
   return here === null || syncedFileKind(path) === "opaque" || !isVersionOf(here, bytes);
 }
 
+/**
+ * Whether another device has put a new file in the place from which this one has moved a note. Without an id, it goes under
+ * the note's number there.
+ */
+export async function isSuccessor(
+  { vault }: Pick<RemoteApplyContext, "vault">,
+  { path: here, noteId, conflict }: ManifestEntry,
+  { path, bytes }: IncomingRevision,
+): Promise<boolean> {
+  if (here === null || here === path || noteId === null || conflict || noteIdIn(path, bytes!) !== null) return false;
+  const moved = await readOrNull(vault.fs, here);
+  return moved !== null && noteIdIn(here, moved) === noteId && !isVersionOf(moved, bytes!);
+}
+
 /** The revisions of the present file, the latest first. What was deleted before it at its path was another one. */
 export function sinceDeletion(lineage: readonly RevisionAncestor[]): readonly RevisionAncestor[] {
   const deletion = lineage.findIndex(({ contentHash }) => contentHash === null);
