@@ -123,7 +123,9 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const entry = manifest.get(file);
   const here = entry?.path ?? path;
   const shown = await options.shownFiles?.shownIn(here, bytes);
-  const secret = [...(shown?.keys() ?? [])].filter((place) => isMarked(engine, place));
+  const secret = [...(shown?.keys() ?? [])].filter(
+    (place) => isMarked(engine, place) || options.before?.isSecret(place) === true,
+  );
   if (!entry || secret.length === 0) return;
   // All that the others have goes out once more under a new key, or to a server that was set back.
   const isNew = entry.serverRevId === null && entry.lastUploadedAt === null && entry.lastAppliedRemoteAt === null;
@@ -145,9 +147,9 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
 }
 
 /** Also one that is to be secret, and of which nobody has taken note yet. */
-function isMarked({ manifest, options, privatePlaces }: EngineInternals, path: string): boolean {
-  const isPromised = !manifest.at(path) && canBeMarked(path) && privatePlaces.has(path);
-  return isPromised || manifest.at(path)?.mark === "secret" || options.before?.isSecret(path) === true;
+export function isMarked({ manifest, privatePlaces }: EngineInternals, path: string): boolean {
+  const entry = manifest.at(path);
+  return entry ? entry.mark === "secret" : canBeMarked(path) && privatePlaces.has(path);
 }
 
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */

@@ -39,7 +39,7 @@ import { Departed } from "./departed";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { ExcludedByName } from "./excluded-by-name";
-import { isCopyOfSecret, keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
+import { isCopyOfSecret, isMarked, keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isCarriedByShare } from "./handover";
@@ -445,8 +445,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   isSecret(path: string | null): boolean {
-    const { manifest, worklist } = this.engine;
-    return path === null ? worklist.secret.size > 0 : manifest.at(path)?.mark === "secret";
+    const { privatePlaces, worklist } = this.engine;
+    return path === null ? worklist.secret.size > 0 || !privatePlaces.isEmpty : isMarked(this.engine, path);
   }
 
   /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */

@@ -16,7 +16,7 @@ export async function settleApplying(
   engine: EngineInternals,
   entries: Iterable<ManifestEntry> = engine.manifest.entries(),
 ): Promise<void> {
-  const { manifest } = engine;
+  const { manifest, privatePlaces } = engine;
   const files = new Map<string, ManifestEntry | null>();
   for (const entry of entries) {
     const { file, path, applying, contentHash, noteId } = entry;
@@ -30,6 +30,8 @@ export async function settleApplying(
     if (!isWritten) {
       // A new one comes again. Of one that was deleted here, the server needn't say anything more.
       const isNew = wasNowhere && entry.serverRevId === null && !entry.conflict;
+      // Another program may have gone on with it: what lies there is still its owner's alone.
+      if (isNew && sight && entry.mark === "secret") await privatePlaces.keep(path!);
       const hasAll = !wasNowhere && sight?.noteId === noteId && (await hasAllOf(engine, entry, applying));
       const known = { ...entry, ...(wasNowhere && { path: null }), ...(hasAll && { ...accepted, mtime: 0 }) };
       files.set(file, isNew ? null : { ...known, applying: undefined });
