@@ -547,6 +547,7 @@ export class People {
       this.published.add(id);
       // Another device may have them, and hears of it later.
       this.words.release(this.keptIn.get(id) ?? []);
+      if (!idIn(texts[path]!)) this.words.release(this.wordsBeside(device, texts[path]!));
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
       // On another device, somebody may just have made it private, too.
@@ -649,6 +650,14 @@ export class People {
     const isIt = ([at, other]: [string, string]) => (id ? idIn(other) === id : at === path);
     const own = this.devices().filter((device) => device.owner === owner);
     return own.flatMap(({ disk }) => Object.entries(disk.texts()).flatMap((file) => (isIt(file) ? file[1] : [])));
+  }
+
+  /** What somebody has in their files beside any word of a text, on all their devices: it may have another name there. */
+  private wordsBeside({ owner }: ModelDevice, text: string): string[] {
+    const words = wordsIn(text);
+    const own = this.devices().filter((device) => device.owner === owner);
+    const found = own.flatMap(({ disk }) => Object.values(disk.texts()).map(wordsIn));
+    return found.filter((others) => others.some((word) => words.includes(word))).flat();
   }
 
   private async deleteFile(device: ModelDevice, path: string): Promise<void> {

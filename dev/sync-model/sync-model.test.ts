@@ -3955,6 +3955,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private picture stays so that another program gives the name of a shared one in another folder, and the other way round",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [1, "create", 139685784],
+      [0, "rest", 735857121],
+      [2, "hide", 177254702],
+      [2, "attach", 1683736837],
+      [0, "create", 258082501],
+      [2, "rest", 486412059],
+      [2, "swap", 1454719860],
+    ],
+  ],
+  [
     "a note that has left a folder which is shared no longer keeps its words, whatever begins in its place",
     stoppingSync,
     { devices: 3, indexed: [0, 1, 2] },

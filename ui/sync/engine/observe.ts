@@ -240,12 +240,17 @@ class Observation {
    * that id was here before, and isn't where it was. One without an id may have a copy with its old text, but the file
    * itself is somewhere else only if the storage says so, too.
    */
-  private isOther(entry: ManifestEntry, { noteId, inode }: Sight): boolean {
+  private isOther(entry: ManifestEntry, { noteId, inode, contentHash }: Sight): boolean {
     if (entry.noteId === null && entry.inode !== undefined && entry.inode !== inode) {
       const at = this.byInode.get(entry.inode);
       // Editors that keep the text before as "a.md~" write the file anew, which is still the same for everybody.
       const isMoved = at !== undefined && extensionOf(at) === extensionOf(entry.path!);
       if (isMoved && this.sights.get(at)?.contentHash === entry.contentHash) return true;
+    }
+    if (noteId === null && inode !== undefined && entry.inode !== inode && entry.contentHash !== contentHash) {
+      // It was elsewhere until now, and may be for other people.
+      const isIt = (other: ManifestEntry) => other.file !== entry.file && other.inode === inode;
+      if (someOf(this.engine.manifest.withContent(contentHash)).some(isIt)) return true;
     }
     if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;
