@@ -7,7 +7,7 @@ import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { historyVersionPath } from "../../../records/history/version-name";
 import type { FindUnseen } from "../../../records/sync/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { baseNameOf, notePath } from "../../index/path-rules";
+import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
 import { followLinks, type LinkPlan, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
@@ -188,7 +188,9 @@ async function withNewLinks(data: DataLayerInternals, plan: LinkPlan, time: numb
 async function textAt(data: DataLayerInternals, source: string, time: number): Promise<string | null> {
   const file = data.index.getFile(source);
   if (!file || file.lastModified <= time) return null;
-  if (Date.parse(file.created ?? "") > time) return "";
+  const isWithoutId = pathOfFileKey(source) !== null;
+  const madeAt = isWithoutId ? (file.seenSince ?? file.lastModified) : Date.parse(file.created ?? "");
+  if (madeAt > time) return "";
   const versions = await data.getVersions(source);
   const replaced = versions.findLast(({ timestamp, artifact }) => !artifact && Date.parse(timestamp) > time);
   return replaced ? decodeNoteText(await data.fs.read(historyVersionPath(source, replaced.filename))) : null;
