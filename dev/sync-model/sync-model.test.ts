@@ -4286,6 +4286,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "start", 1640038023],
     ],
   ],
+  [
+    "a file that goes to a shared folder just as that is shared no longer is deleted nowhere",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1515273319],
+      [1, "create", 55173271],
+      [2, "hide", 1318653435],
+      [2, "rest", 689287094],
+      [2, "attach", 241081331],
+      [0, "hide", 817423636],
+      [2, "moveFolder", 368359168],
+      [2, "work", 1556360067],
+      [0, "disconnect", 2049225216],
+      [2, "show", 1619148164],
+      [0, "create", 1413536891],
+      [1, "attach", 510141863],
+      [1, "hide", 1932582641],
+      [0, "edit", 1551217861],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
