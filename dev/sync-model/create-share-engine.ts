@@ -463,6 +463,7 @@ class ModelOwnerEngine implements ModelEngine {
         isIgnored: (path) => this.vault.isIgnored(path),
         isMovedBack: (note) => this.vault.isMovedBack(note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
+        isOutside: (noteId) => this.vault.isOutside(noteId),
         isSecret: (path) => this.vault.isSecret(path),
         takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),

@@ -3579,6 +3579,37 @@ it.each<readonly [string, readonly Step[]]>([
 
 it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   [
+    "a new file goes to everybody that has the place of a note which was moved out, and made private elsewhere",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "create", 864648530],
+      [0, "rest", 920914404],
+      [1, "hide", 1274853933],
+      [0, "kill", 1076356140],
+      [1, "connect", 1967180115],
+      [0, "create", 915342977],
+      [0, "swap", 911925996],
+    ],
+  ],
+  [
+    "a note stays with everybody whose place in the shared folder a private one has by now",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 985460351],
+      [1, "create", 859274489],
+      [0, "rest", 1968253872],
+      [0, "create", 2102372051],
+      [1, "attach", 1133783328],
+      [0, "mention", 515553889],
+      [1, "disconnect", 1623176608],
+      [0, "edit", 485744947],
+      [1, "swap", 1541670569],
+      [1, "hide", 117738219],
+    ],
+  ],
+  [
     "what somebody types into a private note just as its folder begins to be shared is on their other devices",
     ownerSync,
     { devices: 3, indexed: [0, 1, 2], hasNewcomers: true },

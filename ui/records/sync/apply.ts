@@ -84,6 +84,8 @@ export interface RemoteApplyContext {
   noteOf?(path: string): string | null;
   /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */
   livesElsewhere?(file: string, unsent: ManifestEntry): boolean;
+  /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
+  isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /** What the members of a shared folder have of a file that came back from there. */
   sharedContent?(path: string): Promise<Uint8Array | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
@@ -139,6 +141,8 @@ export interface SyncedBefore {
   isMovedBack(note: Pick<ManifestEntry, "noteId" | "inode">): Promise<boolean>;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
+  /** Whether a note lies in the vault where no folder is shared. */
+  isOutside(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */

@@ -3,7 +3,7 @@ import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../re
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
 import { newsOf } from "../safety/file-state";
-import { isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isNewer, neverSent, newManifestEntry } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { nameAfterMaker } from "./namesakes";
@@ -49,11 +49,12 @@ async function applyWithdrawal(
   known: ManifestEntry,
 ): Promise<ApplyResult> {
   if (isOfOthers(known)) {
-    return known.path === null ? applyDeletion(context, revision, known) : keepWithdrawn(context, known, revision);
+    if (known.path === null) return applyDeletion(context, revision, known);
+    if (known.conflict || !(await context.isSuccessor?.(known))) return keepWithdrawn(context, known, revision);
   }
   // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.
   await context.manifest.write({ heads: deletedHead(revision) });
-  await renumber(context.manifest, known, revision.path);
+  await renumber(context.manifest, isOfOthers(known) ? neverSent(known) : known, revision.path);
   return { kind: "applied" };
 }
 

@@ -34,6 +34,12 @@ export async function isNoteAt(
   return bytes !== null && !areOtherNotes(noteIdIn(path, bytes), noteId);
 }
 
+/** The same, if its id has to be there: whatever another program has put in its place may have none yet. */
+export async function hasNoteAt(fs: Pick<IVaultFs, "read">, path: string, noteId: string | null): Promise<boolean> {
+  const bytes = noteId === null ? null : await readOrNull(fs, path);
+  return bytes !== null && noteIdIn(path, bytes) === noteId;
+}
+
 /**
  * Whether two texts are one note, but for what the application adds to notes of other programs: an id, a title and dates.
  * Whoever has either lacks no word of the other.
@@ -121,7 +127,7 @@ export function isFromShare({ meta }: Pick<IncomingRevision, "meta">, lineage: r
 const STANDS_ALONE: ReadonlySet<SyncedFileKind> = new Set(["note", "text", "opaque"]);
 
 /** Whether two texts are so much alike that one was made from the other. Of an empty one, nothing but its name tells. */
-function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
+export function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
   const [lines, others] = [linesIn(one), linesIn(other)];
   if (lines === null || others === null) return false;
   const [fewer, more] = lines.length < others.length ? [lines, others] : [others, lines];

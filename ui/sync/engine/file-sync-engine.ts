@@ -19,7 +19,7 @@ import type { StartPhase, StartProgress, SyncConflictSummary } from "../../recor
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
-import { areOtherNotes, isNoteAt, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
@@ -51,7 +51,7 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { isBelow, lookAtFile, UNREADABLE_MS } from "./observe";
+import { isBelow, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -196,7 +196,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.
-      const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
+      const isMoved = entry.path === null || entry.path === path || !(await hasNoteAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
     return this.departed.numberOf(noteId);
@@ -353,7 +353,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = ({ path, serverRevId, inode: last }: ManifestEntry) =>
       path !== null && serverRevId !== null && !isShared(path) && inode !== undefined && last === inode;
     for (const entry of manifest.withNoteId(noteId)) {
-      if (isMeant(entry) && !(await isNoteAt(vault.fs, entry.path!, noteId))) return true;
+      if (isMeant(entry) && !(await hasNoteAt(vault.fs, entry.path!, noteId))) return true;
     }
     return false;
   }
@@ -365,6 +365,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const bytes = await acceptedContent(this.engine, file, serverRevId);
       if (bytes && isHiddenNote(serverPath, bytes)) return true;
     }
+    return false;
+  }
+
+  async isOutside(noteId: string): Promise<boolean> {
+    const { manifest, vault, isShared } = this.engine;
+    const known = [...manifest.withNoteId(noteId)].flatMap(({ path }) => (path === null || isShared(path) ? [] : path));
+    for (const path of known) if (await hasNoteAt(vault.fs, path, noteId)) return true;
+    // Another program may have moved it just now.
+    for (const path of await unknownNotes(this.engine)) if (await hasNoteAt(vault.fs, path, noteId)) return true;
     return false;
   }
 
@@ -905,6 +914,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onError: options.onError,
       livesElsewhere: (number, { contentHash: baseHash }) =>
         options.livesElsewhere?.({ number, noteId: null, baseHash }) === true,
+      isSuccessor: async ({ file, path, noteId, serverRevId }) => {
+        if (path === null || noteId !== null || !options.before) return false;
+        const before = await acceptedContent(this.engine, file, serverRevId);
+        const here = await readOrNull(vault.fs, path);
+        const formerId = before && noteIdIn(path, before);
+        if (formerId === null || !here || isVersionOf(before!, here)) return false;
+        return options.before.isOutside(formerId);
+      },
       memberLabel: () => remote.memberLabel?.() ?? null,
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,

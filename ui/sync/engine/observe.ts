@@ -271,7 +271,7 @@ class Observation {
     for (const [path, sight] of this.sights) {
       const { inode, noteId = null, lastSeenAt = 0 } = manifest.at(path) ?? {};
       if (noteId !== null && sight?.noteId === null && !this.isNoteSeen(noteId)) {
-        this.newNotes ??= await this.unknownNotes();
+        this.newNotes ??= await unknownNotes(this.engine);
         found.push(...this.newNotes.filter((other) => !this.isSeen(other)));
       }
       const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
@@ -299,19 +299,6 @@ class Observation {
     return [...this.sights.values()].some((sight) => sight?.noteId === noteId);
   }
 
-  /**
-   * Notes at names of which nothing is known yet. One in which somebody types has another number with each save, so that
-   * only its id tells where it went.
-   */
-  private async unknownNotes(): Promise<readonly string[]> {
-    const { manifest, vault, isSyncedHere } = this.engine;
-    const unknown: string[] = [];
-    for await (const { path, kind } of untilGone(vault.fs.walk(""))) {
-      if (kind === "file" && isMarkdownPath(path) && !manifest.at(path) && isSyncedHere(path)) unknown.push(path);
-    }
-    return unknown;
-  }
-
   private leaveForLater(path: string): void {
     this.sights.delete(path);
     this.unreadable.add(path);
@@ -328,7 +315,7 @@ class Observation {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
       if (!this.mayBeOneOfTwo(path)) continue;
-      this.newNotes ??= await this.unknownNotes();
+      this.newNotes ??= await unknownNotes(this.engine);
       for (const other of this.newNotes) if (!this.isSeen(other)) unseen.add(other);
     }
     return unseen;
@@ -548,6 +535,18 @@ class Observation {
     const outgoing = this.engine.manifest.outgoing(file);
     return outgoing !== undefined && !outgoing.blockedReason;
   }
+}
+
+/**
+ * Notes at names of which nothing is known yet. One in which somebody types has another number with each save, so that only
+ * its id tells where it went.
+ */
+export async function unknownNotes({ manifest, vault, isSyncedHere }: EngineInternals): Promise<readonly string[]> {
+  const unknown: string[] = [];
+  for await (const { path, kind } of untilGone(vault.fs.walk(""))) {
+    if (kind === "file" && isMarkdownPath(path) && !manifest.at(path) && isSyncedHere(path)) unknown.push(path);
+  }
+  return unknown;
 }
 
 /**

@@ -118,6 +118,7 @@ export class MountedVault implements SyncedVault {
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (note) => before.isMovedBack(note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
+      isOutside: (noteId) => before.isOutside(noteId),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),

@@ -121,6 +121,7 @@ class Device {
           isIgnored: () => false,
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
+          isOutside: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
