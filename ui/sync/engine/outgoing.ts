@@ -1,4 +1,5 @@
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { noteBeside } from "../../vault/fs/classification";
 import { freePathBeside } from "../apply/free-path";
 import { addressesOf } from "../safety/file-outbox";
 import { isInPlace, presentRevision } from "../safety/manifest-entry";
@@ -59,6 +60,7 @@ export class OutgoingPlanner {
     if (head?.file != null && head.file !== file && !this.staysBehind(head.file))
       return this.makeWay(entry, path, head.file, before);
     if (serverPath !== null) return this.move(entry, serverPath, path);
+    if (this.isAheadOfNote(path)) return WAIT;
     const last = this.isByFile ? engine.manifest.head(file) : head;
     return { kind: "put", entry, path, baseRevId: last?.revId ?? null };
   }
@@ -91,6 +93,18 @@ export class OutgoingPlanner {
     const entry = this.engine.manifest.get(file);
     if (!this.isByFile || entry === undefined || isInPlace(entry)) return false;
     return entry.isWithdrawn === true || this.engine.withheld.has(file);
+  }
+
+  /**
+   * Whether a new canvas or the like would leave before its note. Somebody else may have made one of the same name just now:
+   * whose note is there first keeps the name, and what lies beside the other one goes along with that.
+   */
+  private isAheadOfNote(path: string): boolean {
+    const { manifest, remote, withheld, worklist } = this.engine;
+    if (!remote.followsNotes(path)) return false;
+    const note = manifest.at(noteBeside(path));
+    if (!note || note.serverRevId !== null || note.conflict) return false;
+    return worklist.dirty.has(note.file) && !withheld.has(note.file);
   }
 
   /** What a shared folder no longer carries may be the very note that comes from another device. */

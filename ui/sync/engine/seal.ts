@@ -4,13 +4,14 @@ import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
 import { isHiddenNote } from "../apply/private-note";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { isKnownInShare, isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
-import type { RevisionToSeal } from "./remote";
+import { type RevisionToSeal, WithheldError } from "./remote";
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
@@ -62,6 +63,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const { entry, path } = step;
   const { remote, revisions, vault, options } = engine;
   const { file } = entry;
+  if (entry.serverRevId === null) requireNoteBeside(engine, entry.path!);
   if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
   if (entry.serverRevId === null && !options.before && (await isKnownInShare(engine, entry))) return null;
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
@@ -82,6 +84,18 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const changes = step.baseRevId === null ? null : await remote.sealUpdate(update);
   const content = changes ?? (await remote.sealContent({ file, path: entry.path!, bytes, contentHash }));
   return putOf(engine, step, content, head, baseBytesRef);
+}
+
+/**
+ * A new canvas or the like may not leave before anybody has seen its note, which another program may have written just now:
+ * somebody else's would seem to be the same file.
+ */
+function requireNoteBeside({ manifest, remote, lookNow }: EngineInternals, path: string): void {
+  const note = noteBeside(path);
+  // Handwriting names its note, wherever that is.
+  if (!remote.followsNotes(path) || sidecarKindOf(path) === "ink" || manifest.at(note)) return;
+  lookNow([note]);
+  throw new WithheldError("sidecar-owner-unavailable");
 }
 
 /** What brings content to the server that is sealed already. */

@@ -1,5 +1,7 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { movedAside } from "../apply/arrival";
 import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
@@ -24,7 +26,24 @@ export async function stepAside(
   const follow = await engine.vault.planMove?.({ from, to }, writtenBeside(engine, entry));
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
   await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
+  await bringBeside(engine, from, to);
   await follow?.();
+}
+
+/**
+ * What stands beside a note and was never sent goes along when the note gets another name from sync: no revision will bring
+ * it there.
+ */
+export async function bringBeside(engine: EngineInternals, from: string, to: string): Promise<void> {
+  if (from === to || !isMarkdownPath(from)) return;
+  const { manifest } = engine;
+  for (const ending of NOTE_COMPANION_SUFFIXES) {
+    const [left, place] = [pathBesideNote(from, ending), pathBesideNote(to, ending)];
+    const entry = manifest.at(left);
+    if (!entry || entry.serverRevId !== null || entry.conflict || entry.applying) continue;
+    if (!(await moveHere(engine, left, place))) engine.lookNow([left, place]);
+    else await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
+  }
 }
 
 /**

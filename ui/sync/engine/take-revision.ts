@@ -25,6 +25,7 @@ import { followMoved } from "./leftovers";
 import { isTakenOutThere, joinWhereItLies } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
+import { bringBeside } from "./step-aside";
 import {
   hideAsOwnerDid,
   isBeingPublished,
@@ -259,6 +260,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   if (revision.bytes === null) await rememberLeft(engine, file);
   if (moved) await rememberBrought(engine, revision);
   const before = manifest.get(file);
+  const inTheWay = manifest.at(path);
   const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
   const result = await applyRevision(engine, {
     ...revision,
@@ -283,6 +285,10 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
     const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
     return isInTheWay ? rest(engine, one, "cannot-be-written") : AGAIN;
+  }
+  for (const note of [before, inTheWay]) {
+    const to = note && manifest.get(note.file)?.path;
+    if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
   }
   engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
   engine.incoming.remove(item);

@@ -11,6 +11,7 @@ import { STATE_KEYS } from "../../records/sync/constants";
 import type { KnownFile } from "../../vault/data-layer/operations/sharing";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
+import { noteText } from "../../vault/index/test-index";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
@@ -771,6 +772,8 @@ async function openFolderThatLacksNote() {
   // A timer must not end before that clock says so. What comes only after half an hour is late.
   mine.setTimer = (work, ms) => (ms < 20 * 60_000 ? setTimeout(work, ms / 1000 + 10) : null);
   await mine.start();
+  his.put("a.md", "---\nid: a\nlocked: 1\nlockedKey: key\n---\nsealed\n");
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(1);
   his.put("a.canvas.json", "{}");
   await expect.poll(() => mine.progress.quarantinedRevisions).toHaveLength(1);
   return folder;
@@ -802,6 +805,7 @@ it("keeps what is here when the key changes and its own next revision can't be t
   await mine.endpoint.carryAbsentTo(next.endpoint);
   for (const device of [mine, next, his]) await device.stop();
   anna.completeRotation(next.keyGeneration);
+  await his.fs.delete("Work/Anna's/a.md");
   const later = new Device(bert, codec, "Work/Anna's", his.fs.texts());
   await carryRoot(his.state, `s:${ROOT}`, "carried");
   for await (const record of his.state.entries("carried", "")) await later.state.write(`s:${ROOT}`, new Map([record]));
@@ -809,7 +813,7 @@ it("keeps what is here when the key changes and its own next revision can't be t
   await later.start();
   await expect.poll(() => later.progress.quarantinedRevisions).toHaveLength(1);
   await later.endpoint.settled();
-  expect(later.files).toEqual({ "a.canvas.json": "{}" });
+  expect(later.files).toEqual(his.files);
 });
 
 it("keeps private notes here, and what a reader changes", async () => {
@@ -1103,6 +1107,26 @@ it.each([
     );
   await expect.poll(() => makers(mine)).toEqual(expected);
   expect(makers(his)).toEqual(expected);
+});
+
+it("lets a canvas leave after its note, and has one that was never sent follow the note that others rename", async () => {
+  const { mine, his } = await openFolder({ "Projects/Board.md": noteText("board", "Board", "") });
+  await expect.poll(() => Object.keys(his.files)).toEqual(["Board.md"]);
+  await his.stop();
+  his.fs.put("Work/Anna's/Board.canvas.json", '{"his":1}');
+  await mine.fs.rename("Projects/Board.md", "Projects/Plan.md");
+  mine.endpoint.look(["Projects/Board.md", "Projects/Plan.md"]);
+  await mine.endpoint.settled();
+  await his.start();
+  await expect.poll(() => Object.keys(mine.files)).toEqual(["Plan.canvas.json", "Plan.md"]);
+  expect(his.files).toEqual(mine.files);
+
+  // Another program writes the note last.
+  his.put("Trip.canvas.json", "{}");
+  await expect.poll(() => his.progress.withheldFiles).toMatchObject([{ path: "Work/Anna's/Trip.canvas.json" }]);
+  his.put("Trip.md", noteText("trip", "Trip", ""));
+  await expect.poll(() => Object.keys(mine.files), { timeout: 10_000 }).toContain("Trip.canvas.json");
+  expect(Object.keys(mine.files)).toContain("Trip.md");
 });
 
 it("says nothing of files whose folder isn't there", async () => {
