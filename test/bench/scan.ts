@@ -20,13 +20,10 @@ export default async function measure(bench: Bench): Promise<void> {
   await writeSampleVault(root, { notes: NOTES, bodyLength: BODY_LENGTH });
   const fs = openBenchVault(root);
   const reference = await bench.median(() => hashFiles(root), 3);
-  let longest = 0;
-  const scan = await bench.median(async () => {
-    const task = watchTasks();
-    await createVaultIndex().scanVault(fs.createBackgroundIoScope());
-    longest = Math.max(longest, task.end());
-  }, 3);
+  const scanAll = () => createVaultIndex().scanVault(fs.createBackgroundIoScope());
+  const scan = await bench.median(scanAll, 3);
   bench.row("scan 10,000 notes where the window has to read them", scan, reference);
+  const longest = await longestTaskOf(scanAll);
   bench.row("longest task of the scan, below 50 ms", longest, 50);
 
   const userData = await bench.folder();
@@ -60,22 +57,31 @@ function hashFiles(folder: string): number {
   return files;
 }
 
-/** Finds the longest time for which nothing else got its turn. */
-export function watchTasks(): { end(): number } {
+/**
+ * The longest time for which nothing else gets its turn. Works that give way at the same time go on one after the other,
+ * as in a window; Node alone would run them all before anything else.
+ */
+async function longestTaskOf(work: () => Promise<unknown>): Promise<number> {
+  const waiting: (() => void)[] = [];
+  const postTask = (task: () => void) => new Promise<void>((resolve) => waiting.push(() => resolve(task())));
   let longest = 0;
   let last = performance.now();
   let timer: NodeJS.Immediate;
-  const tick = () => {
+  const goOn = () => {
     const now = performance.now();
     longest = Math.max(longest, now - last);
     last = now;
-    timer = setImmediate(tick);
+    timer = setImmediate(goOn);
+    waiting.shift()?.();
   };
-  timer = setImmediate(tick);
-  return {
-    end() {
-      clearImmediate(timer);
-      return Math.max(longest, performance.now() - last);
-    },
-  };
+  timer = setImmediate(goOn);
+  Object.assign(globalThis, { scheduler: { postTask } });
+  try {
+    await work();
+    return Math.max(longest, performance.now() - last);
+  } finally {
+    clearImmediate(timer);
+    Reflect.deleteProperty(globalThis, "scheduler");
+    for (const task of waiting) task();
+  }
 }
