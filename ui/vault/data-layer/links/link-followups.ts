@@ -191,7 +191,12 @@ async function textAt(data: DataLayerInternals, source: string, time: number): P
   const isWithoutId = pathOfFileKey(source) !== null;
   const madeAt = isWithoutId ? (file.seenSince ?? file.lastModified) : Date.parse(file.created ?? "");
   if (madeAt > time) return "";
-  const versions = await data.getVersions(source);
-  const replaced = versions.findLast(({ timestamp, artifact }) => !artifact && Date.parse(timestamp) > time);
-  return replaced ? decodeNoteText(await data.fs.read(historyVersionPath(source, replaced.filename))) : null;
+  try {
+    const versions = await data.getVersions(source);
+    const replaced = versions.findLast(({ timestamp, artifact }) => !artifact && Date.parse(timestamp) > time);
+    return replaced ? decodeNoteText(await data.fs.read(historyVersionPath(source, replaced.filename))) : null;
+  } catch {
+    // A note comes back also where the History of others can't be read.
+    return null;
+  }
 }
