@@ -4338,6 +4338,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1551217861],
     ],
   ],
+  [
+    "a note stays that one device moved out of a shared folder and on from there, and another one back into the folder",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [1, "rest", 469417400],
+      [0, "create", 102759546],
+      [2, "disconnect", 1326125263],
+      [1, "set", 290958824],
+      [1, "set", 510394930],
+      [0, "pause", 426566597],
+      [0, "move", 1042237554],
+      [2, "pause", 1631836916],
+      [1, "work", 931467929],
+      [2, "connect", 1117078921],
+      [0, "move", 1777872742],
+      [2, "move", 756533774],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -137,8 +137,8 @@ export interface SyncedBefore {
   bring(file: string, to: string, noteId: string): Promise<boolean>;
   /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */
   isIgnored(path: string): boolean;
-  /** Whether a note lies in the folder again, from where the vault still has it elsewhere. */
-  isMovedBack(note: Pick<ManifestEntry, "noteId" | "inode">): Promise<boolean>;
+  /** Whether a note, as the share knows it, lies in the folder again, from where the vault still has it elsewhere. */
+  isMovedBack(there: ManifestEntry): Promise<boolean>;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether a note lies in the vault where no folder is shared. */

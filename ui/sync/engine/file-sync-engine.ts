@@ -19,6 +19,7 @@ import type { StartPhase, StartProgress, SyncConflictSummary } from "../../recor
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
+import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
@@ -347,13 +348,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.ignoreRules.has(path);
   }
 
-  async isMovedBack({ noteId, inode }: Pick<ManifestEntry, "noteId" | "inode">): Promise<boolean> {
+  async isMovedBack(there: ManifestEntry): Promise<boolean> {
     const { manifest, vault, isShared } = this.engine;
+    const { noteId, inode } = there;
+    // Of one that isn't at its old place any more, whoever took it out of the folder knew if this device had brought it there.
+    const isAway = (path: string | null) => (path === null ? !isFromHere(there) : !isShared(path));
     // A copy of it may have been deleted there.
     const isMeant = ({ path, serverRevId, inode: last }: ManifestEntry) =>
-      path !== null && serverRevId !== null && !isShared(path) && inode !== undefined && last === inode;
+      serverRevId !== null && isAway(path) && inode !== undefined && last === inode;
     for (const entry of manifest.withNoteId(noteId)) {
-      if (isMeant(entry) && !(await hasNoteAt(vault.fs, entry.path!, noteId))) return true;
+      if (isMeant(entry) && (entry.path === null || !(await hasNoteAt(vault.fs, entry.path, noteId)))) return true;
     }
     return false;
   }
