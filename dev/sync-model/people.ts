@@ -77,6 +77,11 @@ export class People {
     return this.copiedIds.has(noteId) || this.scatteredIds.has(noteId);
   }
 
+  /** Whether somebody has copied a note with its id, wherever the copies are now. */
+  hasCopies(noteId: string | undefined): boolean {
+    return this.copiedIds.has(noteId);
+  }
+
   hasPrivateNotes = false;
   /** Somebody has made a note private that has no id. */
   hasHiddenNameless = false;
@@ -591,9 +596,9 @@ export class People {
       this.change(device, note, texts[note]!);
       const shown = `![[${path}]]\n`;
       device.disk.put(note, `${texts[note]!}${shown}`);
-      // Another device of theirs may have made it private meanwhile.
+      // Another device of theirs may have made it private meanwhile. Whoever works here doesn't know, and lets others see it.
       const isPublished = this.publishedForGood.has(`${idIn(texts[note]!)} of ${device.owner}`);
-      const isForOthers = isPublished || !this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      const isForOthers = isPublished || !isPrivate(texts[note]!);
       // Somebody else may just have made it private, and takes back what it showed.
       const isTakenBack = ({ owner }: ModelDevice) =>
         owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);

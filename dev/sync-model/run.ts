@@ -341,7 +341,7 @@ class Run {
           throw new Problem(`a note says twice that it is private: ${path}`);
         if (!idIn(text)) continue;
         const note = `${idIn(text)} of ${device.owner}`;
-        if (seen.has(note)) copied.add(note);
+        if (seen.has(note) || this.people.hasCopies(idIn(text))) copied.add(note);
         seen.add(note);
         if ((marks.get(note) ?? isPrivate(text)) !== isPrivate(text)) differing.add(note);
         marks.set(note, isPrivate(text));

@@ -1,6 +1,7 @@
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { isHiddenNote } from "./private-note";
+import { canBeMarked } from "./secrecy";
 
 /**
  * By then, whoever still wrote to a note's old place has found the new one, or begun another note. Nor does this device's
@@ -25,8 +26,8 @@ export class RecentKeys {
     }
   }
 
-  get isEmpty(): boolean {
-    return this.keptAt.size === 0;
+  protected get keys(): Iterable<string> {
+    return this.keptAt.keys();
   }
 
   has(key: string): boolean {
@@ -55,6 +56,12 @@ export class RecentKeys {
 export class PrivatePlaces extends RecentKeys {
   constructor(state: SyncStateStore, scope: string, now: () => number) {
     super(state, scope, STATE_KEYS.privatePlace, now);
+  }
+
+  /** Whether any of these places is that of a file that is no note. */
+  get hasFiles(): boolean {
+    for (const path of this.keys) if (canBeMarked(path)) return true;
+    return false;
   }
 
   /** Before a file with these bytes goes from there. */

@@ -119,7 +119,7 @@ export async function reveal(engine: EngineInternals, path: string): Promise<voi
 export async function revealShown(engine: EngineInternals, { file, path, bytes }: ContentOfFile): Promise<void> {
   const { manifest, options, privatePlaces, worklist } = engine;
   const lastKey = options.shownFiles?.lastKey;
-  if (worklist.secret.size === 0 && privatePlaces.isEmpty && !options.before?.isSecret(null)) return;
+  if (worklist.secret.size === 0 && !privatePlaces.hasFiles && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
   const here = entry?.path ?? path;
   const shown = await options.shownFiles?.shownIn(here, bytes);

@@ -459,7 +459,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   isSecret(path: string | null): boolean {
     const { privatePlaces, worklist } = this.engine;
-    return path === null ? worklist.secret.size > 0 || !privatePlaces.isEmpty : isMarked(this.engine, path);
+    return path === null ? worklist.secret.size > 0 || privatePlaces.hasFiles : isMarked(this.engine, path);
   }
 
   /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */

@@ -247,7 +247,8 @@ class Observation {
       const isMoved = at !== undefined && extensionOf(at) === extensionOf(entry.path!);
       if (isMoved && this.sights.get(at)?.contentHash === entry.contentHash) return true;
     }
-    if (noteId === null && inode !== undefined && entry.inode !== inode && entry.contentHash !== contentHash) {
+    const isNews = entry.inode !== inode && entry.contentHash !== contentHash;
+    if (isNews && inode !== undefined && canBeMarked(entry.path!)) {
       // It was elsewhere until now, and may be for other people.
       const isIt = (other: ManifestEntry) => other.file !== entry.file && other.inode === inode;
       if (someOf(this.engine.manifest.withContent(contentHash)).some(isIt)) return true;
@@ -378,7 +379,7 @@ class Observation {
         const [match] = filesLike(sight)
           .filter(({ file }) => lost.has(file))
           .sort((a, b) => Number(isNamesake(b, path)) - Number(isNamesake(a, path)));
-        if (!match) continue;
+        if (!match || (filesLike === withNoteId && (await this.isCopyInShare(match, path)))) continue;
         this.found(match, path, sight);
         lost.delete(match.file);
         unclaimed.delete(path);
@@ -399,6 +400,16 @@ class Observation {
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
+  /**
+   * Whether a note is another one than the file that has gone, though both have one id: a shared folder has it under a number
+   * of its own. Else what others see would take the place of a private copy, and publish that.
+   */
+  private async isCopyInShare({ file }: ManifestEntry, path: string): Promise<boolean> {
+    const { remote } = this.engine;
+    if (!remote.isInSharedFolder(path)) return false;
+    return ((await remote.numberInShare(path, this.sights.get(path)!.noteId)) ?? file) !== file;
+  }
+
   private async numberElsewhere(path: string): Promise<string | "of another" | null> {
     const { options, manifest, remote, lookNow } = this.engine;
     const { noteId } = this.sights.get(path)!;
