@@ -4375,6 +4375,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "move", 756533774],
     ],
   ],
+  [
+    "a note goes on to show a new picture that gives way to another one, also if the note left before the picture was done",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2], pasting: [2] },
+    [
+      [2, "create", 117960424],
+      [2, "hide", 2132078027],
+      [1, "rest", 435685775],
+      [2, "attach", 1960377241],
+      [0, "hide", 1039674635],
+      [0, "create", 1532330075],
+      [2, "edit", 754712495],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1,4 +1,5 @@
 import { fileNameOf, joinPath, MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../shared/fs/paths";
+import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
@@ -25,15 +26,18 @@ export function freePathBeside(
   }
 }
 
-/** The same, also beside files that another engine has here: a vault's knows nothing of those that a share carries. */
+/**
+ * The same beside what a share carries, of which the vault knows nothing. Whatever else lies there unknown was only just put
+ * there, and the next look tells what it is.
+ */
 export async function freePathHere(
-  { manifest, vault }: { readonly manifest: ManifestStore; readonly vault: { readonly fs: Pick<SyncedFiles, "stat"> } },
+  { manifest, vault, isShared }: Pick<RemoteApplyContext, "manifest" | "vault" | "isShared">,
   path: string,
 ): Promise<string> {
   const taken = new Set<string>();
   for (;;) {
     const free = freePathBeside(manifest, path, (other) => taken.has(other));
-    if ((await vault.fs.stat(free)) === null) return free;
+    if (!isShared?.(free) || (await vault.fs.stat(free)) === null) return free;
     taken.add(free);
   }
 }

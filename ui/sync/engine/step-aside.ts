@@ -11,6 +11,9 @@ import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
 
+/** Whoever adds a picture to a note writes both, one soon after the other. */
+const TOGETHER_MS = 10_000;
+
 /** Gives a file a free name here, because the server has another one at its path. What is written here goes on to show it. */
 export async function stepAside(
   engine: EngineInternals,
@@ -51,7 +54,7 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
  * send, and those that this device has sent since the file is here.
  */
 function writtenBeside({ manifest }: EngineInternals, { file, changedAt, mtime }: ManifestEntry): string[] {
-  const since = changedAt ?? mtime;
+  const since = (changedAt ?? mtime) - TOGETHER_MS;
   return [...manifest.entries()].flatMap((entry) => {
     const { path, lastUploadedAt, lastAppliedRemoteAt } = entry;
     const isFromHere = (lastUploadedAt ?? 0) >= Math.max(since, lastAppliedRemoteAt ?? 0);
