@@ -4389,6 +4389,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "edit", 754712495],
     ],
   ],
+  [
+    "a note without an id that two computers open stays one note, if one of them makes it private",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1797317971],
+      [0, "rest", 279064365],
+      [0, "type", 349879844],
+      [1, "hide", 358277989],
+      [1, "type", 1834815212],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

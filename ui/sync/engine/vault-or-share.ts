@@ -241,7 +241,8 @@ async function agreedInShare(
   const { remote, manifest, vault } = engine;
   const { path, meta } = revision;
   const { file, contentHash: theirs } = meta;
-  if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
+  if (!remote.hasShares) return null;
+  if (remote.isInSharedFolder(path)) return agreedBeforePrivate(engine, revision);
   const present = manifest.at(path);
   // Two devices may have moved it to the same place.
   const same = manifest.get(file) ?? (present?.noteId === noteId && present.serverRevId === null ? present : undefined);
@@ -281,6 +282,17 @@ async function agreedInShare(
   if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
+}
+
+/** The same of a note that its owner has made private in a folder that is still shared. */
+async function agreedBeforePrivate(
+  { remote }: EngineInternals,
+  { path, meta }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const bytes = meta.after === undefined ? null : await remote.sharedContent(path, meta.file);
+  const contentHash = bytes && (await hashOf(bytes));
+  if (contentHash === null || !isAfter(meta, contentHash)) return null;
+  return { contentHash, bytes, place: path, isGone: false, theirs: "later" };
 }
 
 /**
