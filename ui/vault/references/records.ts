@@ -86,6 +86,8 @@ export interface ReferenceSourceRecord {
   /** The file holds what couldn't be read, so there may be more references. */
   readonly unsupported: boolean;
   readonly absent?: true;
+  /** The file couldn't be read. What it refers to is found out once that is needed. */
+  readonly unread?: true;
   // The file that was read. Missing while an open view may hold something newer than the file.
   readonly sourceSize?: number;
   readonly sourceModifiedAt?: number;

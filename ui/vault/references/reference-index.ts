@@ -29,7 +29,7 @@ import type {
   ReferenceTarget,
 } from "./records";
 import { refersByProperty } from "./resolve-target";
-import { absentRecord, SourceReader, type SourceReading } from "./source-reader";
+import { absentRecord, SourceReader, type SourceReading, unreadRecord } from "./source-reader";
 import { ReferenceSourceTable } from "./source-table";
 
 type PreparedReading = SourceReading & {
@@ -152,6 +152,12 @@ export class ReferenceIndex {
       if (found.length >= limit) break;
     }
     return found;
+  }
+
+  /** Of the sources that can't be read. What is known of them may be out of date. */
+  unreadRecords(): ReferenceSourceRecord[] {
+    const found = this.diagnostics(Number.POSITIVE_INFINITY).filter(({ reason }) => reason === "unreadable");
+    return found.map(({ source }) => unreadRecord(source));
   }
 
   occurrences(path: string, target: ReferenceTarget, options?: OccurrenceOptions): Promise<ReferenceOccurrence[]> {

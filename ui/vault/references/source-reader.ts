@@ -141,3 +141,8 @@ export function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
     extractorVersion: EXTRACTOR_VERSIONS[source.format],
   };
 }
+
+/** Stands for what a source refers to until it can be read. */
+export function unreadRecord(source: ReferenceSource): ReferenceSourceRecord {
+  return { source, revision: NO_REVISION, references: NOTHING, unsupported: true, unread: true };
+}

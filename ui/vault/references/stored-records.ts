@@ -33,7 +33,7 @@ export function readReferenceRecords(document: unknown): ReferenceSourceRecord[]
 
 function isReferenceRecord(value: unknown): value is ReferenceSourceRecord {
   if (!isPlainObject(value)) return false;
-  const { source, revision, references, specifications, propertyFields, unsupported, absent } = value;
+  const { source, revision, references, specifications, propertyFields, unsupported, absent, unread } = value;
   return (
     isSource(source) &&
     typeof revision === "string" &&
@@ -47,6 +47,7 @@ function isReferenceRecord(value: unknown): value is ReferenceSourceRecord {
           .every((field) => typeof field === "string"))) &&
     typeof unsupported === "boolean" &&
     (absent === undefined || absent === true) &&
+    (unread === undefined || unread === true) &&
     [value["sourceSize"], value["sourceModifiedAt"], value["extractorVersion"]].every(isOptionalNumber)
   );
 }

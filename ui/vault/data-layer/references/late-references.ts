@@ -120,10 +120,14 @@ export class LateReferences {
       await data._referenceResolution(),
       waiting.map(({ moves }) => moves),
     );
-    const plans: ReferenceRepairPlan[] = [];
+    const references = data._referenceSources();
+    const unread = references.unreadRecords();
+    const unreadPaths = new Set(unread.map(({ source }) => source.path));
+    const plans: ReferenceRepairPlan[] = unread.map((record) => ({ record: past.recordOf(record), edits: [] }));
     const slices = new Slices();
-    for (const record of [...data._referenceSources().index.records()]) {
+    for (const record of [...references.index.records()]) {
       if (slices.due()) await slices.rest();
+      if (unreadPaths.has(record.source.path)) continue;
       const named = record.references.some(({ target }) => target.kind === "path");
       if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
       const plan = planReferenceRepair(past.recordOf(record), all);

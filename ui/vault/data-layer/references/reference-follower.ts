@@ -83,6 +83,7 @@ async function affectedSources(
     // One file that can't be read must not keep others from being moved.
     console.warn("Not all references to moved files are known", error);
   });
+  const unread = references.unreadRecords();
   const sources = new Set(references.index.affectedByMoves(moves));
   // A name alone may find another file than before.
   for (const path of new Set(moves.flatMap(({ from, to }) => [from, to]))) {
@@ -92,7 +93,8 @@ async function affectedSources(
       if (record) sources.add(record);
     }
   }
-  return [...sources];
+  const unreadPaths = new Set(unread.map(({ source }) => source.path));
+  return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread];
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */
@@ -123,8 +125,12 @@ async function finishRepair(
     ...repair,
     stage: repair.moves.length > 0 ? "moved" : "complete",
   };
-  const tellDelayed = (paths: readonly string[]) =>
-    data.deps.onLinksDelayed?.(paths.map((path) => pathAfterMoves(path, moved.moves)));
+  // Nobody knows whether those that can't be read name the files at all.
+  const unread = new Set(moved.plans.flatMap(({ record: { unread, source } }) => (unread ? [source.path] : [])));
+  const tellDelayed = (paths: readonly string[]) => {
+    const known = paths.filter((path) => !unread.has(path));
+    if (known.length > 0) data.deps.onLinksDelayed?.(known.map((path) => pathAfterMoves(path, moved.moves)));
+  };
   try {
     await data._saveReferenceOperation(moved);
   } catch (error) {

@@ -355,3 +355,22 @@ it("tells what would break if files were deleted", async () => {
     expect(preview).toMatchObject({ count: 4, deletedOwnerPaths: ["img/b.png", "Bare.md"] });
   await expect(data.previewFileDeletion([{ kind: "path", path: "none" }])).rejects.toThrow("no longer exists");
 });
+
+it.each([
+  ["known", undefined],
+  ["still to be found", 0],
+])("lets a canvas follow that can't be read while a picture moves and references are %s", async (_, atMost) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const deps = atMost === undefined ? {} : { referencesBeforeMove: atMost };
+  const { data, fs } = await open(FILES, deps);
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation.startsWith("read") && path === "Board.canvas.json") throw new Error("The file is in use.");
+  };
+  await data.renameVaultFile("img/b.png", "c.png");
+  await expect.poll(async () => (await data.getFileReferenceRepair())?.failures).toEqual(["Board.canvas.json"]);
+  await data.shutdown();
+
+  const next = await open(fs.restart(), deps);
+  await next.data.retryFileReferenceRepair();
+  expect(await next.text("Board.canvas.json")).toBe(canvas("img/c.png"));
+});

@@ -20,6 +20,7 @@ import { previewFileDeletion } from "./deletion-preview";
 import { planMoveIn } from "./moves-in-files";
 import { planRedirect } from "./redirected-paths";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
+import { planUnread } from "./unread-sources";
 
 const MAX_OPERATION_BYTES = 16 * 1024 * 1024;
 const MAX_PLANS_BYTES = 64 * 1024 * 1024;
@@ -41,7 +42,10 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     try {
       await runReferenceRepair(record, {
         save: (state) => records.save(state),
-        apply: (plan, moves) => applyReferenceRewrite(data, plan, moves, batch),
+        apply: async (plan, moves) => {
+          const current = plan.record.unread ? await planUnread(data, plan.record, moves) : plan;
+          if (current) await applyReferenceRewrite(data, current, moves, batch);
+        },
         navigation: followMoves,
         active: () => workspace.generation === generation,
       });
