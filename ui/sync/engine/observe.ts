@@ -399,7 +399,6 @@ class Observation {
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
 
-  /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   /**
    * Whether a note is another one than the file that has gone, though both have one id: a shared folder has it under a number
    * of its own. Else what others see would take the place of a private copy, and publish that.
@@ -410,6 +409,7 @@ class Observation {
     return ((await remote.numberInShare(path, this.sights.get(path)!.noteId)) ?? file) !== file;
   }
 
+  /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   private async numberElsewhere(path: string): Promise<string | "of another" | null> {
     const { options, manifest, remote, lookNow } = this.engine;
     const { noteId } = this.sights.get(path)!;
