@@ -133,8 +133,11 @@ export interface SyncedBefore {
   agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null>;
   /** Has the note take up the other version, if the vault has it elsewhere by now. Then nothing of it is left in the folder. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
-  /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
-  bring(file: string, to: string, noteId: string): Promise<boolean>;
+  /**
+   * Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. "later"
+   * if the vault is taking in that very move, and this device's storage has refused it a moment ago.
+   */
+  bring(file: string, to: string, noteId: string): Promise<boolean | "later">;
   /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */
   isIgnored(path: string): boolean;
   /** Whether a note, as the share knows it, lies in the folder again, from where the vault still has it elsewhere. */

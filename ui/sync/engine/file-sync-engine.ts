@@ -197,7 +197,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.
-      const isMoved = entry.path === null || entry.path === path || !(await hasNoteAt(vault.fs, entry.path, noteId));
+      const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
     return this.departed.numberOf(noteId);
@@ -255,7 +255,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return [...this.departed.brought.values()].find(({ entry }) => entry.path === path);
   }
 
-  bring(file: string, to: string, noteId: string): Promise<boolean> {
+  bring(file: string, to: string, noteId: string): Promise<boolean | "later"> {
     const { engine, loop } = this;
     const { manifest, vault, outbox, incoming } = engine;
     return loop.do(async () => {
@@ -266,6 +266,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (!engine.isShared(to) && !isGoneThere) return false;
       const path = entry?.path ?? null;
       const isAway = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
+      const isMovedHere = ({ file: other, received }: WaitingRevision) =>
+        other === file && received.path === to && !received.deleted && engine.resting.has(received.revId);
+      if (isAway && incoming.revisions().some(isMovedHere)) return "later";
       const isComing = incoming.concerns(path, isGoneThere ? null : file);
       if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
       const deleted = await versionBeforeDeletion(engine, entry!);

@@ -211,9 +211,11 @@ class Observation {
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
     if ((wasKeptHere || isUnsent) && entry.noteId !== null && sight.noteId === null) return true;
     // A note hasn't got its id just now if the vault knows it from another place.
-    const known =
-      entry.noteId === null && sight.noteId !== null && (await options.before?.numberOf(path, sight.noteId));
-    if (known && known !== entry.file) return true;
+    if (entry.noteId === null && sight.noteId !== null) {
+      const known = await options.before?.numberOf(path, sight.noteId);
+      if (known && known !== entry.file) return true;
+      if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
+    }
     if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
     const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
     if (before === null || !(wasKeptHere || isHiddenNote(path, before))) return false;

@@ -59,8 +59,10 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
   // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here.
   const isSecret = async () => (await engine.remote.openMeta(received)).secret === true;
-  const mayBeOurs = async () =>
-    received.deleted ? engine.manifest.head(path)?.file != null : isOut || (await isNew()) || isSecret();
+  // What it deletes may have come just before it, and wait to be taken in.
+  const isWaiting = () => parentRevId !== null && engine.incoming.revision(parentRevId) !== undefined;
+  const isKnown = () => engine.manifest.head(path)?.file != null || isWaiting();
+  const mayBeOurs = async () => (received.deleted ? isKnown() : isOut || (await isNew()) || isSecret());
   if (reason && !(reason === "moved-to-share" && (await mayBeOurs()))) {
     return { kind: "refused", problem: "path", reason };
   }

@@ -203,8 +203,11 @@ function isOwn({ remote }: EngineInternals, { received }: Arriving): boolean {
 }
 
 /** Whether the file comes from elsewhere in the owner's vault, and has just been moved here. */
-async function isBeingBrought(engine: EngineInternals, { received, revision }: Arriving): Promise<End | null> {
-  return (await isBroughtHere(engine, received, revision)) ? { kind: "again", look: [received.path] } : null;
+async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { received, revision } = one;
+  const isBrought = await isBroughtHere(engine, received, revision);
+  if (isBrought === "later") return mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
+  return isBrought ? { kind: "again", look: [received.path] } : null;
 }
 
 /** What was agreed on where the file was before? */

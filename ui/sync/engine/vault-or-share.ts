@@ -130,7 +130,7 @@ export async function isBroughtHere(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   { path, bytes, meta: { file } }: IncomingRevision,
-): Promise<boolean> {
+): Promise<boolean | "later"> {
   const { manifest, remote, options } = engine;
   const noteId = bytes && noteIdIn(path, bytes);
   if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
