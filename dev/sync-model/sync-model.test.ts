@@ -4514,6 +4514,30 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 1834815212],
     ],
   ],
+  [
+    "somebody is still asked which of two values they meant if the same note comes as it takes up what they wrote in a folder",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 82899451],
+      [0, "rest", 1382036478],
+      [1, "create", 1148514314],
+      [1, "create", 647997491],
+      [0, "type", 742379364],
+      [2, "delete", 648552113],
+      [1, "rest", 456257297],
+      [1, "edit", 2042451114],
+      [1, "edit", 1920421785],
+      [2, "kill", 957184655],
+      [1, "kill", 944310705],
+      [2, "edit", 1150253051],
+      [2, "set", 1773838553],
+      [0, "moveFolder", 613942350],
+      [0, "set", 761697626],
+      [1, "kill", 215294859],
+      [1, "renew", 705698054],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

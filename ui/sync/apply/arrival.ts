@@ -101,7 +101,8 @@ export class Arrival {
   private known(): ManifestEntry {
     const { entry, revision } = this;
     const { file, made = entry?.made } = revision.meta;
-    return { ...(entry ?? newManifestEntry(file)), ...(made && { made }), ...this.secrecy() };
+    const { clashes } = this;
+    return { ...(entry ?? newManifestEntry(file)), clashes, ...(made && { made }), ...this.secrecy() };
   }
 
   /** Who may see the file from now on, and whether what it shows may be somebody else's idea. */
@@ -121,6 +122,8 @@ export class Arrival {
     open: ReadonlyMap<string, SharedBodyAccess>,
   ): Promise<ApplyResult> {
     const { context, revision, entry } = this;
+    // The note may have taken up what became of it in a shared folder since this revision was looked at.
+    this.clashes = context.manifest.get(revision.meta.file)?.clashes ?? entry?.clashes;
     const before = from === null ? null : await this.local.read(from, open.get(from));
     // Files were exchanged, and nobody has said so yet.
     if (before && areOtherNotes(entry!.noteId, noteIdIn(from!, before.onDisk.bytes))) throw fileChangedError();
@@ -228,7 +231,7 @@ export class Arrival {
       const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
       const noteId = entry?.noteId ?? noteIdIn(path, after);
-      const next = { ...this.known(), path, noteId, applying, clashes: this.clashes };
+      const next = { ...this.known(), path, noteId, applying };
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }
