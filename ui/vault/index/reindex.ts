@@ -321,8 +321,10 @@ async function dropEmptiedFolders(
   return index.store.listIndexedPaths().filter((path) => missing.has(splitPath(path).subdir));
 }
 
+type TitledFile = Pick<NoteMeta, "title" | "subdir" | "filename">;
+
 /** Which of two files with one id people are likelier to take for the original: every scan must choose alike. */
-export function isPreferred(note: NoteMeta, other: NoteMeta): boolean {
+export function isPreferred(note: TitledFile, other: TitledFile): boolean {
   const [path, otherPath] = [notePath(note), notePath(other)];
   const depth = (text: string) => text.split("/").length;
   const order =
@@ -334,7 +336,7 @@ export function isPreferred(note: NoteMeta, other: NoteMeta): boolean {
 }
 
 /** What sync programs put beside a note, such as `Plan.sync-conflict-1.md`, keeps the title, and stays when it moves. */
-function isNamedByTitle({ title, filename }: NoteMeta): boolean {
+function isNamedByTitle({ title, filename }: TitledFile): boolean {
   const name = baseNameOf(noteFilenameForTitle(title));
   const rest = filename.startsWith(name) ? filename.slice(name.length) : "";
   return /^(?:-\d+)?\.md$/.test(rest);

@@ -34,14 +34,15 @@ it("shows the copy that a sync program has put beside a note, once the note is d
   const note = "---\nid: a\ntitle: Plan\n---\nHere";
   const { data, paths } = await openTestVault({
     "Plan.md": note,
-    "Plan.sync-conflict-1.md": note.replace("Here", "Elsewhere"),
+    "Plan.sync-conflict-10.md": note.replace("Here", "Later"),
+    "Plan.sync-conflict-9.md": note.replace("Here", "Elsewhere"),
   });
   vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(data.listAllMeta().map(({ filename }) => filename)).toEqual(["Plan.md"]);
   await data.delete_("a");
-  expect(data.listAllMeta().map(({ filename }) => filename)).toEqual(["Plan.sync-conflict-1.md"]);
+  expect(data.listAllMeta().map(({ filename }) => filename)).toEqual(["Plan.sync-conflict-9.md"]);
   expect((await data.get("a"))?.content).toBe("Elsewhere");
-  expect(await paths()).toContain("Plan.sync-conflict-1.md");
+  expect(await paths()).toContain("Plan.sync-conflict-9.md");
   await data.shutdown();
 });
 

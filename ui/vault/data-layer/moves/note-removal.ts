@@ -1,10 +1,12 @@
 import { isDiskFullError } from "../../../../shared/fs/errors";
+import { splitPath } from "../../../../shared/fs/paths";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { isPreferred } from "../../index/reindex";
 import { keepTrashTime } from "../history/trash-listing";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
@@ -54,7 +56,11 @@ function unlessDiskIsFull(error: unknown): void {
 
 /** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */
 async function showCopy({ index, fs }: DataLayerInternals, noteId: string, deleted: string): Promise<void> {
-  const copies = index.listDuplicateNoteIds().find(({ id }) => id === noteId)?.candidates ?? [];
+  const claims = index.listDuplicateNoteIds().find(({ id }) => id === noteId)?.candidates ?? [];
+  // The first one that is read is the note.
+  const copies = claims
+    .map(({ path, title }) => ({ path, title, ...splitPath(path) }))
+    .sort((a, b) => (isPreferred(a, b) ? -1 : 1));
   const batch = createIndexChangeBatch();
   try {
     await index.reindexVaultPath(fs, deleted, "deleted", batch);
