@@ -1,6 +1,7 @@
 import { folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { changedBy } from "../../index/changed-by";
+import type { VaultIndexChangeEvent } from "../../index/changes";
 import { fileChangesOf } from "../../index/file-changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -18,7 +19,7 @@ export function followMovedFolders(data: DataLayerInternals, follow: (move: Plan
   data.index.onVaultIndexChange((event) => {
     if (!event.folderStructureChanged || event.fullReset) return;
     const isElsewhere = fileChangesOf(event).some(({ origin }) => changedBy(origin).kind === "device");
-    for (const move of findMovedFolders(data, event.paths)) {
+    for (const move of findMovedFolders(data, event)) {
       follow({ ...move, isElsewhere }).catch((error) => {
         console.warn("Shortcuts could not follow what another program has moved", error);
       });
@@ -66,13 +67,20 @@ async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: stri
 }
 
 /** Tells which folders were renamed or moved, from the files that changed: most of what was in one is now in another. */
-function findMovedFolders({ index }: DataLayerInternals, paths: Iterable<string>): PlannedMove[] {
+function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChangeEvent): PlannedMove[] {
   const folders = new Set(index.listFolders());
   const boards = new Set(index.listBoardFiles().map(({ path }) => path));
+  /** Files that were there before have only another text. */
+  const stayed = new Set(
+    fileChangesOf(event).flatMap(({ kind, meta, oldPath }) =>
+      kind === "updated" && meta && (oldPath ?? notePath(meta)) === notePath(meta) ? [notePath(meta)] : [],
+    ),
+  );
   const come = new Set<string>();
   /** What is gone with its folder, by the outermost folder that is gone, without that. */
   const gone = new Map<string, string[]>();
-  for (const path of paths) {
+  for (const path of event.paths) {
+    if (stayed.has(path)) continue;
     if (index.getFileKey(path) !== null || index.getAssetMeta(path) || boards.has(path)) come.add(path);
     else {
       let from = "";

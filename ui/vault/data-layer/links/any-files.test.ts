@@ -100,6 +100,19 @@ it("lets every link follow folders that another program renames, and what that h
   await expect.poll(() => text("C.md")).toBe("---\ncover: Job/p.png\nfiles: [New/List.md, Old]\n---\n[[New/List]]");
 });
 
+it("finds the folder that another program has renamed, although a file of the same name has changed elsewhere", async () => {
+  const { data, fs, text } = await open({
+    "A.md": noteText("a", "A", "[p](Home/Plan.md)"),
+    "Home/Plan.md": noteText("plan", "Plan"),
+    "Work/Plan.md": noteText("other", "Plan"),
+  });
+  await data._referenceSources().ensurePrepared();
+  await fs.renameDir("Home", "Zone");
+  fs.put("Work/Plan.md", noteText("other", "Plan", "mine"));
+  await data._catchUpVault();
+  await expect.poll(() => text("A.md")).toContain("[p](Zone/Plan.md)");
+});
+
 it("tries again to let a picture follow that was renamed while the disk was full, also after another rename", async () => {
   const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
   onTestFinished(() => warned.mockRestore());
