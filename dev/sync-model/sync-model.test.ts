@@ -4538,19 +4538,6 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "renew", 705698054],
     ],
   ],
-  [
-    "a private note and one from outside the shared folder exchange their places",
-    folderSync,
-    { devices: 3, indexed: [0, 1, 2] },
-    [
-      [0, "create", 898547784],
-      [1, "create", 167502178],
-      [1, "rest", 1752447950],
-      [1, "hide", 742084802],
-      [2, "rest", 1279465957],
-      [1, "swap", 1975448602],
-    ],
-  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -108,15 +108,14 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
   if (known && (hasLeftShare(engine, known) || (await staysPublished(engine, revision)))) return false;
-  // What the vault has in the folder here, such as a copy of a private note, the share doesn't take here either.
-  const here = known?.path ?? null;
-  if (here !== null && engine.remote.isInSharedFolder(here)) return isCarriedByShare(engine, known!);
+  // What the vault has here, such as a copy of a private note, the share doesn't take here either.
+  if (known?.path != null) return isCarriedByShare(engine, known);
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   // One that was deleted here isn't the file that has its name by now.
-  return isForAll || (here === null && (await engine.vault.fs.stat(path)) !== null);
+  return isForAll || (await engine.vault.fs.stat(path)) !== null;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
