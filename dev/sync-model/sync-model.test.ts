@@ -4538,6 +4538,31 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "renew", 705698054],
     ],
   ],
+  [
+    "a note that moves into a folder as that begins to be shared has left its old place on all computers of its owner",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "connect", 213714362],
+      [0, "set", 1969585187],
+      [0, "create", 1247872393],
+      [2, "type", 795892916],
+      [1, "connect", 1173015870],
+      [0, "show", 1456094670],
+      [0, "create", 720957113],
+      [0, "start", 7587173],
+      [0, "connect", 175136964],
+      [2, "pause", 895372625],
+      [1, "set", 1599350735],
+      [0, "pause", 520449313],
+      [1, "attach", 1526849793],
+      [2, "fault", 1503283839],
+      [0, "move", 643840633],
+      [1, "hide", 2076425514],
+      [1, "move", 337367191],
+      [1, "move", 385589589],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -108,14 +108,22 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (bytes === null) return !(await isOfVault(engine, revision));
   const known = engine.manifest.get(meta.file);
   if (known && (hasLeftShare(engine, known) || (await staysPublished(engine, revision)))) return false;
-  // What the vault has here, such as a copy of a private note, the share doesn't take here either.
-  if (known?.path != null) return isCarriedByShare(engine, known);
+  // What the vault has here, such as a copy of a private note, the share doesn't take here either. But it may have brought a
+  // note already that has just moved into the folder.
+  if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision);
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   // One that was deleted here isn't the file that has its name by now.
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
+}
+
+/** Whether a shared folder has this very note where it comes, and it is still for all. */
+function isInItsPlace({ remote }: EngineInternals, revision: IncomingRevision): boolean {
+  const { path, bytes } = revision;
+  const noteId = bytes && noteIdIn(path, bytes);
+  return noteId !== null && !isHidden(revision) && remote.placeInShare(path, noteId) === path;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
