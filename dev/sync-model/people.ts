@@ -604,8 +604,7 @@ export class People {
         owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);
       if (this.devices().some(isTakenBack)) this.attachments.doubt(shown, this.devices());
       if (isForOthers) this.attachments.show(device, shown, this.devices());
-      // What everybody has stays everybody's.
-      else this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
+      else this.hideShown(device, shown);
     },
     choose: async (device: ModelDevice) => {
       const { name, owner, engine, disk } = device;
@@ -644,9 +643,17 @@ export class People {
     }
     device.disk.put(path, `${word}\n`);
     const isPublished = this.published.has(idIn(text ?? "") ?? note) || (text !== undefined && !isPrivate(text));
-    if (isPublished) this.attachments.show(device, `![[${path}]]`, this.devices());
+    const shown = `![[${path}]]`;
+    if (isPublished) this.attachments.show(device, shown, this.devices());
+    // Their other computer may have a new file of that name, and nobody can tell which one the note means.
+    else this.hideShown(device, shown);
     this.attachments.add(device, path, word, this.devices(), isKnown);
     this.write(device, word);
+  }
+
+  /** A private note shows files from now on. What everybody has stays everybody's. */
+  private hideShown(device: ModelDevice, shown: string): void {
+    this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
   }
 
   /** What a note is on all devices of whoever works at this one. */
