@@ -533,7 +533,9 @@ export class People {
       this.tell(device, `makes ${path} private`);
       this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
-      this.attachments.hide(device, text, this.devices());
+      // Another device of theirs may have had it show more meanwhile.
+      const versions = this.ownVersions(device, path, text);
+      for (const version of versions) this.attachments.hide(device, version, this.devices());
       this.hasPrivateNotes = true;
       this.hasHiddenNameless ||= !idIn(text);
     },

@@ -4592,6 +4592,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "disconnect", 50833546],
     ],
   ],
+  [
+    "a new file may stay with its owner that a note shows which they make private on their other computer",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 1679505706],
+      [0, "rest", 1130665477],
+      [0, "mention", 2132100514],
+      [1, "create", 1957802718],
+      [1, "hide", 1516520967],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
