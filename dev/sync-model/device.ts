@@ -106,6 +106,11 @@ export class ModelDevice {
     return !this.process || this.hadFault;
   }
 
+  /** Whether the application can't store anything, not even what it knows. */
+  get isFull(): boolean {
+    return this.trouble === "full";
+  }
+
   /** Whether whoever works there may only read, and knows it. */
   get isReader(): boolean {
     return this.process?.engine.isReader ?? this.wasReader;

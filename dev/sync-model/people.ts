@@ -209,7 +209,8 @@ export class People {
     if (!to) return;
     const word = this.words.next();
     this.tell(device, `scribbles ${word} into ${to}`);
-    this.words.keep(word, device.owner);
+    // What no application could write down, the next start takes for a change like any other.
+    if (!device.isFull) this.words.keep(word, device.owner);
     this.scribbles.set(word, device);
     const text = device.disk.texts()[to] ?? firstText(to, "", chance < 0.5);
     device.disk.put(to, this.withWord(to, text, word));

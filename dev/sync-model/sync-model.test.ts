@@ -3579,6 +3579,33 @@ it.each<readonly [string, readonly Step[]]>([
 
 it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   [
+    "a private note keeps a file that somebody has added to it just before they may only read the folder",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 682107837],
+      [1, "hide", 1824960147],
+      [1, "rest", 1982487622],
+      [1, "attach", 2104511784],
+      [1, "bar", 507747649],
+    ],
+  ],
+  [
+    "nobody expects a full disk to remember that somebody could only read",
+    readersSync,
+    { devices: 2 },
+    [
+      [1, "create", 2079599361],
+      [1, "trouble", 312760473],
+      [1, "connect", 438573089],
+      [1, "bar", 1793996812],
+      [1, "set", 1948584275],
+      [1, "type", 439381813],
+      [1, "admit", 929666239],
+      [1, "kill", 1161039042],
+    ],
+  ],
+  [
     "a note keeps its words that moves into a folder which is shared no longer, and has a new file in its old place",
     stoppingSync,
     { devices: 2 },

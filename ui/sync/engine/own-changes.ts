@@ -1,5 +1,6 @@
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
+import { isSecretHere } from "../apply/secrecy";
 import { bringBack } from "./bring-back";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
@@ -47,10 +48,11 @@ async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boo
   return false;
 }
 
-/** Whether its owner keeps a file to themselves wherever it lies, such as a private note. */
+/** Whether its owner keeps a file to themselves wherever it lies, such as a private note, and what belongs to it. */
 async function isKeptAnyway(engine: EngineInternals, { file, path }: ManifestEntry): Promise<boolean> {
+  if (await isSecretHere(engine, path!)) return true;
   const refusal = await refusalOf(engine, file, path!);
   return refusal !== null && KEPT_ANYWAY.includes(refusal);
 }
 
-const KEPT_ANYWAY: readonly ShareRefusal[] = ["private-note", "personal-inbox", "kept-here"];
+const KEPT_ANYWAY: readonly ShareRefusal[] = ["private-note", "private-asset", "personal-inbox", "kept-here"];

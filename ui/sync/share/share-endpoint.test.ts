@@ -1033,13 +1033,16 @@ it("publishes nothing that a reader changed or deleted, also once they may write
   await expect.poll(() => his.endpoint.isReadOnly).toBe(true);
   his.put("a.md", "one, for my eyes only");
   his.put("In/mine.md", "dear diary");
+  // A private note stays where it is, with all that belongs to it.
+  const own = { "Plan.md": "---\nid: plan\nprivate: true\n---\n", "Plan.canvas.json": "{}" };
+  for (const [name, text] of Object.entries(own)) his.put(name, text);
   await his.fs.delete("Work/Anna's/b.md");
   await his.fs.rename("Work/Anna's/c.md", "Work/Anna's/d.md");
   his.endpoint.look(["Work/Anna's"]);
   await his.endpoint.settled();
   shares.setRole(anna.userId, SHARE, bert.userId, "editor");
   await expect.poll(() => his.endpoint.isReadOnly).toBe(false);
-  await expect.poll(() => his.files, { timeout: 10_000 }).toEqual(shared);
+  await expect.poll(() => his.files, { timeout: 10_000 }).toEqual({ ...shared, ...own });
   expect(mine.files).toEqual(shared);
   expect(his.fs.texts()).toMatchObject({
     "Work/Anna's (not shared)/a.md": "one, for my eyes only",
