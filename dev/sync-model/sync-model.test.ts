@@ -4631,6 +4631,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "hide", 1516520967],
     ],
   ],
+  [
+    "a note that one device moves out of a shared folder is the same for the other one, although a new file has its place",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "createLong", 622196809],
+      [0, "move", 864695423],
+      [1, "rest", 1000701861],
+      [0, "create", 1518181150],
+      [1, "renew", 21604256],
+      [1, "hide", 1636309837],
+      [0, "mention", 1609683278],
+      [0, "rest", 1308811414],
+      [1, "attach", 1466657778],
+      [1, "show", 1999600901],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -189,7 +189,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   private async knownNumberOf(path: string, noteId: string | null): Promise<string | null> {
-    const { manifest, outbox, vault } = this.engine;
+    const { addressing, manifest, outbox, vault } = this.engine;
+    // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
+    const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
     const isKnown = ({ file, serverRevId, applying }: ManifestEntry) =>
       serverRevId !== null || applying !== undefined || outbox.mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
@@ -197,7 +199,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.
-      const isMoved = entry.path === null || entry.path === path || !(await isNoteAt(vault.fs, entry.path, noteId));
+      const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
     return this.departed.numberOf(noteId);
