@@ -3606,6 +3606,33 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note is published for good that moves into a shared folder at the same time",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "retouch", 728390877],
+      [1, "create", 393227462],
+      [1, "hide", 1291590798],
+      [1, "rest", 1497074987],
+      [1, "show", 300390326],
+      [1, "moveFolder", 1888084320],
+    ],
+  ],
+  [
+    "a note that is published and moves into a shared folder stays published though another device still writes in it",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "retouch", 728390877],
+      [1, "create", 393227462],
+      [1, "hide", 1291590798],
+      [1, "rest", 1497074987],
+      [1, "show", 300390326],
+      [0, "type", 938537183],
+      [1, "moveFolder", 1888084320],
+    ],
+  ],
+  [
     "a note keeps its words that moves into a folder which is shared no longer, and has a new file in its old place",
     stoppingSync,
     { devices: 2 },

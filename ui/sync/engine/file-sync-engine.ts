@@ -275,9 +275,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
+      const isPrivate = !deleted && bytes !== null && isHiddenNote(path, bytes);
+      // Whoever has published it says so to the vault in a moment. Told of its new place first, they would take it for private.
+      if (isPrivate && engine.line !== "none") return "later";
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
       // A private one stays with the vault: the other device may have published it before it heard of its new place.
-      if (!deleted && bytes && isHiddenNote(to, bytes)) {
+      if (isPrivate) {
         await manifest.write({ files: new Map([[file, { ...entry!, path: to }]]) });
         return true;
       }

@@ -72,17 +72,22 @@ async function wasInShare(engine: EngineInternals, revision: IncomingRevision): 
  * there says nothing of who may see it, since it was private already.
  */
 async function staysPublished(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const { manifest, vault } = engine;
+  const { manifest, vault, remote } = engine;
   const known = manifest.get(revision.meta.file);
-  if (known?.path == null || known.conflict || !isHidden(revision) || !isCarriedByShare(engine, known)) return false;
+  if (!known || known.conflict || !isHidden(revision)) return false;
+  // It may have moved into the folder as well.
+  const place = known.path ?? (known.noteId === null ? null : remote.placeInShare(revision.path, known.noteId));
+  if (place == null || !isCarriedByShare(engine, { ...known, path: place })) return false;
   const before = await acceptedContent(engine, known.file, known.serverRevId);
   if (!before || !isHiddenNote(revision.path, before)) return false;
-  // Somebody may have published it in between, and made it private anew.
+  // Somebody may have published it in between, and made it private anew. Outside a shared folder, no deletion tells of that.
   const { serverRevId } = known;
-  const isNext = async () => sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
+  const isNext = async () =>
+    engine.isShared(revision.path) &&
+    sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
   if (![revision.revId, revision.parentRevId].includes(serverRevId) && !(await isNext())) return false;
-  const here = await readOrNull(vault.fs, known.path);
-  return here !== null && !isHiddenNote(known.path, here) && isPublished(known.path, before, here);
+  const here = await readOrNull(vault.fs, place);
+  return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
 }
 
 /** Whether somebody has moved a note here that a shared folder had at a path until now, before the vault knew of it. */
