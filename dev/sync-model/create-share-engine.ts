@@ -107,8 +107,8 @@ export class ModelShareEngine implements ModelEngine {
 
   resolveConflict: ModelEngine["resolveConflict"] = async (request) => (await this.opened).resolveConflict(request);
 
-  async keepSecret(path: string): Promise<void> {
-    await (await this.opened).keepSecret(path);
+  async keepSecret(path: string, contentHash: string): Promise<void> {
+    await (await this.opened).keepSecret(path, contentHash);
   }
 
   setConnected(isConnected: boolean): void {
@@ -398,10 +398,10 @@ class ModelOwnerEngine implements ModelEngine {
     return (isOfVault ? this.vault : this.share!).resolveConflict(request);
   };
 
-  async keepSecret(path: string): Promise<void> {
+  async keepSecret(path: string, contentHash: string): Promise<void> {
     if (!this.share) return;
-    await this.vault.keepSecret(path);
-    await this.share.keepSecret(path);
+    await this.vault.keepSecret(path, contentHash);
+    await this.share.keepSecret(path, contentHash);
   }
 
   setConnected(isConnected: boolean): void {

@@ -2,6 +2,7 @@ import { TEST_VAULT_KEY } from "../../server/test-core";
 import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { isMarkdownPath } from "../../shared/fs/paths";
 import { isTempFile } from "../../shared/fs/temp-names";
+import { sha256Hex } from "../../shared/json/digest";
 import { isSynced } from "../../ui/records/sync/path-kinds";
 import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
@@ -218,13 +219,13 @@ export class ModelDevice {
    * Does something once the application knows that a new file is this person's alone, as before it stores a picture of a
    * private note. At once where another program adds these.
    */
-  onceSecret(path: string, work: (isKnown: boolean) => void): void {
+  onceSecret(path: string, text: string, work: (isKnown: boolean) => void): void {
     const { life, application, engine } = this.process ?? {};
     if (!this.options.isPasting || !life || !application || !engine?.keepSecret) {
       work(false);
       return;
     }
-    const keep = () => engine.keepSecret!(path);
+    const keep = () => engine.keepSecret!(path, sha256Hex(text));
     // Where the storage fails, nothing is added.
     void asProcess(life, keep).then(
       () => work(true),

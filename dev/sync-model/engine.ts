@@ -51,7 +51,7 @@ export interface ModelEngine {
   conflicts(): readonly SyncConflictSummary[];
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   /** Where others see a part of the vault: a file that is about to be written is this person's alone. */
-  keepSecret?(path: string): Promise<void>;
+  keepSecret?(path: string, contentHash: string): Promise<void>;
   /** The person shares the vault from now on. */
   beginSharing?(): void;
   /** Nothing is left to do of a share that they have stopped. */

@@ -587,7 +587,7 @@ export class People {
       const path = this.pick(ATTACHMENTS.filter((name) => texts[name] === undefined && this.isFree(device, name)));
       if (!note || !path) return;
       const word = this.words.next();
-      device.onceSecret(path, (isKnown) => this.attachTo(device, note, path, word, isKnown));
+      device.onceSecret(path, `${word}\n`, (isKnown) => this.attachTo(device, note, path, word, isKnown));
     },
     /** Somebody has a note show a file, which may be there or not. */
     mention: async (device: ModelDevice) => {

@@ -3579,6 +3579,18 @@ it.each<readonly [string, readonly Step[]]>([
 
 it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   [
+    "a picture of a private note stays private that another program moves as soon as somebody has added it",
+    shareSync,
+    { devices: 2, folding: [0], indexed: [0, 1], pasting: [0, 1] },
+    [
+      [1, "create", 1999762176],
+      [1, "rest", 1877627216],
+      [0, "hide", 529590068],
+      [0, "attach", 1251046452],
+      [0, "move", 1753681939],
+    ],
+  ],
+  [
     "a private note keeps a file that somebody has added to it just before they may only read the folder",
     readersSync,
     { devices: 2, indexed: [0, 1] },

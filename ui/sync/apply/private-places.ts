@@ -54,6 +54,9 @@ export class RecentKeys {
  * know nothing of that: what they go on writing makes a new file there. And what is made of a secret file is one, too.
  */
 export class PrivatePlaces extends RecentKeys {
+  /** What is about to be written there. */
+  private readonly expected = new Map<string, string>();
+
   constructor(state: SyncStateStore, scope: string, now: () => number) {
     super(state, scope, STATE_KEYS.privatePlace, now);
   }
@@ -69,8 +72,17 @@ export class PrivatePlaces extends RecentKeys {
     if (isHiddenNote(path, bytes)) await this.keep(path);
   }
 
+  expect(path: string, contentHash: string): void {
+    this.expected.set(path, contentHash);
+  }
+
+  expectedAt(path: string): string | undefined {
+    return this.expected.get(path);
+  }
+
   /** It is known what lies there now. */
   settle(path: string): Promise<void> {
+    this.expected.delete(path);
     return this.forget(path);
   }
 }

@@ -85,11 +85,18 @@ export async function markSecret(
   });
 }
 
-/** The same for whatever lies at a path, or is about to be written there. */
-export async function keepSecret(engine: EngineInternals, path: string): Promise<void> {
-  const { addressing, manifest, privatePlaces } = engine;
+/** The same for whatever lies at a path, or is about to be written there with this content. */
+export async function keepSecret(engine: EngineInternals, path: string, contentHash?: string): Promise<void> {
+  const { addressing, manifest, privatePlaces, secretContents } = engine;
   const { file } = manifest.at(path) ?? {};
-  if (file === undefined) return privatePlaces.keep(path);
+  if (file === undefined) {
+    // Another program may have moved it on before anybody looks there.
+    if (contentHash !== undefined) {
+      privatePlaces.expect(path, contentHash);
+      await secretContents.keep(contentHash);
+    }
+    return privatePlaces.keep(path);
+  }
   await markSecret(engine, file);
   // The owner's other devices are to know.
   await manifest.write(() => {
@@ -101,7 +108,9 @@ export async function keepSecret(engine: EngineInternals, path: string): Promise
 
 /** Its owner lets others see the file. */
 export async function reveal(engine: EngineInternals, path: string): Promise<void> {
-  const { manifest, privatePlaces, resting, lookNow } = engine;
+  const { manifest, privatePlaces, resting, secretContents, lookNow } = engine;
+  const contentHash = manifest.at(path)?.contentHash ?? privatePlaces.expectedAt(path);
+  if (contentHash != null) await secretContents.forget(contentHash);
   if (canBeMarked(path) && privatePlaces.has(path)) await privatePlaces.settle(path);
   await manifest.write(() => {
     const entry = manifest.at(path);

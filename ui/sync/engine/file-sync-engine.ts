@@ -479,9 +479,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isCopyOfSecret(this.engine, file);
   }
 
-  async keepSecret(path: string): Promise<void> {
+  async keepSecret(path: string, contentHash?: string): Promise<void> {
     await this.started;
-    await keepSecret(this.engine, path);
+    await keepSecret(this.engine, path, contentHash);
     this.loop.wake();
   }
 

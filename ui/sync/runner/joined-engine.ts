@@ -73,8 +73,8 @@ export class JoinedEngine implements RunningEngine {
     return this.shares.engines().flatMap((engine) => engine.markAt(path) ?? [])[0] ?? this.vault.markAt(path);
   }
 
-  async keepSecret(path: string): Promise<void> {
-    for (const engine of this.all) await engine.keepSecret(path);
+  async keepSecret(path: string, contentHash?: string): Promise<void> {
+    for (const engine of this.all) await engine.keepSecret(path, contentHash);
   }
 
   async reveal(path: string): Promise<void> {

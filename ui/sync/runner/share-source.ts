@@ -68,7 +68,7 @@ export async function openShareSource(
         marks: {
           sharedFolders: roots.map(({ localMountPath }) => localMountPath),
           markOf: async (path) => endpoint.markAt(path),
-          keepSecret: (path) => endpoint.keepSecret(path),
+          keepSecret: (...file) => endpoint.keepSecret(...file),
         },
         line: connection.line,
         remaining: () => 0,

@@ -52,7 +52,7 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
   markAt(path: string): FileMark | undefined;
-  keepSecret(path: string): Promise<void>;
+  keepSecret(path: string, contentHash?: string): Promise<void>;
   /** Seals what earlier versions of the application kept readable of files, outside the vault. Never fails. */
   sealKept(): Promise<void>;
   /** Whether the folder may have been an older copy of the vault when this began, as after a restored backup. */

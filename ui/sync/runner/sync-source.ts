@@ -28,8 +28,8 @@ export interface RunningEngine extends SyncEndpoint, SyncReview {
   retryUploads(): Promise<void>;
   /** Who may see the file at a path, as far as that is known; undefined for notes and what belongs to them. */
   markAt(path: string): FileMark | undefined;
-  /** What lies at a path, or is about to be written there, is its owner's alone from now on. */
-  keepSecret(path: string): Promise<void>;
+  /** What lies at a path, or is about to be written there with this content, is its owner's alone from now on. */
+  keepSecret(path: string, contentHash?: string): Promise<void>;
 }
 
 /** Sync at work: there is one only while this window has the folder to itself. */

@@ -113,7 +113,7 @@ export async function openVaultSource(
           return routes.routes().flatMap(({ sourcePath, state }) => (state === "moving-out" ? [] : sourcePath));
         },
         markOf: async (path) => joined.markAt(path),
-        keepSecret: (path) => joined.keepSecret(path),
+        keepSecret: (...file) => joined.keepSecret(...file),
       },
       line: {
         get state() {

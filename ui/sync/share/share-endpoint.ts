@@ -317,9 +317,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at?.engine.markAt(at.path);
   }
 
-  async keepSecret(path: string): Promise<void> {
+  async keepSecret(path: string, contentHash?: string): Promise<void> {
     const at = this.find(path);
-    await at?.engine.keepSecret(at.path);
+    await at?.engine.keepSecret(at.path, contentHash);
   }
 
   async reveal(path: string): Promise<void> {

@@ -65,7 +65,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     },
     saveAsset: (...args) => saveAsset(data, ...args),
     async saveNewAsset(path, bytes, madeOf) {
-      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
+      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf, bytes);
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       await takeIn(data, path);
     },
@@ -170,9 +170,9 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob, ma
   }
   const path = named.includes("/") ? named : joinPath(ATTACHMENTS_FOLDER, named);
   workspace.policy.assertCanMutate(path, "asset");
-  // The note may be gone before anybody else has looked whose the file is.
-  if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
   const bytes = new Uint8Array(await file.arrayBuffer());
+  // The note may be gone before anybody else has looked whose the file is.
+  if (madeOf !== undefined) await data.keepAsSecret(path, madeOf, bytes);
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
   try {

@@ -50,7 +50,7 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
     async writeFileNew(path, bytes, madeOf) {
       data.workspace.policy.assertCanMutate(path, "create");
       data._assertRawInkFileMutation(path, bytes);
-      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf);
+      if (madeOf !== undefined) await data.keepAsSecret(path, madeOf, bytes);
       await data._mutateSynced([path], () => data.fs.writeNew(path, bytes));
       data.index.notifyVaultFileChanged(path, "created");
     },

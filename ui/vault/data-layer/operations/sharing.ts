@@ -81,8 +81,8 @@ export interface FileMarks {
   /** The folders that others have, too. */
   readonly sharedFolders: readonly string[];
   markOf(path: string): Promise<FileMark | undefined>;
-  /** What lies at a path, or is about to be written there, is its owner's alone from now on. */
-  keepSecret(path: string): Promise<void>;
+  /** What lies at a path, or is about to be written there with this content, is its owner's alone from now on. */
+  keepSecret(path: string, contentHash?: string): Promise<void>;
 }
 
 /** What leaves the vault for people with whom folders are shared, and what comes from them. */
@@ -112,7 +112,7 @@ export interface SharingOperations {
   /** The files that stand in a note, and in no other one that others see: they are private with it. */
   findFilesOnlyIn(noteId: FileKey): Promise<readonly string[]>;
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */
-  keepAsSecret(path: string, source: string): Promise<void>;
+  keepAsSecret(path: string, source: string, bytes: Uint8Array): Promise<void>;
   /**
    * The files that the text of a note, or its canvas, shows and that are no notes, by their paths: with true where they stand in it, and
    * with false where only links lead to them.

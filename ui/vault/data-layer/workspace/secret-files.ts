@@ -1,4 +1,5 @@
 import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { hashOfFile } from "../../../../shared/json/digest";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
 import { checkNoteAdmission } from "../../fs/admission";
@@ -64,12 +65,13 @@ export class SecretFiles {
     return found;
   }
 
-  async takeOver(path: string, source: string): Promise<void> {
+  async takeOver(path: string, source: string, bytes: Uint8Array): Promise<void> {
     const { marks } = this;
     if (!marks || marks.sharedFolders.length === 0) return;
     // Notes tell themselves who may see them and what stands beside them, whatever shows them.
     const note = findNoteOf(this.data, source) ?? noteBeside(source);
-    if (isMarkdownPath(note) ? this.isPrivateNote(note) : await this.has(source)) await marks.keepSecret(path);
+    const isSecret = isMarkdownPath(note) ? this.isPrivateNote(note) : await this.has(source);
+    if (isSecret) await marks.keepSecret(path, await hashOfFile(bytes));
   }
 
   private isPrivateNote(path: string): boolean {

@@ -27,7 +27,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isSecretFile: (...args) => secrets.has(...args),
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
-    keepAsSecret: (path, source) => secrets.takeOver(path, source),
+    keepAsSecret: (...file) => secrets.takeOver(...file),
     filesShownIn: (...args) => filesShownIn(data, ...args),
     findNoteOf: (path) => findNoteOf(data, path),
     setFileMarks: (marks) => secrets.follow(marks),
