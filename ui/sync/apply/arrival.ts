@@ -335,12 +335,14 @@ export class Arrival {
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
     if (isFixed) return { path: from, staysAt: from };
-    const hasName = canBeMarked(to) || (isMarkdownPath(to) && !hasOwnFiles(this.revision.bytes!));
-    const above = from === null && hasName ? context.manifest.at(to) : undefined;
-    if (above && (await isSecretHere(context, to))) {
-      // Everybody else has it under its own name.
+    const { bytes } = this.revision;
+    const hasName = canBeMarked(to) || (isMarkdownPath(to) && bytes !== null && !hasOwnFiles(bytes));
+    if (hasName && context.manifest.at(to) && (await isSecretHere(context, to))) {
+      // Everybody else has it under its own name. One that was here before gets the same as where it was given that name.
       const spare = freePathBeside(context.manifest, to);
-      return { path: spare, staysAt: spare };
+      if (from !== null && before) await context.privatePlaces.leave(from, before.bytes);
+      const path = from === null || (await local.move(from, spare)) ? spare : from;
+      return { path, staysAt: path };
     }
     // A shared folder has another file there by now. This one was taken out of it here, as the others are to hear.
     if (!(await this.makeRoomAt(to, from))) return { path: from, staysAt: this.isTakenOut(from) ? undefined : from };
