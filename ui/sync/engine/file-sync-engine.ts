@@ -192,8 +192,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { addressing, manifest, outbox, vault } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
     const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
-    const isKnown = ({ file, serverRevId, applying }: ManifestEntry) =>
-      serverRevId !== null || applying !== undefined || outbox.mayHaveArrived(file);
+    // A file about which somebody is asked has its number from the server, also if it was deleted there.
+    const isKnown = ({ file, serverRevId, applying, conflict }: ManifestEntry) =>
+      serverRevId !== null || conflict !== null || applying !== undefined || outbox.mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
     for (const entry of manifest.withNoteId(noteId)) {

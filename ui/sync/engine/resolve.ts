@@ -18,6 +18,7 @@ import { isSecretHere } from "../apply/secrecy";
 import { sectionsIn } from "../conflicts/report-file";
 import { keptBytes } from "../safety/kept-bytes";
 import { type ClashingEntry, hasOpenValues, NOWHERE } from "../safety/manifest-entry";
+import { rememberLeft } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import { placeOf } from "./progress";
@@ -129,6 +130,8 @@ function versionOf({ resolution, edited }: ConflictResolutionRequest): Choice["v
 
 /** Ends a conflict whose file holds by now what the server has. */
 export async function settleAgreement(engine: EngineInternals, entry: ManifestEntry): Promise<ApplyResult> {
+  // A shared folder may only find later that the note has moved into it.
+  await rememberLeft(engine, entry.file);
   const { path, conflict, file } = entry;
   const { remote, remoteRevId } = conflict!;
   const place = { path: entry.serverPath ?? path ?? "", revId: remoteRevId, parentRevId: null };
