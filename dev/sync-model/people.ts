@@ -194,6 +194,7 @@ export class People {
       for (const word of words) this.scribbles.delete(word);
       // What stood in a private note was here alone.
       this.words.loosen(this.words.keptBy(words, device.owner));
+      if (isPrivate(device.disk.texts()[path]!)) this.words.loosen(this.onlyWith(device, words));
       // Of two versions, nobody else has this one.
       if (device.engine?.conflicts().some((conflict) => conflict.path === path)) this.words.loosen(words);
       await device.disk.delete(path);
@@ -214,6 +215,30 @@ export class People {
     this.scribbles.set(word, device);
     const text = device.disk.texts()[to] ?? firstText(to, "", chance < 0.5);
     device.disk.put(to, this.withWord(to, text, word));
+  }
+
+  /** Those that nobody else has. */
+  private onlyWith({ owner }: ModelDevice, words: readonly string[]): string[] {
+    const others = this.devices().filter((device) => device.owner !== owner);
+    const theirs = new Set(others.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
+    return words.filter((word) => !theirs.has(word));
+  }
+
+  /**
+   * Somebody lets others see a note again. Whoever has kept it, and wrote in it while they could only read, finds their
+   * version beside the folder: nobody can tell what else in it was meant for the others.
+   */
+  private partFromScribbles({ owner }: ModelDevice, text: string): void {
+    const words = wordsIn(text);
+    for (const device of this.devices().filter((other) => other.owner !== owner)) {
+      for (const theirs of Object.values(device.files()).map(wordsIn)) {
+        const isIt = theirs.some((word) => words.includes(word)) && theirs.some((word) => this.scribbles.has(word));
+        for (const word of isIt ? this.onlyWith(device, theirs) : []) {
+          this.words.setApart(word);
+          this.scribbles.set(word, device);
+        }
+      }
+    }
   }
 
   /** Those that are nowhere on the device any more where they were written. */
@@ -548,6 +573,9 @@ export class People {
       this.endDiary(device);
       // It goes from the vault to the shared folder.
       this.part(texts[path]!);
+      this.partFromScribbles(device, texts[path]!);
+      // For the others, what they never had is as new as what is written now.
+      this.addNews(device, this.onlyWith(device, wordsIn(texts[path]!)));
       // Without an id, it may be another file there than the one that somebody changes meanwhile.
       if (!idIn(texts[path]!)) this.words.copy(wordsIn(texts[path]!));
       this.words.release(wordsIn(texts[path]!));
@@ -734,8 +762,12 @@ export class People {
 
   private write(device: ModelDevice, word: string): void {
     this.words.write(word);
-    this.news.set(device, [...(this.news.get(device) ?? []), word]);
-    if (this.barred.has(device)) this.words.loosen([word]);
+    this.addNews(device, [word]);
+  }
+
+  private addNews(device: ModelDevice, words: readonly string[]): void {
+    this.news.set(device, [...(this.news.get(device) ?? []), ...words]);
+    if (this.barred.has(device)) this.words.loosen(words);
   }
 
   /** Whoever gives files other names has seen to their programs. */

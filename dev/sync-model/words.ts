@@ -47,6 +47,11 @@ export class Words {
     this.written.add(word);
   }
 
+  /** It needn't be in a file that syncs any more. */
+  setApart(word: string): void {
+    this.written.delete(word);
+  }
+
   /** Somebody wanted it gone. */
   remove(word: string): void {
     this.removed.add(word);

@@ -138,7 +138,8 @@ export class Worklist {
     else this.leftovers.delete(file);
     if (entry && hasOpenValues(entry)) this.clashing.add(file);
     else this.clashing.delete(file);
-    if (this.dirty.has(file) && entry?.isOwn) this.own.add(file);
+    // Of what its owner has taken back, the others have nothing that could come in its place.
+    if (this.dirty.has(file) && entry?.isOwn && !entry.isWithdrawn) this.own.add(file);
     else this.own.delete(file);
     const secret = this.secret.get(file) ?? null;
     if (secret !== null && entry?.path == null) this.listeners.onSecretGone?.(secret);
