@@ -562,6 +562,12 @@ export class People {
       // Another device of theirs may have had it show more meanwhile.
       const versions = this.ownVersions(device, path, text);
       for (const version of versions) this.attachments.hide(device, version, this.devices());
+      // So may somebody else, and that is taken back with it.
+      const others = this.devices().filter(({ owner }) => owner !== device.owner);
+      for (const version of others.flatMap((other) => this.ownVersions(other, path, text))) {
+        const added = version.split("\n").filter((line) => !text.includes(line));
+        this.attachments.doubt(added.join("\n"), this.devices());
+      }
       this.hasPrivateNotes = true;
       this.hasHiddenNameless ||= !idIn(text);
     },

@@ -3661,6 +3661,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a picture may be taken back with a private note that somebody else has had show it just before",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 2057986471],
+      [1, "create", 1119495859],
+      [1, "rest", 1977666150],
+      [1, "mention", 1777720636],
+      [0, "hide", 170012215],
+      [0, "type", 1459279899],
+      [1, "edit", 626553622],
+    ],
+  ],
+  [
     "nobody expects a full disk to remember that somebody could only read",
     readersSync,
     { devices: 2 },
