@@ -91,6 +91,8 @@ export async function openOn(
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
+          isBornSecret: () => false,
+          placesWith: () => [],
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

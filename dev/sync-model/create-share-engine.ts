@@ -465,6 +465,8 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         isOutside: (noteId) => this.vault.isOutside(noteId),
         isSecret: (path) => this.vault.isSecret(path),
+        isBornSecret: (...file) => this.vault.isBornSecret(...file),
+        placesWith: (contentHash) => this.vault.placesWith(contentHash),
         takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),

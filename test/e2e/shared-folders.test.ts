@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -19,7 +19,10 @@ it("shares a folder with somebody who opens it on their device, until its owner 
       "Projects/scan.txt": "hush",
       "Projects/.vscode/tasks.json": "{}",
       "Diary.md": "dear [[tune.txt]]",
+      "Secret.md": "---\nid: secret\ntitle: Secret\nprivate: true\n---\n![](assets/hush.txt)\n",
       "assets/tune.txt": "la la",
+      "assets/hush.txt": "hush hush",
+      "assets/map.txt": "north",
     }),
     startProfile(server, {}),
   ]);
@@ -38,6 +41,13 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone [[tune-2.txt]]");
   const tune = path.join(path.dirname(copy), "assets/tune-2.txt");
   await expect.poll(() => readFile(tune, "utf8").catch(() => "")).toBe("la la");
+
+  // Another program moves files into the folder: what only a private note showed stays its owner's.
+  for (const name of ["hush.txt", "map.txt"]) {
+    await rename(path.join(ada.vault, "assets", name), path.join(ada.vault, "Projects", name));
+  }
+  await expect.poll(() => readFile(path.join(path.dirname(copy), "map.txt"), "utf8").catch(() => "")).toBe("north");
+
   await mkdir(path.join(path.dirname(copy), ".vscode"));
   await writeFile(path.join(path.dirname(copy), ".vscode/launch.json"), "{}");
   await bob.page.reload();
@@ -68,7 +78,7 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await ada.page.getByRole("button", { name: "Close" }).last().click();
   expect(await readFile(original, "utf8")).toContain("xylophone");
   await expect.poll(() => readFile(copy, "utf8").catch(() => null)).toContain("xylophone");
-  expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md", "assets"]);
+  expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md", "assets", "map.txt"]);
   const hidden = [path.dirname(copy), path.dirname(original)].map((folder) => readdir(path.join(folder, ".vscode")));
   expect(await Promise.all(hidden)).toEqual([["launch.json"], ["tasks.json"]]);
 

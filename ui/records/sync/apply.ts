@@ -150,6 +150,10 @@ export interface SyncedBefore {
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
   isSecret(path: string | null): boolean;
+  /** Whether a new file is one that the owner keeps to themselves elsewhere, or holds what such a file does, or did. */
+  isBornSecret(path: string, file: Pick<ManifestEntry, "contentHash" | "size" | "inode">): boolean;
+  /** Where files with this content lie, or did until the server hears of it. */
+  placesWith(contentHash: string): readonly string[];
   /** The folder has marked a file so, which the owner's other devices are to know. Never waits. */
   takeMark(path: string): void;
   /** Its owner lets the others see it. */

@@ -20,13 +20,20 @@ export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): F
  * Whether a new file is its owner's alone from the start: it was to be so, or holds what such a file does, or did. It may be
  * a copy, or back from the trash. Or it is one that another program has moved and changed at the same time.
  */
-export function isBornSecret(engine: EngineInternals, path: string, { contentHash, size, inode }: Sight): boolean {
-  const { manifest, privatePlaces, secretContents, worklist } = engine;
+export function isBornSecret(
+  engine: EngineInternals,
+  path: string,
+  sight: Pick<Sight, "contentHash" | "size" | "inode">,
+): boolean {
+  const { manifest, options, privatePlaces, secretContents, worklist } = engine;
+  const { contentHash, size, inode } = sight;
   if (!canBeMarked(path) || contentHash === null || size === 0) return false;
   if (privatePlaces.has(path) || secretContents.has(contentHash)) return true;
   const isMoved = (file: string) => inode !== undefined && manifest.get(file)?.inode === inode;
   if ([...worklist.secret.keys()].some(isMoved)) return true;
-  return [...manifest.withContent(contentHash)].some(({ mark }) => mark === "secret");
+  if ([...manifest.withContent(contentHash)].some(({ mark }) => mark === "secret")) return true;
+  // It may come from elsewhere in the vault.
+  return options.before?.isBornSecret(path, sight) ?? false;
 }
 
 /**

@@ -40,7 +40,17 @@ import { Departed } from "./departed";
 import { isOutOfPlace, mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { ExcludedByName } from "./excluded-by-name";
-import { isCopyOfSecret, isMarked, keepSecret, makeWay, markOf, markSecret, reveal, revealShown } from "./file-marks";
+import {
+  isBornSecret,
+  isCopyOfSecret,
+  isMarked,
+  keepSecret,
+  makeWay,
+  markOf,
+  markSecret,
+  reveal,
+  revealShown,
+} from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isCarriedByShare } from "./handover";
@@ -469,6 +479,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isSecret(path: string | null): boolean {
     const { privatePlaces, worklist } = this.engine;
     return path === null ? worklist.secret.size > 0 || privatePlaces.hasFiles : isMarked(this.engine, path);
+  }
+
+  isBornSecret(...file: Parameters<SyncedBefore["isBornSecret"]>): boolean {
+    return isBornSecret(this.engine, ...file);
+  }
+
+  placesWith(contentHash: string): readonly string[] {
+    const entries = [...this.engine.manifest.withContent(contentHash)];
+    const places = entries.flatMap(({ path, serverPath }) => [path, serverPath]);
+    return [...new Set(places)].filter((place) => place !== null);
   }
 
   /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */

@@ -134,6 +134,8 @@ function openFolder() {
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},
             isSecret: () => false,
+            isBornSecret: () => false,
+            placesWith: () => [],
             markAt: () => undefined,
             keepSecret: async () => {},
             takeMark: () => {},

@@ -120,6 +120,8 @@ export class MountedVault implements SyncedVault {
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       isOutside: (noteId) => before.isOutside(noteId),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
+      isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
+      placesWith: (contentHash) => before.placesWith(contentHash),
       takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),

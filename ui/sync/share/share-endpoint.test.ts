@@ -126,6 +126,8 @@ class Device {
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
+          isBornSecret: () => false,
+          placesWith: () => [],
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

@@ -13,7 +13,7 @@ import type {
 import type { ShareRole } from "../../../shared/account/share-records";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { hashOf } from "../../../shared/json/digest";
+import { hashOf, hashOfFile } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
 import type { NoteMovedOut } from "../../records/sync/apply";
@@ -676,9 +676,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
       ...(noteOf && { noteOf: (path: string) => vault.inside(noteOf(vault.outside(path)) ?? "") }),
     };
-    const admit = async ({ file, path, bytes }: ContentOfFile) => {
+    const admit = async (content: ContentOfFile) => {
+      const { file, path, bytes } = content;
       if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
-      const known = { ...this.known(vault.outside(path)), isCopyOfSecret: () => engine.isCopyOfSecret(file) };
+      const isCopyOfSecret = async () => (await engine.isCopyOfSecret(file)) || this.isPrivateOutside(content);
+      const known = { ...this.known(vault.outside(path)), isCopyOfSecret };
       // First, since one that is private itself is taken back from whoever has it, and a copy of such a note isn't.
       await options.admit(vault.outside(path), bytes, known);
       const noteId = noteIdIn(path, bytes);
@@ -760,6 +762,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       isShownInPrivate: (path) => this.options.isSecretFile(vault.outside(path), {}),
       isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),
     };
+  }
+
+  /** Whether private notes alone show the same file elsewhere in the vault, or did until another program moved it here. */
+  private async isPrivateOutside({ bytes, contentHash }: ContentOfFile): Promise<boolean> {
+    const { before, isSecretFile } = this.options;
+    if (!before || bytes.length === 0) return false;
+    for (const place of before.placesWith(contentHash ?? (await hashOfFile(bytes)))) {
+      if (this.find(place) === null && (await isSecretFile(place, {}))) return true;
+    }
+    return false;
   }
 
   private async bringBack({ rootScopeId, path, isEarlierVersion }: TrashedFile, bytes: Uint8Array): Promise<void> {
