@@ -445,6 +445,7 @@ export class People {
       const [word, text] = [this.words.next(), texts[path]!];
       const id = idIn(text)!;
       this.tell(device, `sets the status of ${path} to ${word}`);
+      this.change(device, path, text);
       if (isPrivate(text) || this.hidden.get(id) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, text.replace(STATUS, "").replace(/(?<=^id: .*\n)/m, `status: ${word}\n`));
       for (const before of wordsIn(STATUS.exec(text)?.[0] ?? "")) this.removeWord(device, path, before);
