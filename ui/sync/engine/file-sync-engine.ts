@@ -26,7 +26,7 @@ import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty } from "../safety/manifest-entry";
+import { isDirty, isInPlace } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { QuietPaths } from "../safety/quiet-paths";
@@ -186,7 +186,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   hasSettled(path: string, isHere: boolean): boolean {
     const { manifest, line, incoming } = this.engine;
     const entry = manifest.at(path);
-    const isUnknownThere = () => manifest.head(path)?.file == null && !incoming.concerns(path, null);
+    const isUnknownThere = () => {
+      const file = manifest.head(path)?.file ?? null;
+      const other = file === null ? undefined : manifest.get(file);
+      // What has another name here, since a private note had this one, isn't that note.
+      const gaveWay = other !== undefined && other.path !== path && isInPlace(other);
+      return (file === null || gaveWay) && !incoming.concerns(path, null);
+    };
     if (entry?.isWithdrawn) return false;
     if (line !== "live" || !entry) return line === "live" && !isHere && isUnknownThere();
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
