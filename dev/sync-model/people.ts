@@ -226,13 +226,14 @@ export class People {
 
   /**
    * Somebody lets others see a note again. Whoever has kept it, and wrote in it while they could only read, finds their
-   * version beside the folder: nobody can tell what else in it was meant for the others.
+   * version beside the folder: nobody can tell what else in it was meant for the others. So does whoever can only read now.
    */
   private partFromScribbles({ owner }: ModelDevice, text: string): void {
     const words = wordsIn(text);
     for (const device of this.devices().filter((other) => other.owner !== owner)) {
       for (const theirs of Object.values(device.files()).map(wordsIn)) {
-        const isIt = theirs.some((word) => words.includes(word)) && theirs.some((word) => this.scribbles.has(word));
+        const isForNobody = this.barred.has(device) || theirs.some((word) => this.scribbles.has(word));
+        const isIt = isForNobody && theirs.some((word) => words.includes(word));
         for (const word of isIt ? this.onlyWith(device, theirs) : []) {
           this.words.setApart(word);
           this.scribbles.set(word, device);

@@ -10,8 +10,8 @@ export interface PassedClashes {
 }
 
 /**
- * Such questions, on their way between a vault and its shared folders. Whoever has the file next goes on asking, however
- * long it takes to come there.
+ * Such questions, on their way between a vault and its shared folders, or until a file comes anew. Whoever has it next goes
+ * on asking, however long it takes to come there.
  */
 export interface PassedClashStore {
   load(): Promise<void>;

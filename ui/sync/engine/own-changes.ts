@@ -1,9 +1,11 @@
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { isSecretHere } from "../apply/secrecy";
+import { hasOpenValues } from "../safety/manifest-entry";
 import { bringBack } from "./bring-back";
 import type { EngineInternals } from "./internals";
 import { moveHere } from "./step-aside";
+import { askAgain } from "./value-clashes";
 import { refusalOf } from "./withdrawals";
 import type { Work } from "./work";
 
@@ -24,7 +26,10 @@ export async function giveBack(engine: EngineInternals, files: readonly string[]
   const wanted: string[] = [];
   for (const file of files) {
     const entry = engine.manifest.get(file);
-    if (entry && (await engine.guard(file, () => isOut(engine, entry)))) wanted.push(file);
+    if (!entry || !(await engine.guard(file, () => isOut(engine, entry)))) continue;
+    // Which of two values was meant there is still to be said.
+    if (hasOpenValues(entry)) await askAgain(engine, entry);
+    wanted.push(file);
   }
   if (wanted.length > 0) await bringBack(engine, wanted);
 }

@@ -42,8 +42,12 @@ async function leave(engine: EngineInternals, entry: ClashingEntry): Promise<voi
 }
 
 /** The file may have gone to a shared folder, or come from one: whoever has it next goes on asking. */
-export async function passOn(engine: EngineInternals, { file, noteId, clashes }: ClashingEntry): Promise<void> {
-  if (!engine.options.before && !engine.remote.hasShares) return;
+export async function passOn(engine: EngineInternals, entry: ClashingEntry): Promise<void> {
+  if (engine.options.before || engine.remote.hasShares) await askAgain(engine, entry);
+}
+
+/** Whoever has the file next goes on asking, also if this device forgets it and has it come anew. */
+export async function askAgain(engine: EngineInternals, { file, noteId, clashes }: ClashingEntry): Promise<void> {
   const { id, values } = clashes;
   await engine.passedClashes.pass({ id, file, noteId, values }, (ref) => keptBytes(engine, ref));
 }

@@ -2,7 +2,7 @@ import { isErrorNamed, isFileChangedError, isMissingEntryError } from "../../../
 import { folderOf, joinPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { NOT_SHARED } from "../../records/sync/constants";
-import type { SyncedVault } from "../../records/sync/synced-vault";
+import type { SharedBodyAccess, SyncedVault } from "../../records/sync/synced-vault";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
@@ -40,13 +40,7 @@ export async function putOutside(
     const to = joinPath(beside, numberedPath(path, number));
     const result = await vault.inTurn([from, to], async (open) => {
       try {
-        // What somebody has just typed is in no file yet, and their note stays behind.
-        const text = open.get(from);
-        const typed = text?.getCurrentBytes();
-        if (text && typed && !sameBytes(text.onDisk, typed)) {
-          const replaces = { size: text.onDisk.length, sha256: await hashOf(text.onDisk) };
-          await vault.fs.write(from, typed, { replaces });
-        }
+        await saveTyped(vault, open.get(from));
         await vault.fs.rename(from, to, { isNew: true });
       } catch (error) {
         if (isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError")) return "taken";
@@ -65,12 +59,13 @@ export async function putOutside(
 }
 
 function throwAway(vault: SyncedVault, path: string): Promise<boolean> {
-  return vault.inTurn([path], async () => {
-    const bytes = await readOrNull(vault.fs, path);
-    if (!bytes) return false;
-    const why = { source: "sync-delete", reason: "changed for nobody else" };
-    await vault.keep({ path, bytes, ...why, retention: "safety-trash" });
+  return vault.inTurn([path], async (open) => {
     try {
+      await saveTyped(vault, open.get(path));
+      const bytes = await readOrNull(vault.fs, path);
+      if (!bytes) return false;
+      const why = { source: "sync-delete", reason: "changed for nobody else" };
+      await vault.keep({ path, bytes, ...why, retention: "safety-trash" });
       await vault.fs.delete(path, { replaces: { size: bytes.length, sha256: await hashOf(bytes) } });
     } catch (error) {
       if (isFileChangedError(error)) return false;
@@ -79,4 +74,16 @@ function throwAway(vault: SyncedVault, path: string): Promise<boolean> {
     await vault.changed([{ kind: "delete", path }]);
     return true;
   });
+}
+
+/**
+ * What somebody has just typed is in no file yet, and their note stays behind. Still unsaved there, it would be joined with
+ * what the others have, and bring along the words around it.
+ */
+async function saveTyped({ fs }: SyncedVault, text: SharedBodyAccess | undefined): Promise<void> {
+  const typed = text?.getCurrentBytes();
+  if (!text || !typed || sameBytes(text.onDisk, typed)) return;
+  const replaces = { size: text.onDisk.length, sha256: await hashOf(text.onDisk) };
+  await fs.write(text.path, typed, { replaces });
+  text.applyMergedBytes(typed);
 }
