@@ -238,6 +238,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "no report stays of a file that is deleted again after the server was restored from a backup",
+    { devices: 2 },
+    [
+      [1, "create", 2104951768],
+      [0, "rest", 1969016445],
+      [0, "backUp", 422629389],
+      [0, "delete", 1983740235],
+      [1, "edit", 1976414899],
+      [0, "rest", 300031018],
+      [0, "setBack", 2042538443],
+      [1, "delete", 1385395633],
+    ],
+  ],
+  [
     "a file that another program held for long arrives without another connection",
     { devices: 3 },
     [

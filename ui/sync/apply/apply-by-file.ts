@@ -1,7 +1,7 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
-import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
+import { leaveReports } from "../conflicts/report-file";
 import { newsOf } from "../safety/file-state";
 import { isNewer, neverSent, newManifestEntry } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
@@ -164,15 +164,13 @@ async function renumber(manifest: ManifestStore, entry: ManifestEntry, path: str
 
 /** Its owner has taken the file back. Whoever has it keeps it as it is, for themselves. */
 async function keepWithdrawn(
-  { manifest, unfinishedReports, mayWithdraw }: RemoteApplyContext,
+  context: RemoteApplyContext,
   { conflict, settles, mustSend: _, applying: __, keptApart: ___, ...entry }: ManifestEntry,
   { revId }: IncomingRevision,
 ): Promise<ApplyResult> {
+  const { manifest, mayWithdraw } = context;
   const { file } = entry;
-  for (const section of conflict ? sectionsOf(conflict) : []) {
-    await unfinishedReports.begin(section, conflict!.createdPath);
-  }
-  for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
+  await leaveReports(context, { conflict, settles });
   // Other devices of the owner are to find out why, and when it may go again.
   const isOwners = mayWithdraw?.() === true;
   const isMarked = isOwners && entry.path !== null && canBeMarked(entry.path);

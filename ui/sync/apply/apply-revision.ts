@@ -1,8 +1,8 @@
 import { fileChangedError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
-import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
+import { leaveReports } from "../conflicts/report-file";
 import { mergeBeside } from "../merge/merge-beside";
 import { newsOf } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
@@ -52,7 +52,7 @@ async function applyAbsence(
   // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
   if (before?.file === meta.file && meta.moved) return leaveToShare(context, before, heads);
   if (before && !(await comesAfter(context, revision, manifest.head(path)!.revId))) {
-    await manifest.write({ files: stays(before), heads });
+    await manifest.write({ files: await stays(context, before), heads });
     return { kind: "applied" };
   }
   const isDeleted = newsOf(revision) !== "left" && before?.file === meta.file;
@@ -69,11 +69,8 @@ async function leaveToShare(
   const outdated = await publishHere(context, entry);
   if (outdated) return outdated;
   // The share has the file now, and with it whatever its versions were about.
-  const { file, conflict } = entry;
-  for (const section of conflict ? sectionsOf(conflict) : []) {
-    await context.unfinishedReports.begin(section, conflict!.createdPath);
-  }
-  await context.manifest.write({ files: new Map([[file, null]]), heads });
+  await leaveReports(context, entry);
+  await context.manifest.write({ files: new Map([[entry.file, null]]), heads });
   return { kind: "applied" };
 }
 
@@ -129,7 +126,7 @@ async function applyBeside(
   const { manifest } = context;
   const { path, revId, meta } = revision;
   const known = manifest.get(meta.file);
-  const files = stays(present);
+  const files = await stays(context, present);
   if (isFromBefore(revision, present)) {
     // Whoever replaced it here knew of its deletion, or of its new place.
     await manifest.write({ files, heads: new Map([[path, { path, revId, file: known ? meta.file : null }]]) });
@@ -215,7 +212,7 @@ export async function settleHomeless(
   if (context.addressing === "by-file" && serverRevId !== CARRIED_REVISION) return settleNamesake(context, entry);
   // One that its owner's vault has elsewhere was moved there, unless that has the whole folder again.
   if (entry.mayBeLost && (context.isReadOnly?.() || !context.livesElsewhere?.(file, entry))) {
-    await context.manifest.write({ files: stays(entry) });
+    await context.manifest.write({ files: await stays(context, entry) });
     return { kind: "applied" };
   }
   const deletion: IncomingRevision = {
@@ -237,8 +234,13 @@ function leftBehind(entry: ManifestEntry | undefined): ReadonlyMap<string, Manif
 }
 
 /** The server has lost it, or something else in its place. It goes up again as if it had never been sent. */
-function stays(entry: ManifestEntry): ReadonlyMap<string, ManifestEntry | null> {
-  return new Map([[entry.file, entry.path === null ? null : neverSent(entry)]]);
+async function stays(
+  context: RemoteApplyContext,
+  entry: ManifestEntry,
+): Promise<ReadonlyMap<string, ManifestEntry | null>> {
+  if (entry.path !== null) return new Map([[entry.file, neverSent(entry)]]);
+  await leaveReports(context, entry);
+  return new Map([[entry.file, null]]);
 }
 
 function headOf({ path, revId, meta, bytes }: IncomingRevision): ServerHead {

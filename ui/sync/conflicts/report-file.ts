@@ -3,7 +3,8 @@ import { folderOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { RemoteApplyContext } from "../../records/sync/apply";
-import { REPORT_ID_LINE, REPORT_SECTION_START } from "../../records/sync/conflict";
+import { REPORT_ID_LINE, REPORT_SECTION_START, sectionsOf } from "../../records/sync/conflict";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
 import { idLineOf } from "./conflict-report";
@@ -23,6 +24,17 @@ export function removeSections(
   conflictIds: readonly string[],
 ): Promise<void> {
   return context.vault.inTurn([report], () => removeSectionsInTurn(context, report, conflictIds));
+}
+
+/** Nobody will choose any more, or tell what was chosen, as the file is about to be forgotten: its sections go, too. */
+export async function leaveReports(
+  { unfinishedReports }: Pick<RemoteApplyContext, "unfinishedReports">,
+  { conflict, settles }: Pick<ManifestEntry, "conflict" | "settles">,
+): Promise<void> {
+  for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
+  for (const section of conflict ? sectionsOf(conflict) : []) {
+    await unfinishedReports.begin(section, conflict!.createdPath);
+  }
 }
 
 /** Somebody may write in the report meanwhile. */

@@ -1,6 +1,6 @@
 import { sectionsOf } from "../../records/sync/conflict";
 import type { SyncRecordsChange } from "../../records/sync/manifest";
-import { removeSections } from "../conflicts/report-file";
+import { leaveReports, removeSections } from "../conflicts/report-file";
 import type { EngineInternals } from "./internals";
 import type { Work } from "./work";
 
@@ -26,10 +26,7 @@ export async function settleForgotten(
   files: SyncRecordsChange["files"] = new Map(),
 ): Promise<void> {
   for (const [file, entry] of files) {
-    const { settles, conflict } = (!entry && manifest.get(file)) || { conflict: null };
-    for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
-    for (const section of conflict ? sectionsOf(conflict) : []) {
-      await unfinishedReports.begin(section, conflict!.createdPath);
-    }
+    const forgotten = entry ? undefined : manifest.get(file);
+    if (forgotten) await leaveReports({ unfinishedReports }, forgotten);
   }
 }
