@@ -50,7 +50,8 @@ async function applyAbsence(
   const { path, meta } = revision;
   const heads = new Map([[path, headOf(revision)]]);
   // What lives on in a shared folder is another device's to tell, or this one's once it is no longer shared.
-  if (before?.file === meta.file && meta.moved) return leaveToShare(context, before, heads);
+  const left = meta.moved ? (before ?? (await lastPlaceOf(context, revision))) : undefined;
+  if (left?.file === meta.file) return leaveToShare(context, left, heads);
   if (before && !(await comesAfter(context, revision, manifest.head(path)!.revId))) {
     await manifest.write({ files: await stays(context, before), heads });
     return { kind: "applied" };
@@ -59,6 +60,20 @@ async function applyAbsence(
   if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
   await manifest.write({ files: leftBehind(before), heads });
   return { kind: "applied" };
+}
+
+/**
+ * The file as this device still has it elsewhere in a shared folder, if it was moved to this path, and had gone to the share
+ * before this device heard of either.
+ */
+async function lastPlaceOf(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+): Promise<ManifestEntry | undefined> {
+  const known = context.manifest.get(revision.meta.file);
+  if (known?.path == null || known.serverRevId === null || !context.isShared?.(known.path)) return undefined;
+  const lineage = await context.lineageOf(revision);
+  return lineage.some(({ revId }) => revId === known.serverRevId) ? known : undefined;
 }
 
 async function leaveToShare(
