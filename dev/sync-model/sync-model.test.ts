@@ -4905,6 +4905,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a published private note stays so that another computer had only just moved, with a new file in its place",
+    ownerSync,
+    { devices: 2 },
+    [
+      [1, "create", 1479385347],
+      [1, "hide", 1465026234],
+      [1, "rest", 2088793944],
+      [0, "renew", 735822758],
+      [1, "moveFolder", 892588998],
+      [0, "trouble", 2081078096],
+      [0, "create", 1323270387],
+      [1, "show", 466973003],
+      [0, "set", 1224437253],
+    ],
+  ],
+  [
     "what one computer removes may be back if the other one gave the note a status just as sharing began",
     ownerSync,
     { devices: 2, indexed: [1] },

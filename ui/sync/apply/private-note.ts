@@ -1,3 +1,4 @@
+import { fileChangedError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
@@ -37,6 +38,8 @@ export async function publishHere(
   const base = path === null ? null : await agreedBytes(context, entry);
   if (path === null || !base || !isHiddenNote(path, base)) return null;
   const isDone = await rewrite(context, path, (bytes) => {
+    // Somebody has moved it, and has a new file there. Nobody has said so yet.
+    if (entry.noteId !== null && noteIdIn(path, bytes) !== entry.noteId) throw fileChangedError();
     const shown = withoutMark(bytes);
     return isHiddenNote(path, shown) ? bytes : shown;
   });
