@@ -4294,6 +4294,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note and one from outside a shared folder can exchange their places while the application is closed",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 1118439590],
+      [0, "move", 610050627],
+      [2, "rest", 871952748],
+      [0, "hide", 1879022116],
+      [0, "rest", 1805880097],
+      [0, "kill", 1854048722],
+      [0, "create", 1126550464],
+      [0, "swap", 1071078905],
+    ],
+  ],
+  [
     "a private picture stays so that another program gives the name of a shared one in another folder, and the other way round",
     ownerSync,
     { devices: 3, indexed: [0, 1, 2] },

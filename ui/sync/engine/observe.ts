@@ -206,7 +206,9 @@ class Observation {
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
-    const wasKeptHere = withheld.get(entry.file) === "private-note";
+    // After a start, only what the others were told of it says so.
+    const isTakenNote = isMarkdownPath(path) && !entry.isWithdrawn && isTakenBack(this.engine, entry);
+    const wasKeptHere = isTakenNote || withheld.get(entry.file) === "private-note";
     // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
     if ((wasKeptHere || isUnsent) && entry.noteId !== null && sight.noteId === null) return true;
