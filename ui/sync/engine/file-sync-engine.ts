@@ -44,6 +44,7 @@ import {
   isBornSecret,
   isCopyOfSecret,
   isMarked,
+  isTakenBack,
   keepSecret,
   makeWay,
   markOf,
@@ -189,9 +190,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isUnknownThere = () => {
       const file = manifest.head(path)?.file ?? null;
       const other = file === null ? undefined : manifest.get(file);
-      // What has another name here, since a private note had this one, isn't that note.
-      const gaveWay = other !== undefined && other.path !== path && isInPlace(other);
-      return (file === null || gaveWay) && !incoming.concerns(path, null);
+      // What has another name here, since a private note had this one, isn't that note. Nor is one that was taken back there.
+      const isApart = other !== undefined && other.path !== path;
+      const isOther = isApart && (isInPlace(other) || (other.path !== null && isTakenBack(this.engine, other)));
+      return (file === null || isOther) && !incoming.concerns(path, null);
     };
     if (entry?.isWithdrawn) return false;
     if (line !== "live" || !entry) return line === "live" && !isHere && isUnknownThere();
