@@ -212,6 +212,8 @@ class Observation {
     // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
     if ((wasKeptHere || isUnsent) && entry.noteId !== null && sight.noteId === null) return true;
+    // The note that had the place has left the folder, and has taken its number along.
+    if (entry.noteId !== null && sight.noteId === null && (await options.before?.isOutside(entry.noteId))) return true;
     // A note hasn't got its id just now if the vault knows it from another place.
     if (entry.noteId === null && sight.noteId !== null) {
       const known = await options.before?.numberOf(path, sight.noteId);
