@@ -170,20 +170,24 @@ export function isTakenOutThere(
 export async function joinFromShare(
   engine: EngineInternals,
   from: string,
-  { file, noteId, path, serverPath, serverRevId }: ManifestEntry,
+  { file, noteId, path, serverPath, serverRevId, baseHash }: ManifestEntry,
 ): Promise<boolean> {
   const { line, remote, vault } = engine;
-  if (path === null || serverPath === null || serverRevId === null || noteId === null) return false;
+  if (path === null || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
   const left = shared && (await readOrNull(vault.fs, from));
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
   if (noteIdIn(from, left) === null && !isPublished(from, shared, left)) return false;
-  // Whoever moved it may not have had the last words that were written in the folder.
-  const history = line === "none" ? NO_HISTORY : await remote.historyAt(serverPath).catch(() => NO_HISTORY);
   const sharedHash = await hashOf(shared);
+  const isSame = sharedHash === baseHash;
+  // Another file has its place on the server, which tells nothing more of it.
+  if (serverPath === null && !isSame) return false;
+  // Whoever moved it may not have had the last words that were written in the folder.
+  const isTold = serverPath !== null && line !== "none";
+  const history = isTold ? await remote.historyAt(serverPath).catch(() => NO_HISTORY) : NO_HISTORY;
   const isNext = history.after !== undefined && isAfter(history, sharedHash);
-  const base = isNext || history.versions.includes(sharedHash) ? shared : null;
+  const base = isSame || isNext || history.versions.includes(sharedHash) ? shared : null;
   return joinMoved(engine, { file, noteId, base, from, changed: null });
 }
 
