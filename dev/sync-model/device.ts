@@ -102,9 +102,9 @@ export class ModelDevice {
     return this.process !== null;
   }
 
-  /** Whether the application may not know of the last thing that it has done. */
+  /** Whether the application may not know of the last thing that it has done, or can't store it in a moment. */
   get isConfused(): boolean {
-    return !this.process || this.hadFault;
+    return !this.process || this.hadFault || this.faultIn !== Number.POSITIVE_INFINITY;
   }
 
   /** Whether the application can't store anything, not even what it knows. */

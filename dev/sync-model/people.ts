@@ -783,7 +783,7 @@ export class People {
     this.diaries.delete(device);
   }
 
-  /** A file without an id that is changed right after its move is another one for everybody else. */
+  /** A file without an id that is changed right before or after its move is another one for everybody else. */
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
     this.attachments.move(device, path, text);
@@ -798,7 +798,7 @@ export class People {
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     if (this.sharesVault && to.startsWith("F/")) for (const word of wordsIn(text)) this.brought.add(word);
-    if (!id) this.words.copy(wordsIn(text));
+    if (!id) this.words.copy([...wordsIn(text), ...removed!]);
     if (id) this.rememberMove(device, id, path, to);
   }
 

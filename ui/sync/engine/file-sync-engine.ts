@@ -246,7 +246,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // then the two exchange their places.
     const there = manifest.at(path);
     const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
-    const isAway = !isGone && !isExchanged && entry.path !== null && entry.path !== path;
+    // One that gave way to another file in the folder is still the one that comes.
+    const isOutside = entry.path !== null && entry.path !== path && !this.engine.isShared(entry.path);
+    const isAway = !isGone && !isExchanged && isOutside;
     // Once the folder is shared no longer, the vault alone tells where its notes lie.
     if (isAway && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
