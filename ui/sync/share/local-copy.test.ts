@@ -55,6 +55,25 @@ it("removes a shared folder as a whole, and keeps what it is known by while a fi
   expect(fs.texts()).toEqual({});
 });
 
+it("removes also what the window puts there meanwhile", async () => {
+  const fs = folderWith({ ...SHARED, ".quimbel/versions/a": "old" });
+  const late = ["late"];
+  const busy = {
+    list: fs.list.bind(fs),
+    delete: fs.delete.bind(fs),
+    async deleteDir(path: string) {
+      const text = path === ".quimbel/versions" ? late.pop() : undefined;
+      if (text !== undefined) {
+        fs.put(`${path}/b`, text);
+        throw new Error("directory not empty");
+      }
+      await fs.deleteDir(path);
+    },
+  };
+  expect(await removeLocalCopyFiles(busy, new Set())).toEqual([]);
+  expect(fs.texts()).toEqual({});
+});
+
 it("leaves what nobody else has, with the files that belong to it", async () => {
   const own = { "My list.md": "mine", "Plans/Old/b.md": "two, and mine", "Plans/Old/b.ink.json": "{}" };
   const fs = folderWith({ ...SHARED, ...own, ".DS_Store": "" });

@@ -5,6 +5,8 @@ import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { noteBeside } from "../../vault/fs/classification";
 
+const MAX_PASSES = 5;
+
 /** A file or folder that something kept from being copied or removed. */
 export interface LeftEntry {
   readonly path: string;
@@ -79,13 +81,20 @@ export async function removeLocalCopyFiles(
   fs: Pick<IVaultFs, "list" | "delete" | "deleteDir">,
   unsent: ReadonlySet<string>,
 ): Promise<readonly LeftEntry[]> {
-  const entries = await entriesOf(fs);
   const stays = ({ path, kind }: VaultFsEntry) =>
     kind === "dir"
       ? [...unsent].some((file) => isInFolder(file, path))
       : unsent.has(path) || unsent.has(noteBeside(path));
-  const failures = await remove(entries.filter((entry) => !isLocalState(entry.path) && !stays(entry)));
-  return failures.length > 0 ? failures : remove(entries.filter(({ path }) => isLocalState(path)));
+  const failures = await removeAll((entry) => !isLocalState(entry.path) && !stays(entry));
+  return failures.length > 0 ? failures : removeAll(({ path }) => isLocalState(path));
+
+  /** Again while something is left: the window may have put a kept version or the like there meanwhile. */
+  async function removeAll(goes: (entry: VaultFsEntry) => boolean): Promise<readonly LeftEntry[]> {
+    for (let pass = 1; ; pass += 1) {
+      const left = await remove((await entriesOf(fs)).filter(goes));
+      if (left.length === 0 || pass === MAX_PASSES) return left;
+    }
+  }
 
   async function remove(all: readonly VaultFsEntry[]): Promise<readonly LeftEntry[]> {
     const left: LeftEntry[] = [];
