@@ -4,6 +4,8 @@ import { sha256Hex } from "../../../shared/json/digest";
 /** Where the stored indexes lie: a folder for each vault of this device, in it one for each workspace. */
 const SEARCH_FOLDER = ".quimbel-search";
 const CLEAR_LIMIT_MS = 30_000;
+const MOST_ATTEMPTS = 50;
+const RETRY_MS = 100;
 
 export function searchStorageFolder(localIdentity: string, workspace: string): string {
   return `${SEARCH_FOLDER}/${sha256Hex(localIdentity)}/${sha256Hex(workspace)}`;
@@ -24,11 +26,23 @@ export async function clearSearchIndexStorage(localIdentity: string, workspace?:
       const root = await storage.getDirectory();
       const stores = await root.getDirectoryHandle(SEARCH_FOLDER);
       const vault = sha256Hex(localIdentity);
-      if (workspace === undefined) return await stores.removeEntry(vault, { recursive: true });
+      if (workspace === undefined) return await removeOnceFree(stores, vault);
       const workspaces = await stores.getDirectoryHandle(vault);
-      await workspaces.removeEntry(sha256Hex(workspace), { recursive: true });
+      await removeOnceFree(workspaces, sha256Hex(workspace));
     } catch (error) {
       if (!isErrorNamed(error, "NotFoundError")) throw error;
     }
   });
+}
+
+/** A worker that was ended may hold its files for a moment longer. */
+async function removeOnceFree(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await folder.removeEntry(name, { recursive: true });
+    } catch (error) {
+      if (!isErrorNamed(error, "NoModificationAllowedError") || attempt === MOST_ATTEMPTS) throw error;
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    }
+  }
 }
