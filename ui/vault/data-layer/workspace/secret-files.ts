@@ -1,4 +1,4 @@
-import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
@@ -115,32 +115,19 @@ export class SecretFiles {
     }
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
-    return isShown || (await this.isShownInPrivateCopy(path)) ? "owner" : null;
+    return isShown ? "owner" : null;
   }
 
   /** Of several notes with one id, such as copies that another program has made, the index knows the links of one alone. */
-  private async isShownInPrivateCopy(path: string): Promise<boolean> {
-    const { data } = this;
-    const name = fileNameOf(path);
-    for (const { candidates } of data.index.listDuplicateNoteIds()) {
-      for (const { path: copy, indexed } of candidates) {
-        const bytes = indexed ? null : await readOrNull(data.fs, copy);
-        if (!bytes || checkNoteAdmission(bytes).ok || !decodeUtf8(bytes)?.includes(name)) continue;
-        if ((await filesShownIn(data, copy, bytes)).has(path)) return true;
-      }
-    }
-    return false;
-  }
-
-  /** Whether a private note shows a file that has its id in common with another one: the index has the links of one alone. */
   private async isShownInCopy(path: string): Promise<boolean> {
     const { data } = this;
     const copies = data.index.listDuplicateNoteIds().flatMap(({ candidates }) => candidates);
-    for (const copy of copies.filter(({ indexed, private: isPrivate }) => isPrivate && !indexed)) {
+    for (const copy of copies.filter(({ indexed }) => !indexed)) {
       const bytes = await readOrNull(data.fs, copy.path).catch(() => {
         throw new UndecidedError(`${copy.path} can’t be read.`);
       });
-      if (bytes && (await filesShownIn(data, copy.path, bytes)).has(path)) return true;
+      if (!bytes || checkNoteAdmission(bytes).ok) continue;
+      if ((await filesShownIn(data, copy.path, bytes)).has(path)) return true;
     }
     return false;
   }
