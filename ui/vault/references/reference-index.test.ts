@@ -68,6 +68,19 @@ describe("the index of references", () => {
     expect([index.status().state, vault.storedProgress]).toEqual(["ready", []]);
   });
 
+  it("knows after a scan that a file isn't there that its disk didn't give before", async () => {
+    const vault = new TestVault({ "n.md": "" });
+    const index = new ReferenceIndex(vault);
+    const metadata = vi.spyOn(vault, "sourceMetadata").mockRejectedValue(new Error("The disk failed."));
+    await index.ensurePrepared();
+    expect(index.diagnostics()).toMatchObject([{ source: { path: "n.md" } }, { source: { path: "n.canvas.json" } }]);
+    metadata.mockRestore();
+    await index.observe(seen(vault, "n.md"));
+    await index.completeObservedScope(new Set(["n.md"]), () => true);
+    await index.ensurePrepared();
+    expect(index.diagnostics()).toEqual([]);
+  });
+
   it("looks links up anew without reading, but never trusts a text that is out of date", async () => {
     const vault = new TestVault({ "n.md": "![[a.png]]" });
     const index = new ReferenceIndex(vault);

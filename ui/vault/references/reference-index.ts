@@ -271,9 +271,10 @@ export class ReferenceIndex {
     const { ports, table } = this;
     const epoch = ports.epoch();
     const slices = new Slices();
-    for (const { source } of [...table.index.records()]) {
+    // Also of one that its disk didn't give, and that may never have been there.
+    for (const path of new Set([...table.index.paths(), ...table.failed])) {
       // The file itself has the last word.
-      if (!paths.has(source.path) && includes(source.path)) this.invalidate(source.path);
+      if (!paths.has(path) && includes(path)) this.invalidate(path);
       if (!slices.due()) continue;
       await slices.rest();
       if (ports.epoch() !== epoch) return;
