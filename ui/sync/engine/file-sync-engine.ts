@@ -432,8 +432,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const follow = async () => {
       const entry = manifest.at(from);
       if (!entry || manifest.at(to)) return;
-      // The share has moved the file that had the name before this one came.
-      if ((await lookAtFile(vault.fs, from))?.contentHash === entry.contentHash) return;
+      // The share has moved the file that had the name before this one came, in which somebody may have written since.
+      const there = await lookAtFile(vault.fs, from);
+      const isSameFile = there?.inode !== undefined && there.inode === entry.inode;
+      const isSame = entry.noteId === null ? isSameFile : there?.noteId === entry.noteId;
+      if (isSame || there?.contentHash === entry.contentHash) return;
       // Files that no share carries are looked at here anyway. But what the share puts in the place of one could be taken
       // for that one, as long as it isn't sure that the share has nothing more to bring.
       const isGivenBack = async () =>

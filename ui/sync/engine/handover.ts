@@ -58,7 +58,7 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
 }
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
-  const { handedOver, isShared, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
+  const { handedOver, isShared, lookLater, manifest, missing, now, outbox, setAside, vault, remote } = engine;
   if (!entry || !isCarriedByShare(engine, entry)) {
     handedOver.delete(file);
     return;
@@ -84,10 +84,11 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     return;
   }
   if (!isOnServer || setAside.hasOther(serverPath, serverRevId)) {
-    // The server has nothing of this device there.
+    // The server has nothing of this device there, unless what a full one had refused has just left once more.
+    if (!(await outbox.withdraw([file]))) return;
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);
-    await manifest.write({ files, outbox: files });
+    await manifest.write({ files });
     handedOver.delete(file);
     return;
   }
