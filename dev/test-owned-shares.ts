@@ -87,6 +87,7 @@ export async function openOn(
           isIgnored: (path) => path.includes("/Drafts/"),
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
+          expects: () => false,
           isOutside: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},

@@ -180,7 +180,10 @@ export class Attachments {
     if (isNote(path)) return;
     const texts = devices.filter((device) => device.owner === owner).flatMap(({ disk }) => Object.values(disk.texts()));
     const isIt = (name: string) => isNamedBy(path, name);
-    const isShown = texts.some((note) => isPrivate(note) && filesShownIn(note).some(isIt));
+    // Another device of theirs may have had the note show it, and not know yet that it is private.
+    const hidden = new Set(texts.filter(isPrivate).flatMap((note) => idIn(note) ?? []));
+    const isHidden = (note: string) => isPrivate(note) || hidden.has(idIn(note) ?? "");
+    const isShown = texts.some((note) => isHidden(note) && filesShownIn(note).some(isIt));
     if (isShown || this.leftBehind.has(`${owner} ${path}`)) {
       for (const word of wordsIn(text)) this.doubtful.add(word);
     }

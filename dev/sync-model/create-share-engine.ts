@@ -463,6 +463,7 @@ class ModelOwnerEngine implements ModelEngine {
         isIgnored: (path) => this.vault.isIgnored(path),
         isMovedBack: (note) => this.vault.isMovedBack(note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
+        expects: (path) => this.vault.expects(path),
         isOutside: (noteId) => this.vault.isOutside(noteId),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),

@@ -643,7 +643,9 @@ export class People {
         owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);
       if (this.devices().some(isTakenBack)) this.attachments.doubt(shown, this.devices());
       if (isForOthers) this.attachments.show(device, shown, this.devices());
-      else this.hideShown(device, shown);
+      // Nor does anybody else get what only the private note of the other device shows then.
+      const isPrivateElsewhere = this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      if (!isForOthers || (isPrivateElsewhere && !isPrivate(texts[note]!))) this.hideShown(device, shown);
     },
     choose: async (device: ModelDevice) => {
       const { name, owner, engine, disk } = device;

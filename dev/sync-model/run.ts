@@ -390,10 +390,10 @@ class Run {
     // What was deleted after the backup is back on devices that were off since then. And a server that lies can bring it there.
     const mayBeBack = (path: string) => (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
     const isBack = (path: string) => mayBeBack(path) && folders.some((files) => !(path in files));
-    // Where it lies in a folder, nothing else can have that one's name.
-    const isTaken = (path: string) => all.some((other) => isInFolder(other, path) && isBack(other));
-    const isOdd = (path: string) =>
-      unusable.includes(path) || isTaken(path) || folders.some((files) => path in files && texts.has(files[path]));
+    const isLeft = (path: string) => folders.some((files) => path in files && texts.has(files[path]));
+    // Where such a file lies in a folder, nothing else can have that one's name.
+    const isTaken = (path: string) => all.some((other) => isInFolder(other, path) && (isBack(other) || isLeft(other)));
+    const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path);
     others.forEach((files, index) => {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);

@@ -144,6 +144,8 @@ export interface SyncedBefore {
   isMovedBack(there: ManifestEntry): Promise<boolean>;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
+  /** Whether the server has a file at a path that may still come here, such as a private note. */
+  expects(path: string): boolean;
   /** Whether a note lies in the vault where no folder is shared. */
   isOutside(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */

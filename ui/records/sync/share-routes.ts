@@ -46,10 +46,10 @@ export interface ShareHoldings {
   /** Whether a file that is no note is marked as its owner's alone. */
   isSecret(path: string): boolean;
   /**
-   * Leaves a path to a file that its owner keeps to themselves. Whatever else lies there gets another name here. Never
-   * waits.
+   * Leaves a path to a file that its owner keeps to themselves. Whatever else lies there gets another name here. Null once
+   * the vault's server has none there any more: the name may be free again. Never waits.
    */
-  makeWay(path: string, file: SecretFile): void;
+  makeWay(path: string, file: SecretFile | null): void;
   /** Whether it wouldn't take a new file with this content, as far as this device can tell. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
@@ -85,7 +85,7 @@ export interface ShareRouteTable {
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has a file marked as its owner's alone. */
   isSecret(path: string): boolean;
-  makeWay(path: string, file: SecretFile): void;
+  makeWay(path: string, file: SecretFile | null): void;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
   /**

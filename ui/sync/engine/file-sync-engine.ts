@@ -140,14 +140,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   look(paths: readonly string[]): void {
-    const { engine, loop } = this;
+    const { engine } = this;
     if (paths.includes(IGNORE_FILE)) this.reconsider();
     const isOfOurs = (path: string) => path === ROOT || engine.isSyncedHere(path);
     // What somebody else syncs may have been in the way of a name, or its folder's.
-    for (const path of paths) if (!isOfOurs(path)) engine.worklist.nameFreed(path);
-    if (engine.worklist.renamable.size > 0) loop.wake();
+    this.nameFreed(paths.filter((path) => !isOfOurs(path)));
     this.quiet.look(paths.filter((path) => isOfOurs(path) || engine.excludedByName.concerns(path)));
     engine.options.onProgress?.();
+  }
+
+  private nameFreed(paths: readonly string[]): void {
+    const { worklist } = this.engine;
+    for (const path of paths) worklist.nameFreed(path);
+    if (worklist.renamable.size > 0) this.loop.wake();
   }
 
   private lookAt(paths: readonly string[]): void {
@@ -401,6 +406,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
+  expects(path: string): boolean {
+    const { incoming, manifest, setAside } = this.engine;
+    const isComing = incoming.revisions().some(({ received }) => received.path === path && !received.deleted);
+    return isComing || setAside.has(path) || manifest.head(path)?.file != null;
+  }
+
   async isOutside(noteId: string): Promise<boolean> {
     const { manifest, vault, isShared } = this.engine;
     const known = [...manifest.withNoteId(noteId)].flatMap(({ path }) => (path === null || isShared(path) ? [] : path));
@@ -533,8 +544,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Never waits. */
-  makeWay(path: string, file: SecretFile): void {
-    this.loop.do(() => makeWay(this.engine, path, file)).catch(this.engine.options.onError);
+  makeWay(path: string, file: SecretFile | null): void {
+    if (file) this.loop.do(() => makeWay(this.engine, path, file)).catch(this.engine.options.onError);
+    else this.nameFreed([path]);
   }
 
   /** Whether a file has only just come to a path. */
@@ -904,6 +916,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onMove: (from, to) => options.before?.followMove(from, to),
       onSecret: (path) => options.before?.takeMark(path),
       onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
+      onLeft: (path) => remote.makeWayInShare(path, null),
     });
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({

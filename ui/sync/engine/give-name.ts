@@ -16,7 +16,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     isDone();
     // One that has just gone from there may turn up elsewhere. Once that is known, the name is free.
     if (manifest.at(serverPath)) return;
-    const isPromised = privatePlaces.has(serverPath);
+    const isPromised = privatePlaces.has(serverPath) && isAwaited(engine, serverPath);
     const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
     if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
     return;
@@ -27,4 +27,9 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   if (!revision) return;
   await manifest.write({ files: new Map([[file, null]]) });
   engine.receive(revision);
+}
+
+/** Whether what only its owner may see is still to come to a path: on another device, it may be gone by now. */
+function isAwaited({ options, privatePlaces }: EngineInternals, path: string): boolean {
+  return privatePlaces.expectedAt(path) !== undefined || (options.before?.expects(path) ?? true);
 }

@@ -116,8 +116,8 @@ export interface SyncRemote extends OutboxWire {
   isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether a shared folder has the file at a path marked as its owner's alone. */
   isSecretInShare(path: string): boolean;
-  /** Has a shared folder leave a path to a file that its owner keeps to themselves. Never waits. */
-  makeWayInShare(path: string, file: SecretFile): void;
+  /** Has a shared folder leave a path to a file that its owner keeps to themselves. Null once none comes. Never waits. */
+  makeWayInShare(path: string, file: SecretFile | null): void;
   /** Has a shared folder look anew at a file of which it may take nothing more. */
   holdBack(path: string): void;
   /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */

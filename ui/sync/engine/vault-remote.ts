@@ -147,7 +147,7 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.isSecret?.(path) ?? false;
   }
 
-  makeWayInShare(path: string, file: SecretFile): void {
+  makeWayInShare(path: string, file: SecretFile | null): void {
     this.options.routes?.makeWay?.(path, file);
   }
 

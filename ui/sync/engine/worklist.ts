@@ -48,6 +48,8 @@ export class Worklist {
       onSecret?(path: string): void;
       /** Told of what a file held that only its owner might see, and that is gone. */
       onSecretGone?(contentHash: string): void;
+      /** Told of each path at which the server has no file any more. */
+      onLeft?(path: string): void;
     } = {},
   ) {
     manifest.onChange((change) => this.take(change));
@@ -107,8 +109,11 @@ export class Worklist {
       if (!wasSecret && this.secret.has(file) && path !== null) this.listeners.onSecret?.(path);
     }
     for (const { path, file } of heads?.values() ?? []) {
-      if (file === null) this.claims.delete(path);
-      else this.claims.set(path, file);
+      if (file !== null) this.claims.set(path, file);
+      else {
+        this.claims.delete(path);
+        this.listeners.onLeft?.(path);
+      }
     }
   }
 

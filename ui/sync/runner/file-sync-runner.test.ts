@@ -130,6 +130,7 @@ function openFolder() {
             isIgnored: () => false,
             isMovedBack: async () => false,
             isPrivateAway: async () => false,
+            expects: () => false,
             isOutside: async () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},

@@ -118,6 +118,7 @@ export class MountedVault implements SyncedVault {
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (note) => before.isMovedBack(note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
+      expects: (path) => before.expects(this.outside(path)),
       isOutside: (noteId) => before.isOutside(noteId),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),

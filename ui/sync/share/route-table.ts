@@ -103,9 +103,9 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.isSecret(path) ?? false;
   }
 
-  makeWay(path: string, file: SecretFile): void {
+  makeWay(path: string, file: SecretFile | null): void {
     const holdings = this.holdingsFor(path);
-    this.isAwaited ||= !holdings;
+    this.isAwaited ||= !holdings && file !== null;
     holdings?.makeWay(path, file);
   }
 

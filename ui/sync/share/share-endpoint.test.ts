@@ -122,6 +122,7 @@ class Device {
           isIgnored: () => false,
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
+          expects: () => false,
           isOutside: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},

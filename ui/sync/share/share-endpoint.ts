@@ -334,7 +334,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at?.engine.isSecret(at.path) ?? false;
   }
 
-  makeWay(path: string, file: SecretFile): void {
+  makeWay(path: string, file: SecretFile | null): void {
     const at = this.find(path);
     at?.engine.makeWay(at.path, file);
   }
