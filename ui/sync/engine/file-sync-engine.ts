@@ -252,7 +252,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const there = manifest.at(path);
     const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
     // One that gave way to another file in the folder is still the one that comes.
-    const isOutside = entry.path !== null && entry.path !== path && !this.engine.isShared(entry.path);
+    const isOutside = entry.path !== null && entry.path !== path && !remote.isInSharedFolder(entry.path);
     const isAway = !isGone && !isExchanged && isOutside;
     // Once the folder is shared no longer, the vault alone tells where its notes lie.
     if (isAway && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;

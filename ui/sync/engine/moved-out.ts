@@ -1,6 +1,7 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
@@ -165,7 +166,8 @@ export function isTakenOutThere(
 
 /**
  * Another device has moved a note out of a folder that is shared no longer, or in which it is private here, and has left
- * it to the vault to say so. What lies at its old place here joins it.
+ * it to the vault to say so. What lies at its old place here joins it. True, too, if somebody writes there just then: the
+ * next look joins what they wrote.
  */
 export async function joinFromShare(
   engine: EngineInternals,
@@ -188,7 +190,9 @@ export async function joinFromShare(
   const history = isTold ? await remote.historyAt(serverPath).catch(() => NO_HISTORY) : NO_HISTORY;
   const isNext = history.after !== undefined && isAfter(history, sharedHash);
   const base = isSame || isNext || history.versions.includes(sharedHash) ? shared : null;
-  return joinMoved(engine, { file, noteId, base, from, changed: null });
+  if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
+  const there = await readOrNull(vault.fs, from);
+  return there === null || !sameBytes(there, left);
 }
 
 /**

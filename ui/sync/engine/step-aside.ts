@@ -8,6 +8,7 @@ import { LocalFiles } from "../apply/local-files";
 import { keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
+import { isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
 
@@ -21,6 +22,7 @@ export async function stepAside(
 ): Promise<void> {
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
+    if (await isKnownInVault(engine, entry)) return;
     const reason = entry.mark === "secret" ? "private-asset" : "private-note";
     throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : reason);
   }

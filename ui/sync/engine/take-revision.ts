@@ -29,6 +29,7 @@ import { bringBeside } from "./step-aside";
 import {
   hideAsOwnerDid,
   isBeingPublished,
+  isBesidePrivate,
   isBroughtHere,
   isHidden,
   isLeavingShare,
@@ -166,7 +167,8 @@ async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<En
 async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { revision } = one;
   const { path, bytes, meta } = revision;
-  if (!engine.isShared(path) || !(await isShareToTell(engine, revision))) return null;
+  const isBeside = isBesidePrivate(engine, revision);
+  if (!isBeside && !(engine.isShared(path) && (await isShareToTell(engine, revision)))) return null;
   const isSecret = meta.secret || isHidden(revision);
   if (isSecret && (await engine.vault.fs.stat(path)) !== null) {
     engine.remote.makeWayInShare(path, meta);
@@ -176,7 +178,7 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
   // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all.
   const isMissing = bytes !== null && !isMarkdownPath(path) && !(await engine.vault.fs.stat(path));
-  const isAskedFor = isMissing || isSecret;
+  const isAskedFor = isMissing || isSecret || isBeside;
   return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor };
 }
 

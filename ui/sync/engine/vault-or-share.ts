@@ -124,6 +124,19 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
 }
 
+/**
+ * Whether a note comes to the name of a private one in a shared folder, which doesn't carry that alone. The one that comes
+ * is the folder's, which has it here under another name.
+ */
+export function isBesidePrivate(
+  { manifest, remote, isShared }: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+): boolean {
+  if (bytes === null || isShared(path) || !remote.isInSharedFolder(path) || manifest.get(meta.file)) return false;
+  const noteId = noteIdIn(path, bytes);
+  return areOtherNotes(manifest.at(path)?.noteId ?? null, noteId) && checkNoteAdmission(bytes).ok;
+}
+
 /** Whether a shared folder has this very note where it comes, and it is still for all. */
 function isInItsPlace({ remote }: EngineInternals, revision: IncomingRevision): boolean {
   const { path, bytes } = revision;
