@@ -168,6 +168,11 @@ export function isMarked({ manifest, privatePlaces }: EngineInternals, path: str
   return entry ? entry.mark === "secret" : canBeMarked(path) && privatePlaces.has(path);
 }
 
+/** Whether a file may not leave as it is. */
+export function isWithheld({ withheld, worklist }: EngineInternals, file: string): boolean {
+  return worklist.withdrawn.has(file) || (withheld.has(file) && worklist.dirty.has(file));
+}
+
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
 export function isTakenBack(engine: EngineInternals, { file, serverRevId, isWithdrawn }: ManifestEntry): boolean {
   if (engine.addressing === "by-path") return false;

@@ -45,6 +45,7 @@ import {
   isCopyOfSecret,
   isMarked,
   isTakenBack,
+  isWithheld,
   keepSecret,
   makeWay,
   markOf,
@@ -489,9 +490,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whether the file at a path may not leave as it is. */
   isWithheld(path: string): boolean {
-    const { manifest, withheld, worklist } = this.engine;
-    const { file = "" } = manifest.at(path) ?? {};
-    return worklist.withdrawn.has(file) || (withheld.has(file) && worklist.dirty.has(file));
+    return isWithheld(this.engine, this.engine.manifest.at(path)?.file ?? "");
   }
 
   /** Who may see the file at a path, as far as somebody has asked; undefined for notes and what belongs to them. */

@@ -12,6 +12,7 @@ import { conflictIdOf } from "../safety/conflict-state";
 import { keptBytes } from "../safety/kept-bytes";
 import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
+import { isWithheld } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { EngineInternals } from "./internals";
 import type { Work } from "./work";
@@ -25,15 +26,21 @@ export function nextValueReview(engine: EngineInternals, isFree: (file: string) 
   for (const file of worklist.clashing) {
     const entry = manifest.get(file)!;
     if (!hasOpenValues(entry) || joining.has(file) || !isFree(file)) continue;
-    if (entry.path !== null && !asksHere(engine, entry)) return () => engine.guard(file, () => leave(engine, entry));
-    if (entry.clashes.seenHash !== entry.contentHash) return () => engine.guard(file, () => review(engine, entry));
+    if (entry.path !== null && !asksHere(engine, entry)) return workOn(engine, file, () => leave(engine, entry));
+    if (entry.clashes.seenHash !== entry.contentHash) return workOn(engine, file, () => review(engine, entry));
   }
   return nextPassedHere(engine, isFree);
 }
 
-/** Whether this engine has a file, and not its vault or a shared folder. */
+/** What may keep the file from leaving stays as it was: nothing here asks about that. */
+function workOn(engine: EngineInternals, file: string, run: () => Promise<void>): Work {
+  return () => engine.guard(file, () => run().then(() => null));
+}
+
+/** Whether this engine has a file, and not its vault or a shared folder. What a folder doesn't take, the vault has. */
 function asksHere(engine: EngineInternals, entry: ManifestEntry): boolean {
-  return engine.options.before ? !engine.remote.isReadOnly : !isCarriedByShare(engine, entry);
+  if (!engine.options.before) return !isCarriedByShare(engine, entry);
+  return !engine.remote.isReadOnly && !isWithheld(engine, entry.file);
 }
 
 async function leave(engine: EngineInternals, entry: ClashingEntry): Promise<void> {
@@ -64,7 +71,7 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
       isFree(entry.file) &&
       asksHere(engine, entry);
     const entry = [manifest.get(file), ...manifest.withNoteId(noteId)].find(isHere);
-    if (entry) return () => engine.guard(entry.file, () => takeUp(engine, entry, passed));
+    if (entry) return workOn(engine, entry.file, () => takeUp(engine, entry, passed));
   }
   return null;
 }
