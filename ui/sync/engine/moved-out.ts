@@ -82,7 +82,10 @@ async function joinMovedOut(
   const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoined = await joinMoved({ ...note, ...(isByNumber && { isByNumber }) });
   if (isJoined) {
-    if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
+    if (isGoneHere) {
+      if (!isOfShare) await keepTrackInShare(engine, entry);
+      return { contentHash, bytes: null, theirs: "earlier", isGone: true };
+    }
     engine.lookNow([entry.path!]);
     if (isUnsent) return "wait";
     // Whoever puts the note back there from now on means to: the deletion isn't about that.
@@ -99,6 +102,23 @@ async function joinMovedOut(
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
   const mayCome = isGoneHere || isDirty(entry);
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/**
+ * A note in a shared folder was just written anew, since it took up what came to its place outside. This device's storage has
+ * another number for it now, by which the share is to find that it was moved back there (`isMovedBack`).
+ */
+async function keepTrackInShare(
+  { manifest, remote, vault }: EngineInternals,
+  { file, noteId, serverPath }: ManifestEntry,
+): Promise<void> {
+  const place = serverPath === null ? null : remote.placeInShare(serverPath, noteId);
+  const inode = place == null ? undefined : (await vault.fs.stat(place))?.inode;
+  if (inode === undefined) return;
+  await manifest.write(() => {
+    const present = manifest.get(file);
+    return present?.path === null ? { files: new Map([[file, { ...present, inode }]]) } : {};
+  });
 }
 
 /**
