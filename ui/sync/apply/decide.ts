@@ -239,8 +239,11 @@ function followsLost(
 async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null | undefined): Promise<MergeAncestor> {
   const incoming = versions.local && versions.revision.bytes;
   const bytes = incoming && (agreed ?? (await sharedBefore(versions, incoming)));
-  // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name.
-  const wasElsewhere = agreedBefore(versions) !== undefined;
+  // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name. In a vault, a new file
+  // has the number of another device's only if a shared folder had it until now.
+  const { context, revision } = versions;
+  const hasNumber = context.addressing === "by-path" && context.manifest.get(revision.meta.file) !== undefined;
+  const wasElsewhere = hasNumber || agreedBefore(versions) !== undefined;
   return incoming && !bytes && wasElsewhere ? { kind: "unavailable" } : { kind: "known", bytes };
 }
 
