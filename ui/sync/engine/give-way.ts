@@ -8,7 +8,7 @@ import { knowsWhose } from "./file-marks";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { stepAside } from "./step-aside";
-import { whatWasAgreedBefore } from "./vault-or-share";
+import { isBehindShare, whatWasAgreedBefore } from "./vault-or-share";
 import type { Work } from "./work";
 
 /** So often this device asks whose a new file is, before it leaves both as they are for now. */
@@ -27,7 +27,11 @@ interface Namesake {
 export function nextGivingWay(engine: EngineInternals): Work | null {
   const { outbox, missing, resting } = engine;
   const isFree = ({ item, own }: Namesake) =>
-    !outbox.mayHaveArrived(own.file) && !missing.has(own.file) && !resting.has(item.received.revId);
+    !outbox.mayHaveArrived(own.file) &&
+    !missing.has(own.file) &&
+    !resting.has(item.received.revId) &&
+    // What the share is yet to bring may be what both have in common.
+    !isBehindShare(engine, item);
   const namesake = findNamesakes(engine).find(isFree);
   return namesake ? () => giveWay(engine, namesake) : null;
 }

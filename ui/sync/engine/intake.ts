@@ -1,17 +1,17 @@
-import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isInFolder } from "../../../shared/fs/paths";
 import type { ApplyResult, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
 import { settleHomeless } from "../apply/apply-revision";
 import { areNamesOpen } from "./give-way";
-import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
+import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { joinInShare } from "./moved-out";
 import { settleAgreement } from "./resolve";
 import { filesAt, outgoingFor, takeRevision } from "./take-revision";
 import { nextUnfinishedReport } from "./unfinished-reports";
 import { nextValueReview } from "./value-clashes";
+import { isBehindShare } from "./vault-or-share";
 import type { Work } from "./work";
 
 /** Files that are new here are taken in together: the disk takes about as long for one as for all of them. */
@@ -73,7 +73,7 @@ function stateOf(
     !isResting &&
     !(areNamesOpen && files.some((other) => worklist.dirty.has(other))) &&
     !files.some((other) => missing.has(other)) &&
-    !isBehindShare(engine, received, opened) &&
+    !isBehindShare(engine, { received, opened }) &&
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
@@ -81,23 +81,6 @@ function stateOf(
   // What somebody has just connected leaves only once all has met.
   const isLeftBehind = isResting && !engine.firstMeeting.isOpen;
   return { concerns, isReady, isResting: isLeftBehind, isLast: remote.followsNotes(received.path) };
-}
-
-/**
- * Whether the folder's share still brings what others did to the file. The vault has it again since then, and whoever took
- * both the other way round would have old words come back.
- */
-function isBehindShare(
-  { manifest, remote, shareWaits }: EngineInternals,
-  { path, revId }: FileRevision,
-  opened: OpenedRevision | null,
-): boolean {
-  if (!remote.isChangingInShare(path)) return false;
-  // The vault has had it all the time, and the share waits to hear where it is now.
-  const known = opened?.kind === "opened" ? manifest.get(opened.revision.meta.file) : undefined;
-  if (known?.serverPath != null && known.serverPath !== path) return false;
-  // One that isn't open yet waits for the vault.
-  return remote.placeInShare(path, null) !== undefined && shareWaits.holds(revId, path);
 }
 
 async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {

@@ -173,6 +173,23 @@ function hasLeftFirst({ departed, manifest }: EngineInternals, file: string): bo
 }
 
 /**
+ * Whether the folder's share still brings what others did to the file. The vault has it again since then, and whoever took
+ * both the other way round would have old words come back.
+ */
+export function isBehindShare(
+  { manifest, remote, shareWaits }: EngineInternals,
+  { received, opened }: Pick<WaitingRevision, "received" | "opened">,
+): boolean {
+  const { path, revId } = received;
+  if (!remote.isChangingInShare(path)) return false;
+  // The vault has had it all the time, and the share waits to hear where it is now.
+  const known = opened?.kind === "opened" ? manifest.get(opened.revision.meta.file) : undefined;
+  if (known?.serverPath != null && known.serverPath !== path) return false;
+  // One that isn't open yet waits for the vault.
+  return remote.placeInShare(path, null) !== undefined && shareWaits.holds(revId, path);
+}
+
+/**
  * Whether a note that comes to the vault isn't where a shared folder has it here. Somebody has just moved it, and the next
  * look finds it.
  */
