@@ -991,3 +991,28 @@ it("makes only notes private by their header, where something secret was or is t
   expect(fs.texts()).toMatchObject({ "raise.csv": "1,2\n", "Raise.md": "---\nprivate: true\n---\n1,2\n" });
   await engine.stop();
 });
+
+it("goes on knowing that a file is secret if it looks there while that is noted", async () => {
+  const [fs, state] = [new MemoryVaultFs({ "raise.csv": "1" }), new MemorySyncStateStore()];
+  const engine = await new BenchServer().connect("a", fs, state);
+  await exchanged(engine);
+  let goOn = () => {};
+  const write = state.write.bind(state);
+  vi.spyOn(state, "write").mockImplementationOnce(async (...records) => {
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    return write(...records);
+  });
+  const marked = engine.keepSecret("raise.csv");
+  const read = vi.spyOn(fs, "read");
+  fs.put("raise.csv", "1, 2");
+  engine.look(["raise.csv"]);
+  engine.hurry();
+  await expect.poll(() => read.mock.calls.length).toBe(1);
+  goOn();
+  await marked;
+  await exchanged(engine);
+  expect(engine.markAt("raise.csv")).toBe("secret");
+  await engine.stop();
+});

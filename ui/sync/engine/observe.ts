@@ -57,6 +57,8 @@ class Observation {
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
+  /** What was known of these files as they were looked at. */
+  private readonly known = new Map<string, ManifestEntry>();
   /** The links in each folder; null for one that isn't there. */
   private readonly links = new Map<string, ReadonlySet<string> | null>();
   private readonly slices = new Slices();
@@ -101,6 +103,7 @@ class Observation {
         // What a full server refused may just be leaving again: then there is a deletion to tell.
         const before = entry === null && this.mayLeave(file) ? manifest.get(file) : undefined;
         if (before) this.files.set(file, { ...before, ...NOWHERE });
+        else if (entry) this.files.set(file, withNoted(entry, this.known.get(file)!, manifest.get(file)));
       }
       return { files: this.files, outbox: this.outdated() };
     });
@@ -460,7 +463,7 @@ class Observation {
     const marked: Partial<ManifestEntry> = isMarked
       ? { mark: "secret", mustSend: entry.serverRevId === null ? entry.mustSend : true }
       : {};
-    this.files.set(entry.file, { ...entry, ...seen, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
+    this.note(entry, { ...entry, ...seen, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
@@ -474,7 +477,7 @@ class Observation {
       if (!isDirty(entry)) return;
       // What was still to be sent can't be read any more. If it comes back, it counts as written then.
       if (entry.contentHash === entry.baseHash) resting.add(entry.file);
-      else this.files.set(entry.file, { ...entry, contentHash: entry.baseHash, size: entry.baseSize, mtime: 0 });
+      else this.note(entry, { ...entry, contentHash: entry.baseHash, size: entry.baseSize, mtime: 0 });
       return;
     }
     const mayTurnUp = this.mayTurnUp(entry);
@@ -482,7 +485,7 @@ class Observation {
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
-    if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
+    if (isGone || isReplaced) this.note(entry, this.withoutPlace(entry, isGone));
   }
 
   /** Whether a file that is nowhere may be a new one of which nobody knows yet what it holds. */
@@ -531,8 +534,14 @@ class Observation {
       if (hasPlace && !this.engine.isShared(entry.path!)) continue;
       if (entry && (now() - since < MOVE_WINDOW_MS || this.mayTurnUp(entry))) continue;
       missing.delete(file);
-      if (entry) this.files.set(file, this.withoutPlace(entry, true));
+      if (entry) this.note(entry, this.withoutPlace(entry, true));
     }
+  }
+
+  private note(entry: ManifestEntry, next: ManifestEntry | null): void {
+    const { file } = entry;
+    if (!this.known.has(file)) this.known.set(file, entry);
+    this.files.set(file, next);
   }
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
@@ -552,6 +561,14 @@ class Observation {
     const outgoing = this.engine.manifest.outgoing(file);
     return outgoing !== undefined && !outgoing.blockedReason;
   }
+}
+
+/** What somebody else has noted of a file since it was looked at holds, such as that only its owner may see it. */
+function withNoted(next: ManifestEntry, known: ManifestEntry, present: ManifestEntry | undefined): ManifestEntry {
+  if (!present || present === known) return next;
+  const members = Object.keys({ ...known, ...present }) as (keyof ManifestEntry)[];
+  const noted = members.filter((member) => present[member] !== known[member] && next[member] === known[member]);
+  return { ...next, ...Object.fromEntries(noted.map((member) => [member, present[member]])) };
 }
 
 /**
