@@ -60,6 +60,8 @@ export class People {
 
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
   private readonly diaries = new Map<ModelDevice, string>();
+  /** Words with which such a program has begun a new file, since another device had moved the note away. */
+  private readonly strays = new Set<string>();
 
   /** Where each device has moved each note from each place since all came to rest, by all three. */
   private readonly moves = new Map<string, Move>();
@@ -613,6 +615,7 @@ export class People {
       this.tell(device, `goes on with ${path}: ${word}`);
       this.change(device, path, texts[path] ?? "");
       this.keep(device, path, texts[path] ?? "", word);
+      if (!isPrivate(texts[path] ?? "")) this.strays.add(word);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
       this.write(device, word);
     },
@@ -793,6 +796,8 @@ export class People {
     this.attachments.take(device, to, text, this.devices());
     // Somebody who may write again puts it there for the others.
     this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
+    // Sync hides such a file as soon as it sees it. Elsewhere it is a new one, which somebody has put there for everybody.
+    if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.strays.has(word)));
     const id = idIn(text);
     this.emptied.add(path);
     this.words.moveFile(text);

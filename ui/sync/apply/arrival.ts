@@ -20,7 +20,7 @@ import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
-import { isDirty, isNewer, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
@@ -290,13 +290,10 @@ export class Arrival {
         lastAppliedRemoteAt: context.now(),
         conflict: null,
         clashes: isThere ? this.clashes : undefined,
-        applying: undefined,
+        ...TAKEN_IN,
         // A choice is still to be told. So is what the server has lost, if this was only the older place.
         settles,
         mustSend: settles || (this.isSecondPlace && entry?.mustSend) ? true : undefined,
-        mayBeLost: undefined,
-        leftover: undefined,
-        isWithdrawn: undefined,
         isOwn:
           !this.choice && ((entry?.isOwn && isDirty(entry)) || (isThere && context.isForNobody?.(path, entry)))
             ? true

@@ -26,7 +26,6 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   if (forNobody.holds) {
     return longFiles.unseen + missing.size > 0 ? null : () => forNobody.end(engine.unreadable.keys());
   }
-  if (forNobody.isToBeForgotten) return () => forNobody.forget();
   const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
   const isFull = waiting.length >= MAX_SEALED;
   if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;

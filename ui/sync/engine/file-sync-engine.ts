@@ -638,7 +638,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whoever works here may only read from now on. */
   beginReading(): void {
-    this.engine.forNobody.begin().catch(this.engine.options.onError);
+    const { engine, loop } = this;
+    engine.forNobody.begin().catch((error: unknown) => {
+      engine.options.onError(error);
+      // It stores that as soon as it can.
+      loop.wake();
+    });
   }
 
   /** Whatever has changed is at rest: nobody needs to wait for more. */
@@ -858,12 +863,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         if (!engine.options.before) await engine.passedClashes.load();
         await engine.privatePlaces.load();
         await engine.secretContents.load();
+        await engine.forNobody.load();
         this.enter("recovering-changes");
         await settleApplying(engine);
         this.enter("restoring-queue");
         await engine.outbox.unblock("storage-full");
         await engine.olderCopy.load();
-        await engine.forNobody.load();
         await engine.firstMeeting.load();
         this.enter("preparing-uploads");
         await engine.worklist.fill();

@@ -20,13 +20,12 @@ type Extent = "all" | "new-files";
  * whatever was done before it was told, or while it wasn't running.
  */
 export class ForNobody {
-  /** As this device remembers it. */
   private open: Extent | null = null;
+  /** What the next start finds. */
+  private stored: Extent | null = null;
   private isLookedAt = false;
   /** What this device's storage didn't give then. */
   private unread = new Set<string>();
-  /** That it is over still has to be stored: the next start would take whatever was written until then for own changes. */
-  isToBeForgotten = false;
 
   constructor(private readonly ports: ForNobodyPorts) {}
 
@@ -52,24 +51,24 @@ export class ForNobody {
 
   /** What is done there from now on counts like everything else. */
   seen(path: string): void {
-    if (!this.holds && this.unread.delete(path)) this.isToBeForgotten = this.unread.size === 0;
+    if (!this.holds) this.unread.delete(path);
   }
 
   async load(): Promise<void> {
     const { state, scope, remote } = this.ports;
     const known = await state.get(scope, STATE_KEYS.forNobody);
-    if (known === "all" || known === "new-files") this.open ??= known;
+    if (known === "all" || known === "new-files") {
+      this.stored = known;
+      this.open ??= known;
+    }
     if (remote.isForNobody) await this.begin();
   }
 
   /** From now on this device may only read. */
   async begin(): Promise<void> {
-    const { state, scope } = this.ports;
-    const before = this.open;
     this.open = "all";
-    this.isToBeForgotten = false;
     this.isLookedAt = false;
-    if (before !== "all") await rememberForNobody(state, scope, "all");
+    if (this.isToBeStored) await this.store();
   }
 
   /** This device may send, and has seen all that it was told of, but for these files. */
@@ -77,21 +76,35 @@ export class ForNobody {
     const { lookAtAll } = this.ports;
     if (!this.isLookedAt) {
       this.isLookedAt = true;
-      return lookAtAll();
+      try {
+        return await lookAtAll();
+      } catch (error) {
+        this.isLookedAt = false;
+        throw error;
+      }
     }
     this.unread = new Set(unread);
     // First, since it may begin again while that is stored.
     this.open = null;
-    // Nobody waits for what can't be read. It may be seen only after the next start.
-    this.isToBeForgotten = this.unread.size === 0;
-    if (this.isToBeForgotten) await this.forget();
+    if (this.isToBeStored) await this.store();
+  }
+
+  /** Whether the next start would take what was for nobody for own changes, or the other way round. */
+  get isToBeStored(): boolean {
+    return this.stored !== this.lasting;
+  }
+
+  /** Nobody waits for what can't be read. It may be seen only after the next start. */
+  private get lasting(): Extent | null {
+    return this.open ?? (this.unread.size > 0 ? this.stored : null);
   }
 
   /** Again, if the storage fails. */
-  async forget(): Promise<void> {
+  async store(): Promise<void> {
     const { state, scope } = this.ports;
-    await state.write(scope, new Map([[STATE_KEYS.forNobody, undefined]]));
-    this.isToBeForgotten = false;
+    const { lasting } = this;
+    await state.write(scope, new Map([[STATE_KEYS.forNobody, lasting ?? undefined]]));
+    this.stored = lasting;
   }
 }
 

@@ -175,7 +175,10 @@ export class EngineLoop {
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
     const work = nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine);
-    if (work || engine.line !== "live") return work;
+    if (work) return work;
+    const { forNobody } = engine;
+    if (forNobody.isToBeStored) return () => forNobody.store();
+    if (engine.line !== "live") return null;
     return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? null : nextOutgoing(engine));
   }
 

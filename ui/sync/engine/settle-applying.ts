@@ -4,6 +4,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
 import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
+import { isDirty, TAKEN_IN } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import type { Sight } from "./sight";
@@ -16,7 +17,7 @@ export async function settleApplying(
   engine: EngineInternals,
   entries: Iterable<ManifestEntry> = engine.manifest.entries(),
 ): Promise<void> {
-  const { manifest, privatePlaces } = engine;
+  const { manifest, privatePlaces, forNobody } = engine;
   const files = new Map<string, ManifestEntry | null>();
   for (const entry of entries) {
     const { file, path, applying, contentHash, noteId } = entry;
@@ -33,11 +34,18 @@ export async function settleApplying(
       // Another program may have gone on with it: what lies there is still its owner's alone.
       if (isNew && sight && entry.mark === "secret") await privatePlaces.keep(path!);
       const hasAll = !wasNowhere && sight?.noteId === noteId && (await hasAllOf(engine, entry, applying));
-      const known = { ...entry, ...(wasNowhere && { path: null }), ...(hasAll && { ...accepted, mtime: 0 }) };
+      const known = {
+        ...entry,
+        ...(wasNowhere && { path: null }),
+        ...(hasAll && { ...accepted, ...TAKEN_IN, mtime: 0 }),
+      };
       files.set(file, isNew ? null : { ...known, applying: undefined });
       continue;
     }
-    files.set(file, { ...entry, ...accepted, ...sight, lastSeenAt: sight.mtime, applying: undefined });
+    const settled = { ...entry, ...accepted, ...TAKEN_IN, ...sight, lastSeenAt: sight.mtime };
+    // It was joined with what was for nobody else here.
+    const isOwn = isDirty(settled) && (entry.isOwn || forNobody.covers(path!, entry));
+    files.set(file, { ...settled, isOwn: isOwn || undefined });
   }
   if (files.size > 0) await manifest.write({ files });
 }

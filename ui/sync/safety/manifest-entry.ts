@@ -59,6 +59,14 @@ export function neverSent(entry: ManifestEntry): ManifestEntry {
 /** What an entry says of a file that isn't here. */
 export const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
+/** What an entry says no longer once the file holds a version from elsewhere. */
+export const TAKEN_IN = {
+  applying: undefined,
+  mayBeLost: undefined,
+  leftover: undefined,
+  isWithdrawn: undefined,
+} as const;
+
 /** Whether the server has the file where it lies here, or lies where it was left on purpose. */
 export function isInPlace({ path, serverPath, staysAt }: ManifestEntry): boolean {
   return path === (staysAt === undefined ? serverPath : staysAt);
