@@ -679,7 +679,11 @@ export class People {
   /** The note may have gone or changed since somebody chose the file. */
   private attachTo(device: ModelDevice, note: string, path: string, word: string, isKnown: boolean): void {
     const { [note]: text, [path]: other } = device.disk.texts();
-    if (other !== undefined || !this.isFree(device, path)) return;
+    if (other !== undefined || !this.isFree(device, path)) {
+      // The application takes whatever lies there by now for the file that it was told of.
+      if (isKnown) this.attachments.doubt(`![[${path}]]`, [device]);
+      return;
+    }
     this.tell(device, `has ${note} show a new file ${path}: ${word}`);
     if (text !== undefined) {
       this.change(device, note, text);

@@ -3605,6 +3605,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "nobody expects others to have a new file that got the very name that a picture of a private note was about to get",
+    readersSync,
+    { devices: 3, indexed: [0, 1, 2], pasting: [1] },
+    [
+      [1, "create", 947823198],
+      [1, "create", 795662760],
+      [1, "hide", 999983170],
+      [1, "attach", 1430658887],
+      [1, "create", 1504326206],
+    ],
+  ],
+  [
     "a private note keeps a file that somebody has added to it just before they may only read the folder",
     readersSync,
     { devices: 2, indexed: [0, 1] },
