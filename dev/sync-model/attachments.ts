@@ -198,11 +198,14 @@ export class Attachments {
           const texts = disk.texts();
           // There is no room for it beside a folder that is spelled in another way.
           if (options.foldsCase && Object.keys(texts).some((other) => areAlike(path, other))) return false;
-          const shown = Object.keys(texts)
-            .filter((note) => isNote(note) && !isHiddenVaultPath(note))
-            .flatMap((note) => filesShownIn(texts[note]!).map((name) => besideOrAt(note, name, texts)));
+          const notes = Object.keys(texts).filter((note) => isNote(note) && !isHiddenVaultPath(note));
+          const shownIn = (note: string) => filesShownIn(texts[note]!).map((name) => besideOrAt(note, name, texts));
+          // Of several notes with one id, the index knows the links of one alone: those in the others follow nothing.
+          const ids = notes.map((note) => idIn(texts[note]!));
+          const isCopy = (id: string | undefined) => id !== undefined && ids.indexOf(id) !== ids.lastIndexOf(id);
+          const isShown = notes.some((note, at) => !isCopy(ids[at]) && shownIn(note).includes(path));
           // Its name may have been taken on another computer, and the note follows.
-          return shown.includes(path) && !shown.some((name) => wordsIn(texts[name] ?? "").includes(word));
+          return isShown && !notes.flatMap(shownIn).some((name) => wordsIn(texts[name] ?? "").includes(word));
         })
         .map(({ name }) => `${path} on ${name}`),
     );

@@ -29,6 +29,13 @@ export interface SecretFile {
   readonly contentHash: string;
 }
 
+/** A file of this device that others don't have yet, as links name it. */
+export interface NewFile {
+  readonly name: string;
+  /** Whoever has written of it has done so since then. */
+  readonly since: number;
+}
+
 /** What a share tells of the files in its folders, by their paths in the vault. */
 export interface ShareHoldings {
   /** The share has whatever lies there, or knows that nothing does. */
@@ -45,6 +52,8 @@ export interface ShareHoldings {
   refused(path: string): boolean;
   /** Whether a file that is no note is marked as its owner's alone. */
   isSecret(path: string): boolean;
+  /** The files that may mean a new file of this device by its name, and not one that others have. */
+  writtenBeside(file: NewFile): readonly string[];
   /**
    * Leaves a path to a file that its owner keeps to themselves. Whatever else lies there gets another name here. Null once
    * the vault's server has none there any more: the name may be free again. Never waits.
@@ -85,6 +94,8 @@ export interface ShareRouteTable {
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has a file marked as its owner's alone. */
   isSecret(path: string): boolean;
+  /** The same in all shares that are open. */
+  writtenBeside(file: NewFile): readonly string[];
   makeWay(path: string, file: SecretFile | null): void;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;
@@ -95,6 +106,8 @@ export interface ShareRouteTable {
   isChanging(path: string | null): boolean;
   /** Whether a share isn't open yet, and nobody can tell what it has. */
   isOpening(): boolean;
+  /** The folders of such shares. */
+  closedFolders(): readonly string[];
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */

@@ -24,6 +24,18 @@ export class Departed {
   private readonly left = new Map<string, Uint8Array>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
+  /** What notes said as they left, until words of others joined them. */
+  private readonly sent = new Map<string, string>();
+
+  keepSent(file: string, bytes: Uint8Array): void {
+    keepLast(this.sent, file, new TextDecoder().decode(bytes));
+  }
+
+  /** Whether a file named another one as it left. */
+  hasSent(file: string, name: string): boolean {
+    const text = this.sent.get(file);
+    return text !== undefined && (text.includes(name) || text.includes(encodeURI(name.toWellFormed())));
+  }
 
   leave(file: string, bytes: Uint8Array): void {
     keepLast(this.left, file, bytes);

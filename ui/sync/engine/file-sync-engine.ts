@@ -13,7 +13,7 @@ import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, NewFile, SecretFile } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -80,7 +80,7 @@ import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
-import { moveHere } from "./step-aside";
+import { moveHere, writtenBeside } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
 import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
@@ -614,6 +614,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const entry = engine.manifest.at(path) ?? [...engine.manifest.entries()].find(isMeant);
       if (entry) await giveBack(engine, [entry.file]);
     });
+  }
+
+  /** The files that may mean a new file of this device by its name, and not one that others have. */
+  writtenBeside(file: NewFile): readonly string[] {
+    return writtenBeside(this.engine, file);
   }
 
   /** Takes back what is ready to leave of a file, which is then looked at anew. */

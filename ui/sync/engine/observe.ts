@@ -21,6 +21,7 @@ import { joinFromShare } from "./moved-out";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
+import { untilGone } from "./until-gone";
 
 /** Whatever this device's storage refuses is tried again after this time. */
 export const UNREADABLE_MS = 5000;
@@ -622,15 +623,6 @@ async function inodesOf(entries: AsyncIterable<VaultFsEntry>): Promise<ReadonlyM
   const inodes = new Map<number, string>();
   for await (const { path, inode } of untilGone(entries)) if (inode !== undefined) inodes.set(inode, path);
   return inodes;
-}
-
-/** What is in a folder, which somebody may delete or move meanwhile. */
-async function* untilGone(entries: AsyncIterable<VaultFsEntry>): AsyncGenerator<VaultFsEntry> {
-  try {
-    yield* entries;
-  } catch (error) {
-    if (!isMissingEntryError(error)) throw error;
-  }
 }
 
 /** Where links are in a folder, or what stands for a file just as they do. */

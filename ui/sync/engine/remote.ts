@@ -2,7 +2,7 @@ import type { FileRevision, VaultServerFrame } from "../../../shared/account/vau
 import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, NewFile, SecretFile } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,
@@ -116,6 +116,10 @@ export interface SyncRemote extends OutboxWire {
   isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether a shared folder has the file at a path marked as its owner's alone. */
   isSecretInShare(path: string): boolean;
+  /** The files in shared folders that may mean a new file of this device by its name, and not one that others have. */
+  writtenInShares(file: NewFile): readonly string[];
+  /** Folders whose shares aren't open yet: nobody can tell what has come to them. */
+  readonly closedShares: readonly string[];
   /** Has a shared folder leave a path to a file that its owner keeps to themselves. Null once none comes. Never waits. */
   makeWayInShare(path: string, file: SecretFile | null): void;
   /** Has a shared folder look anew at a file of which it may take nothing more. */

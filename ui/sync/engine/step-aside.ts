@@ -1,19 +1,25 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
-import { isMarkdownPath } from "../../../shared/fs/paths";
+import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { NewFile } from "../../records/sync/share-routes";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { movedAside } from "../apply/arrival";
+import { isFromHere } from "../apply/decide";
 import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
 import { keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
+import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
+import { untilGone } from "./until-gone";
 
 /** Whoever adds a picture to a note writes both, one soon after the other. */
 const TOGETHER_MS = 10_000;
+/** By then, a new file has its name on the server, unless it is long. */
+const NAMED_MS = 60_000;
 
 /** Gives a file a free name here, because the server has another one at its path. What is written here goes on to show it. */
 export async function stepAside(
@@ -28,7 +34,10 @@ export async function stepAside(
   }
   const from = entry.path!;
   const to = (await engine.vault.fs.stat(wanted)) === null ? wanted : await freePathHere(engine, from);
-  const follow = await engine.vault.planMove?.({ from, to }, writtenBeside(engine, entry));
+  const file = { name: fileNameOf(from), since: (entry.changedAt ?? entry.mtime) - TOGETHER_MS };
+  const sources = new Set([...writtenBeside(engine, file), ...(await writtenInShares(engine, file))]);
+  sources.delete(from);
+  const follow = await engine.vault.planMove?.({ from, to }, [...sources]);
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
   await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
   await bringBeside(engine, from, to);
@@ -52,16 +61,40 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
 }
 
 /**
- * The files that may say something of this one which nobody else has joined with their words: those with something to
- * send, and those that this device has sent since the file is here.
+ * To be called before words of others join a file. What it said until then tells later whether it was written here that it
+ * names a new file of this device.
  */
-function writtenBeside({ manifest }: EngineInternals, { file, changedAt, mtime }: ManifestEntry): string[] {
-  const since = (changedAt ?? mtime) - TOGETHER_MS;
-  return [...manifest.entries()].flatMap((entry) => {
-    const { path, lastUploadedAt, lastAppliedRemoteAt } = entry;
-    const isFromHere = (lastUploadedAt ?? 0) >= Math.max(since, lastAppliedRemoteAt ?? 0);
-    return path !== null && entry.file !== file && (isDirty(entry) || isFromHere) ? [path] : [];
-  });
+export async function rememberSent(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
+  const { file, path, serverRevId, lastUploadedAt } = entry;
+  if (path === null || !isFromHere(entry) || lastUploadedAt! < engine.now() - NAMED_MS) return;
+  const bytes = await acceptedContent(engine, file, serverRevId);
+  if (bytes) engine.departed.keepSent(file, bytes);
+}
+
+/**
+ * The files that may mean a new file of this device by its name, and not one that others have: those with something to send,
+ * and those that this device has sent since the file is here. Once words of others have joined what it sent, that has to
+ * have named the file.
+ */
+export function writtenBeside({ departed, manifest }: EngineInternals, { name, since }: NewFile): string[] {
+  const isWrittenHere = (entry: ManifestEntry) =>
+    isDirty(entry) ||
+    ((entry.lastUploadedAt ?? 0) >= since && (isFromHere(entry) || departed.hasSent(entry.file, name)));
+  return [...manifest.entries()].flatMap((entry) => (entry.path !== null && isWrittenHere(entry) ? [entry.path] : []));
+}
+
+/**
+ * The same in shared folders. To one that isn't open yet nothing comes from the others: what has changed there was written
+ * here.
+ */
+async function writtenInShares({ isShared, remote, vault }: EngineInternals, file: NewFile): Promise<string[]> {
+  const written = [...remote.writtenInShares(file)];
+  for (const folder of remote.closedShares) {
+    for await (const { kind, path, modifiedAt } of untilGone(vault.fs.walk(folder))) {
+      if (kind === "file" && modifiedAt >= file.since && isShared(path)) written.push(path);
+    }
+  }
+  return written;
 }
 
 /** False when the files aren't as this device thought, or the name is another's here. */

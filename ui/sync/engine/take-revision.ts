@@ -25,7 +25,7 @@ import { followMoved } from "./leftovers";
 import { isTakenOutThere, joinWhereItLies } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
-import { bringBeside } from "./step-aside";
+import { bringBeside, rememberSent } from "./step-aside";
 import {
   hideAsOwnerDid,
   isBeingPublished,
@@ -267,6 +267,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const before = manifest.get(file);
   const inTheWay = manifest.at(path);
   const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
+  if (before && revision.bytes !== null) await rememberSent(engine, before);
   const result = await applyRevision(engine, {
     ...revision,
     ...(wasMoved && { meta: { ...revision.meta, moved: "share" } }),

@@ -4,7 +4,7 @@ import type { IncomingRevision, NoteMovedOut, RevisionAncestor } from "../../rec
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
-import type { FileTraits, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
+import type { FileTraits, NewFile, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   type ContentSealOptions,
@@ -42,6 +42,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
     Partial<
       Pick<
         ShareRouteTable,
+        | "closedFolders"
         | "hasLike"
         | "hasRoutes"
         | "holdBack"
@@ -55,6 +56,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "refuses"
         | "routeFor"
         | "sharedContent"
+        | "writtenBeside"
       >
     >;
   /** Resolves once the line has taken the message. */
@@ -145,6 +147,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isSecretInShare(path: string): boolean {
     return this.options.routes?.isSecret?.(path) ?? false;
+  }
+
+  writtenInShares(file: NewFile): readonly string[] {
+    return this.options.routes?.writtenBeside?.(file) ?? [];
+  }
+
+  get closedShares(): readonly string[] {
+    return this.options.routes?.closedFolders?.() ?? [];
   }
 
   makeWayInShare(path: string, file: SecretFile | null): void {

@@ -4,6 +4,7 @@ import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NoteMovedOut } from "../../records/sync/apply";
 import type {
   FileTraits,
+  NewFile,
   SecretFile,
   ShareHoldings,
   ShareRoute,
@@ -27,6 +28,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   placeOf: () => null,
   refused: () => false,
   isSecret: () => false,
+  writtenBeside: () => [],
   makeWay() {},
   refuses: async () => false,
   sharedContent: async () => null,
@@ -103,6 +105,10 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.isSecret(path) ?? false;
   }
 
+  writtenBeside(file: NewFile): readonly string[] {
+    return [...this.holdings.values()].flatMap((share) => share.writtenBeside(file));
+  }
+
   makeWay(path: string, file: SecretFile | null): void {
     const holdings = this.holdingsFor(path);
     this.isAwaited ||= !holdings && file !== null;
@@ -141,6 +147,10 @@ class RouteTable implements ShareRouteTable {
     const isOpening = !this.current.every(({ shareSpaceId }) => this.holdings.has(shareSpaceId));
     this.isAwaited ||= isOpening;
     return isOpening;
+  }
+
+  closedFolders(): readonly string[] {
+    return this.current.flatMap((route) => (this.holdings.has(route.shareSpaceId) ? [] : [route.sourcePath]));
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {

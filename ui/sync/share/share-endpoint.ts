@@ -22,7 +22,7 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import type { FileMark } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
-import type { FileTraits, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
+import type { FileTraits, NewFile, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
 import {
   type DeletedFile,
   type SharedTrash,
@@ -332,6 +332,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   isSecret(path: string): boolean {
     const at = this.find(path);
     return at?.engine.isSecret(at.path) ?? false;
+  }
+
+  writtenBeside(file: NewFile): readonly string[] {
+    return this.roots.flatMap(({ vault, engine }) => engine.writtenBeside(file).map((path) => vault.outside(path)));
   }
 
   makeWay(path: string, file: SecretFile | null): void {

@@ -208,6 +208,12 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  writtenInShares(): readonly string[] {
+    return [];
+  }
+
+  readonly closedShares: readonly string[] = [];
+
   makeWayInShare(): void {}
 
   isGivenBack(): boolean {
