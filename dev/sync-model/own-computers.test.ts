@@ -89,3 +89,26 @@ async function play(story: Story, seed: number): Promise<string | null> {
 it.each(Object.entries(STORIES))("an owner of two computers %s", async (_, story) => {
   for (const seed of story.seeds) expect(await play(story, seed), `seed ${seed}`).toBeNull();
 });
+
+it.each([
+  ["", ""],
+  [", and something was written here", "mine\n"],
+])("a note that was made private while the other computer was off has no removed words%s", async (_, written) => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    const edit = (device: ModelDevice, from: string, to: string) =>
+      device.disk.put(NOTE, device.disk.texts()[NOTE]!.replace(from, to));
+    one.disk.put(NOTE, "---\nid: n\n---\n# One\n\nold\n\nend\n");
+    for (let count = 0; count < 3; count += 1) await friends.rest();
+    other.disconnect();
+    edit(one, "old\n", "new\n");
+    await friends.rest([one, guest]);
+    edit(one, "id: n\n", `${PRIVATE}id: n\n`);
+    await friends.rest([one, guest]);
+    edit(other, "# One\n", `# One\n${written}`);
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    const text = `---\n${PRIVATE}id: n\n---\n# One\n${written}\nnew\n\nend\n`;
+    expect([one, other].map(({ disk }) => disk.texts()[NOTE])).toEqual([text, text]);
+  });
+});

@@ -54,6 +54,8 @@ export class People {
   private readonly copiedIds = new Set<string | undefined>();
   /** Words of notes of which somebody has made a copy for everybody. */
   private readonly copiedOpenly = new Set<string>();
+  /** Words that stood in a note as another program copied it with its id. */
+  private readonly copiedWithId = new Set<string>();
 
   /** Words that were removed from a file of a device since all came to rest. */
   private readonly removedFrom = new Map<string, readonly string[]>();
@@ -83,6 +85,9 @@ export class People {
   hasCopies(noteId: string | undefined): boolean {
     return this.copiedIds.has(noteId);
   }
+
+  /** If one of two such notes goes, its changes join the other. Nobody else has the version with which both began. */
+  readonly mayStandTwice = (word: string): boolean => this.copiedWithId.has(word);
 
   hasPrivateNotes = false;
   /** Somebody has made a note private that has no id. */
@@ -550,6 +555,7 @@ export class People {
       if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
       this.words.copy(wordsIn(text));
       this.copiedIds.add(idIn(text));
+      if (idIn(text)) for (const word of wordsIn(text)) this.copiedWithId.add(word);
       if (!isPrivate(text)) for (const word of wordsIn(text)) this.copiedOpenly.add(word);
     },
     delete: async (device: ModelDevice) => {

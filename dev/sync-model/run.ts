@@ -412,7 +412,7 @@ class Run {
     // Nobody writes one a second time.
     for (const path of all) {
       if (path.startsWith(".") || path.includes("sync-conflict")) continue;
-      const twice = doubledWordIn(first![path] ?? "");
+      const twice = doubledWordIn(first![path] ?? "", this.people.mayStandTwice);
       if (twice) throw new Problem(`a word stands twice: ${twice} in ${path}`);
     }
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));

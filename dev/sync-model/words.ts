@@ -18,9 +18,9 @@ export function versionsIn(report: string): string[] {
 const CLASH = /<!-- quimbel:clash-start .*<!-- quimbel:clash-end /gs;
 
 /** A word that somebody has written once and that stands twice, but for passages that show two versions. */
-export function doubledWordIn(text: string): string | undefined {
+export function doubledWordIn(text: string, mayStandTwice: (word: string) => boolean): string | undefined {
   const words = wordsIn(text.replace(CLASH, ""));
-  return words.find((word, index) => words.indexOf(word) !== index);
+  return words.find((word, index) => words.indexOf(word) !== index && !mayStandTwice(word));
 }
 
 /** Which words must be somewhere. */

@@ -109,6 +109,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly isOwn?: true;
   /** The owner of a shared folder has taken it back. What is here of it stays, and goes to nobody. */
   readonly isWithdrawn?: true;
+  /** The others had a newer version by then, which never came here. */
+  readonly isOutdated?: true;
   /** Missing as long as nobody has asked, and for what the others have. */
   readonly mark?: FileMark;
   /** Others than this person have written in the note: what it shows may be their idea. */

@@ -66,6 +66,8 @@ export interface ShareHoldings {
    * now: its number tells them apart. Without a path, it alone tells which one is meant.
    */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  /** Whether the members had a newer version of a file as its owner took it back, which never came here. */
+  isOutdated(file: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
@@ -90,6 +92,8 @@ export interface ShareRouteTable {
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of the governing share have of a file. Null if that isn't known. Its number as above. */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  /** The same as in the share that had the file. */
+  isOutdated(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has a file marked as its owner's alone. */

@@ -166,16 +166,18 @@ async function renumber(manifest: ManifestStore, entry: ManifestEntry, path: str
 async function keepWithdrawn(
   context: RemoteApplyContext,
   { conflict, settles, mustSend: _, applying: __, keptApart: ___, ...entry }: ManifestEntry,
-  { revId }: IncomingRevision,
+  { revId, parentRevId }: IncomingRevision,
 ): Promise<ApplyResult> {
   const { manifest, mayWithdraw } = context;
-  const { file } = entry;
+  const { file, serverRevId } = entry;
   await leaveReports(context, { conflict, settles });
   // Other devices of the owner are to find out why, and when it may go again.
   const isOwners = mayWithdraw?.() === true;
   const isMarked = isOwners && entry.path !== null && canBeMarked(entry.path);
+  const isOutdated = parentRevId !== null && serverRevId !== null && isNewer(parentRevId, serverRevId);
   const withdrawn: Partial<ManifestEntry> = {
     isWithdrawn: true,
+    ...(isOutdated && { isOutdated }),
     mustSend: isOwners || undefined,
     ...(isMarked && { mark: "secret" }),
   };

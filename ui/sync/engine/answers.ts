@@ -102,6 +102,7 @@ function putAccepted(
     mustSend: isSettled && !isMarkedSince ? undefined : true,
     keptApart: undefined,
     leftover: undefined,
+    isOutdated: undefined,
   };
   const last = manifest.head(put.path)?.file;
   const displaced = last != null && last !== file ? manifest.get(last) : undefined;

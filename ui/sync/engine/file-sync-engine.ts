@@ -588,6 +588,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return acceptedContent(this.engine, entry.file, entry.serverRevId);
   }
 
+  /** Whether the others had a newer version of a file as its owner took it back, which never came here. */
+  isOutdated(file: string): boolean {
+    return this.engine.manifest.get(file)?.isOutdated === true;
+  }
+
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */
   passedOver(): ReadonlySet<string> {
     const { setAside, incoming } = this.engine;

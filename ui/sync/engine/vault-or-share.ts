@@ -328,14 +328,20 @@ async function agreedInShare(
 }
 
 /** The same of a note that its owner has made private in a folder that is still shared. */
-async function agreedBeforePrivate(
-  { remote }: EngineInternals,
-  { path, meta }: IncomingRevision,
-): Promise<AgreedBefore | null> {
-  const bytes = meta.after === undefined ? null : await remote.sharedContent(path, meta.file);
-  const contentHash = bytes && (await hashOf(bytes));
-  if (contentHash === null || !isAfter(meta, contentHash)) return null;
-  return { contentHash, bytes, place: path, isGone: false, theirs: "later" };
+async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRevision): Promise<AgreedBefore | null> {
+  const { remote } = engine;
+  const { path, meta } = revision;
+  if (meta.after === undefined) return null;
+  const there = await remote.sharedContent(path, meta.file);
+  // The folder may have it under another name.
+  const bytes = there ?? (await remote.sharedContent(null, meta.file));
+  if (!bytes) return null;
+  const contentHash = await hashOf(bytes);
+  const agreed = { contentHash, ...(there && { place: path }), isGone: false };
+  const isLater = isAfter(meta, contentHash) || remote.isOutdatedInShare(meta.file);
+  if (isLater) return { ...agreed, bytes, theirs: "later" };
+  // Whoever made it private didn't have the folder's last words yet. Once they do, they join both.
+  return isFromShare(revision, await engine.lineageOf(revision)) ? { ...agreed, bytes: null, theirs: "unknown" } : null;
 }
 
 /**

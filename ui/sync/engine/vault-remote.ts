@@ -48,6 +48,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "holdBack"
         | "isChanging"
         | "isOpening"
+        | "isOutdated"
         | "isSecret"
         | "joinMoved"
         | "makeWay"
@@ -126,6 +127,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
     return (await this.options.routes?.sharedContent?.(path, file)) ?? null;
+  }
+
+  isOutdatedInShare(file: string): boolean {
+    return this.options.routes?.isOutdated?.(file) ?? false;
   }
 
   get hasShares(): boolean {

@@ -3,7 +3,12 @@ import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import type { TextPart } from "../../note/text/reconcile-text";
 import { isDelimiterRow, isTableRow } from "../../note/text/table-padding";
-import { CLASH_MARKER_TEXT, textBehindMarker, writeClashMarker } from "../../records/editor/clash-blocks";
+import {
+  CLASH_MARKER_TEXT,
+  parseClashBlocks,
+  textBehindMarker,
+  writeClashMarker,
+} from "../../records/editor/clash-blocks";
 
 export interface ClashAuthors {
   readonly oursBy?: string;
@@ -111,15 +116,29 @@ class LinesInBlocks {
 
   private close(): void {
     if (!this.open) return;
-    const [ours, theirs] = [this.open.ours, this.open.theirs].map(({ lines }) =>
-      lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join(""),
-    ) as [string, string];
+    const [ours, theirs] = [withoutMarkers(this.open.ours.lines), withoutMarkers(this.open.theirs.lines)];
     this.done.push(ours === theirs ? ours : { ours, theirs });
     this.open = null;
   }
 }
 
 const MARKER_START = `<!-- ${CLASH_MARKER_TEXT}`;
+
+function withoutMarkers(lines: readonly string[]): string {
+  return lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join("");
+}
+
+/** The text with the versions of each clash below each other. */
+export function withoutClashes(text: string): string {
+  return withoutMarkers(text.match(LINES) ?? []);
+}
+
+/** Whether a text has markers of a clash that isn't there as a whole. They would be words like all others. */
+export function hasTornClash(text: string): boolean {
+  if (!text.includes(MARKER_START)) return false;
+  const lines = text.split("\n");
+  return lines.filter((line) => line.startsWith(MARKER_START)).length !== 3 * parseClashBlocks(lines).length;
+}
 
 function addLine(version: Version, line: string): void {
   version.lines.push(line);

@@ -363,6 +363,17 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   expect(merge("a.md", merged, written, merged.replace("Costs 12", "Costs 14"))).toMatch(/\nBelow\n/);
 });
 
+it("keeps every clash whole if both versions have one, and nobody knows what they began with", () => {
+  const clash = (one: string, other: string) =>
+    merge("a.md", note("", "x\n"), note("", one), note("", other)) as string;
+  const [ours, theirs] = [clash("a\n", "b\n"), clash("c\n", "b\n").replace(/$/, "a\n")];
+  const merged = merge("a.md", null, ours, theirs) as string;
+  expect(merge("a.md", null, theirs, ours)).toBe(merged);
+  const lines = merged.split("\n");
+  expect(lines.filter((line) => line.startsWith("<!--"))).toHaveLength(3 * parseClashBlocks(lines).length);
+  expect(lines).toEqual(expect.arrayContaining(["a", "b", "c"]));
+});
+
 it.each([
   ["a cell", (value: number) => `| a | b |\n|---|---|\n| 1 | ${value} |\n| 2 | 2 |\n`],
   ["a heading of a column", (value: number) => `| a | b${value} |\n|---|---|\n| 1 | 1 |\n| 2 | 2 |\n`],

@@ -15,7 +15,7 @@ import {
   withTypedLinesBelow,
 } from "../../records/calendar/managed-body";
 import { mergeCalendarEventNote } from "../../records/calendar/merge-event-notes";
-import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
+import { type ClashAuthors, hasTornClash, withoutClashes, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { withMovesFollowed } from "./moved-lines";
@@ -113,6 +113,15 @@ function mergeSides(
 }
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
+  const merged = joinBodies(bodies, authors, lineEnd);
+  const isTorn = hasTornClash(merged) && !bodies.some((body) => body !== null && hasTornClash(body));
+  if (!isTorn) return merged;
+  // Two clashes that nobody has settled have met.
+  const [base, ours, theirs] = bodies;
+  return joinBodies([base && withoutClashes(base), withoutClashes(ours), withoutClashes(theirs)], authors, lineEnd);
+}
+
+function joinBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
   const own = premergeHabitCompletionBlocks(bodies);
   const texts = withMovesFollowed(withSameWords(withSameColumns([withReviewsHeading(own, lineEnd), own[1], own[2]])));
   const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);

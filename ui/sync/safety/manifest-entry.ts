@@ -65,6 +65,7 @@ export const TAKEN_IN = {
   mayBeLost: undefined,
   leftover: undefined,
   isWithdrawn: undefined,
+  isOutdated: undefined,
 } as const;
 
 /** Whether the server has the file where it lies here, or lies where it was left on purpose. */
@@ -155,6 +156,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   isMeantGone: optional(isTrue),
   isOwn: optional(isTrue),
   isWithdrawn: optional(isTrue),
+  isOutdated: optional(isTrue),
   mark: optional(oneOf("secret", "shared")),
   isByOthers: optional(isTrue),
   made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),

@@ -32,6 +32,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   makeWay() {},
   refuses: async () => false,
   sharedContent: async () => null,
+  isOutdated: () => false,
   holdBack() {},
   isChanging: () => false,
 };
@@ -93,6 +94,10 @@ class RouteTable implements ShareRouteTable {
       if (bytes) return bytes;
     }
     return null;
+  }
+
+  isOutdated(file: string): boolean {
+    return [...this.holdings.values()].some((share) => share.isOutdated(file));
   }
 
   async refuses(path: string, bytes: Uint8Array): Promise<boolean> {

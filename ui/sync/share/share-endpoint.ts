@@ -364,6 +364,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return null;
   }
 
+  isOutdated(file: string): boolean {
+    return this.roots.some(({ engine }) => engine.isOutdated(file));
+  }
+
   async backToShared(path: string): Promise<void> {
     for (const { vault: folder, engine } of this.roots) {
       const inside = folder.inside(path);

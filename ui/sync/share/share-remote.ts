@@ -188,6 +188,10 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
+  isOutdatedInShare(): boolean {
+    return false;
+  }
+
   readonly hasShares = false;
   readonly isShareOpening = false;
 
