@@ -489,7 +489,11 @@ export class People {
       this.moveWords(device, to, from);
       // Without two ids nobody can tell an exchange from changes of both.
       const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
-      if (!id || !other || id === other) this.words.copy(wordsIn(texts[from]! + texts[to]!));
+      if (!id || !other || id === other) {
+        this.words.copy(wordsIn(texts[from]! + texts[to]!));
+        const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
+        if (hidden && others.length === 0) this.seemPublished(device, hidden, texts[hidden]!);
+      }
       await device.disk.rename(from, "swap.tmp");
       await device.disk.rename(to, from);
       await device.disk.rename("swap.tmp", to);
@@ -708,6 +712,20 @@ export class People {
   /** A private note shows files from now on. What everybody has stays everybody's. */
   private hideShown(device: ModelDevice, shown: string): void {
     this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
+  }
+
+  /**
+   * Where a private note was, its other version lies now that isn't private. For other devices, somebody has let others see
+   * the note, with what was added to it there.
+   */
+  private seemPublished(device: ModelDevice, path: string, text: string): void {
+    const id = idIn(text);
+    this.published.add(id ?? path);
+    const [here, beside] = [wordsIn(text), id ? [] : this.wordsBeside(device, text)];
+    const added = [...(this.keptIn.get(id ?? path) ?? []), ...beside].filter((word) => !here.includes(word));
+    this.words.release(added);
+    const versions = this.ownVersions(device, path, text).filter((version) => version !== text);
+    for (const version of versions) this.attachments.show(device, version, this.devices());
   }
 
   /** What a note is on all devices of whoever works at this one. */
