@@ -120,7 +120,8 @@ async function applyText(
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
   const isSame = place !== undefined && known === unsent;
   const isOther = isKept || (isUnknownThere && !isSame && (await isOtherFile(context, unsent, revision)));
-  if (isUnsent && (isKept || (place === undefined && (isOther || known.path !== path)))) {
+  const isByChance = place === undefined ? isOther || known?.path !== path : isKept && known === unsent;
+  if (isUnsent && isByChance) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);
     return applyByFile(context, revision);

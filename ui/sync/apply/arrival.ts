@@ -336,7 +336,8 @@ export class Arrival {
     const hasName = canBeMarked(to) || (isMarkdownPath(to) && bytes !== null && !hasOwnFiles(bytes));
     if (hasName && context.manifest.at(to) && (await isSecretHere(context, to))) {
       // Everybody else has it under its own name. One that was here before gets the same as where it was given that name.
-      const spare = freePathBeside(context.manifest, to);
+      const spare = freePathBeside(context.manifest, to, undefined, entry?.file);
+      if (from === spare) return { path: from, staysAt: from };
       if (from !== null && before) await context.privatePlaces.leave(from, before.bytes);
       const path = from === null || (await local.move(from, spare)) ? spare : from;
       return { path, staysAt: path };

@@ -7,19 +7,26 @@ import type { SyncedFiles } from "../../records/sync/synced-vault";
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
 
-/** The first path beside this one that no file has, here or on the server, and that nothing is about to take. */
+/**
+ * The first path beside this one that no file has, here or on the server, and that nothing is about to take. With a file's
+ * number, the one that it would have if it weren't here yet.
+ */
 export function freePathBeside(
   manifest: ManifestStore,
   path: string,
   isPromised: (path: string) => boolean = () => false,
+  file?: string,
 ): string {
-  const taken = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [foldCase(entry.path)]));
+  const isOther = (other: string | null | undefined) => other != null && other !== file;
+  const taken = [...manifest.entries()].flatMap((entry) =>
+    entry.path === null || !isOther(entry.file) ? [] : [foldCase(entry.path)],
+  );
   for (let number = 2; ; number += 1) {
     const free = numberedPath(path, number);
     const folded = foldCase(free);
     const isTaken =
-      manifest.at(free) !== undefined ||
-      manifest.head(free)?.file != null ||
+      isOther(manifest.at(free)?.file) ||
+      isOther(manifest.head(free)?.file) ||
       // Another folder may be spelled like this one but for letter case: only whole paths tell.
       taken.some((other) => other === folded || other.startsWith(`${folded}/`));
     if (!isTaken && !isPromised(free)) return free;
