@@ -465,6 +465,7 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         expects: (path) => this.vault.expects(path),
         isOutside: (noteId) => this.vault.isOutside(noteId),
+        isLooking: () => this.vault.isLooking(),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),
         placesWith: (contentHash) => this.vault.placesWith(contentHash),

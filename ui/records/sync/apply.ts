@@ -148,6 +148,8 @@ export interface SyncedBefore {
   expects(path: string): boolean;
   /** Whether a note lies in the vault where no folder is shared. */
   isOutside(noteId: string): Promise<boolean>;
+  /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */
+  isLooking(): boolean;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */

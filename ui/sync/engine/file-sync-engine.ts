@@ -64,7 +64,7 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { isBelow, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
+import { hasUnreadFiles, isBelow, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -420,6 +420,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Another program may have moved it just now.
     for (const path of await unknownNotes(this.engine)) if (await hasNoteAt(vault.fs, path, noteId)) return true;
     return false;
+  }
+
+  isLooking(): boolean {
+    return this.loop.unseen > 0 || hasUnreadFiles(this.engine);
   }
 
   async isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {

@@ -203,9 +203,8 @@ export async function joinFromShare(
   if (noteIdIn(from, left) === null && !isPublished(from, shared, left)) return false;
   const sharedHash = await hashOf(shared);
   const isSame = sharedHash === baseHash;
-  // Another file has its place on the server, which tells nothing more of it.
-  if (serverPath === null && !isSame) return false;
-  // Whoever moved it may not have had the last words that were written in the folder.
+  // Whoever moved it may not have had the last words that were written in the folder. Where another file has its place on
+  // the server, nobody can tell.
   const isTold = serverPath !== null && line !== "none";
   const history = isTold ? await remote.historyAt(serverPath).catch(() => NO_HISTORY) : NO_HISTORY;
   const isNext = history.after !== undefined && isAfter(history, sharedHash);

@@ -339,7 +339,8 @@ class Observation {
   private mayBeOneOfTwo(path: string): boolean {
     const { manifest, remote } = this.engine;
     const noteId = this.sights.get(path)?.noteId ?? null;
-    if (noteId === null || manifest.at(path) || !remote.isInSharedFolder(path)) return false;
+    if (noteId === null || manifest.at(path)) return false;
+    if (!remote.isInSharedFolder(path) && !remote.isGivenBack(path)) return false;
     return someOf(manifest.withNoteId(noteId)).some(
       (like) => like.path !== null && this.sights.get(like.path) === null,
     );
@@ -491,11 +492,11 @@ class Observation {
 
   /** Whether a file that is nowhere may be a new one of which nobody knows yet what it holds. */
   private mayTurnUp(entry: ManifestEntry): boolean {
-    const { longFiles, manifest, now, unreadable } = this.engine;
-    const isNew = ([path, since]: readonly [string, number]) =>
-      !manifest.at(path) && now() - since < UNREADABLE_MOVE_MS;
-    this.hasUnread ??= [...unreadable].some(isNew);
-    return this.hasUnread || longFiles.mayBeReading(entry);
+    const { longFiles, missing, now, options } = this.engine;
+    this.hasUnread ??= hasUnreadFiles(this.engine);
+    if (this.hasUnread || longFiles.mayBeReading(entry)) return true;
+    const since = missing.get(entry.file) ?? now();
+    return now() - since < UNREADABLE_MOVE_MS && options.before?.isLooking() === true;
   }
 
   /** Whether this device's storage doesn't tell for now if a file is where it was. */
@@ -570,6 +571,11 @@ function withNoted(next: ManifestEntry, known: ManifestEntry, present: ManifestE
   const members = Object.keys({ ...known, ...present }) as (keyof ManifestEntry)[];
   const noted = members.filter((member) => present[member] !== known[member] && next[member] === known[member]);
   return { ...next, ...Object.fromEntries(noted.map((member) => [member, present[member]])) };
+}
+
+/** Whether this device's storage doesn't give some new files for now. */
+export function hasUnreadFiles({ manifest, now, unreadable }: EngineInternals): boolean {
+  return [...unreadable].some(([path, since]) => !manifest.at(path) && now() - since < UNREADABLE_MOVE_MS);
 }
 
 /**

@@ -100,7 +100,7 @@ async function isMovedHere(
   const isStillThere = other ? other.noteId === noteId : (await vault.fs.stat(from)) !== null;
   if (isStillThere || remote.isInSharedFolder(from)) return false;
   const bytes = await readOrNull(vault.fs, path!);
-  return bytes !== null && !isHiddenNote(path!, bytes);
+  return bytes !== null && (remote.isGivenBack(from) || !isHiddenNote(path!, bytes));
 }
 
 /**

@@ -120,6 +120,7 @@ export class MountedVault implements SyncedVault {
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       expects: (path) => before.expects(this.outside(path)),
       isOutside: (noteId) => before.isOutside(noteId),
+      isLooking: () => before.isLooking(),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
       placesWith: (contentHash) => before.placesWith(contentHash),

@@ -124,6 +124,7 @@ class Device {
           isPrivateAway: async () => false,
           expects: () => false,
           isOutside: async () => false,
+          isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isSecret: () => false,
