@@ -1071,7 +1071,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms + EARLY_MS)),
-      shareWaits: new ShareWaits(remote, now, setTimer, () => this.loop.wake()),
+      shareWaits: new ShareWaits(remote, options.before, now, setTimer, () => this.loop.wake()),
       sendNow: () => void outbox.drain().catch(options.onError),
       guard: async (file, work) => {
         try {

@@ -267,7 +267,7 @@ class Observation {
     if (entry.noteId !== null && noteId !== null) return true;
     if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
     return someOf(this.engine.manifest.withNoteId(noteId)).some(
-      ({ path }) => path !== null && this.sights.get(path)?.noteId !== noteId,
+      ({ path }) => path === null || this.sights.get(path)?.noteId !== noteId,
     );
   }
 
@@ -333,8 +333,8 @@ class Observation {
   }
 
   /**
-   * Whether a note that a shared folder leaves to the vault is one that the vault had elsewhere until now. Another device had
-   * moved it there, and somebody may have moved it on just now.
+   * Whether a note that a shared folder leaves to the vault, or that folder as a whole, is one that the vault had elsewhere
+   * until now. Another device had moved it there, and somebody may have moved it on just now.
    */
   private mayBeOneOfTwo(path: string): boolean {
     const { manifest, remote } = this.engine;
@@ -492,11 +492,8 @@ class Observation {
 
   /** Whether a file that is nowhere may be a new one of which nobody knows yet what it holds. */
   private mayTurnUp(entry: ManifestEntry): boolean {
-    const { longFiles, missing, now, options } = this.engine;
     this.hasUnread ??= hasUnreadFiles(this.engine);
-    if (this.hasUnread || longFiles.mayBeReading(entry)) return true;
-    const since = missing.get(entry.file) ?? now();
-    return now() - since < UNREADABLE_MOVE_MS && options.before?.isLooking() === true;
+    return this.hasUnread || this.engine.longFiles.mayBeReading(entry);
   }
 
   /** Whether this device's storage doesn't tell for now if a file is where it was. */

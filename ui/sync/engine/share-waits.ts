@@ -1,3 +1,4 @@
+import type { SyncedBefore } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncRemote } from "./remote";
 
@@ -16,6 +17,8 @@ export class ShareWaits {
 
   constructor(
     private readonly remote: Pick<SyncRemote, "isChangingInShare" | "placeInShare" | "isHandedOver">,
+    /** The vault, for a shared folder in it. */
+    private readonly before: Pick<SyncedBefore, "isLooking"> | undefined,
     private readonly now: () => number,
     private readonly setTimer: (work: () => void, ms: number) => unknown,
     private readonly wakeEngine: () => void,
@@ -31,11 +34,13 @@ export class ShareWaits {
 
   /**
    * The same of a note that is gone from its place and lies in a shared folder now. If that leaves it to the vault, since it
-   * is private, nobody has deleted it.
+   * is private, nobody has deleted it. Nor may anybody have deleted what is gone from a shared folder, as long as the vault
+   * has yet to look where it might be.
    */
   holdsDeletion({ file, noteId, serverPath }: ManifestEntry): boolean {
     const place = noteId === null ? null : this.remote.placeInShare(serverPath!, noteId);
-    return this.waits(file, place != null && !this.remote.isHandedOver(place, true));
+    const isLeft = place != null && !this.remote.isHandedOver(place, true);
+    return this.waits(file, isLeft || this.before?.isLooking() === true);
   }
 
   private waits(file: string, isUndecided: boolean): boolean {

@@ -90,7 +90,10 @@ async function staysPublished(engine: EngineInternals, revision: IncomingRevisio
   return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
 }
 
-/** Whether somebody has moved a note here that a shared folder had at a path until now, before the vault knew of it. */
+/**
+ * Whether somebody has moved a note here that a shared folder had at a path until now, before the vault knew of it. Once that
+ * folder is shared no longer, they may have made it private as well.
+ */
 async function isMovedHere(
   { manifest, vault, remote }: EngineInternals,
   from: string,
