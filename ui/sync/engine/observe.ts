@@ -9,7 +9,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
@@ -215,9 +215,11 @@ class Observation {
     const wasKeptHere = isTakenNote || withheld.get(entry.file) === "private-note";
     // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
-    if ((wasKeptHere || isUnsent) && entry.noteId !== null && sight.noteId === null) return true;
-    // The note that had the place has left the folder, and has taken its number along.
-    if (entry.noteId !== null && sight.noteId === null && (await options.before?.isOutside(entry.noteId))) return true;
+    if (entry.noteId !== null && sight.noteId === null) {
+      if (wasKeptHere || isUnsent) return true;
+      // The note that had the place has left the folder, or has come to a shared one, and has taken its number along.
+      if ((await options.before?.isOutside(entry.noteId)) || (await this.hasGoneToShare(entry))) return true;
+    }
     // A note hasn't got its id just now if the vault knows it from another place.
     if (entry.noteId === null && sight.noteId !== null) {
       const known = await options.before?.numberOf(path, sight.noteId);
@@ -231,6 +233,17 @@ class Observation {
     if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
     // The version before may have had other words than the private one, which was never sent.
     return (await hashOfFile(withMark(bytes))) !== entry.contentHash;
+  }
+
+  /** Whether the note that was at a path lies in a shared folder by now, at whose files the vault doesn't look. */
+  private async hasGoneToShare({ path: from, noteId, lastSeenAt }: ManifestEntry): Promise<boolean> {
+    const { isShared, remote, vault } = this.engine;
+    if (!remote.hasShares) return false;
+    for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(""))) {
+      const isNew = kind === "file" && changedAt >= lastSeenAt && isMarkdownPath(path) && path !== from;
+      if (isNew && isShared(path) && (await hasNoteAt(vault.fs, path, noteId))) return true;
+    }
+    return false;
   }
 
   private isSeen(path: string): boolean {
