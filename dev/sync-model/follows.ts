@@ -8,7 +8,8 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
   text: {
     // One that was there already may have been moved or deleted since. Where others have its name, it isn't here.
     unknown: ["same", "changed", "asked", "deleted", "nameless", "unknown"],
-    new: ["same", "changed", "asked", "nameless"],
+    // "kept": whoever made it may only read.
+    new: ["same", "changed", "asked", "nameless", "kept"],
     same: ["same", "changed", "asked", "kept"],
     changed: ["same", "changed", "asked", "deleted", "kept"],
     deleted: ["deleted", "asked", "same", "changed"],
@@ -19,7 +20,8 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
     "half-written": ["same", "changed", "asked", "kept"],
   },
   deleted: {
-    unknown: ["unknown"],
+    // "new": the same file lies there, which came with the vault and is its owner's alone.
+    unknown: ["unknown", "new"],
     new: ["new"],
     // "new": whoever deleted it didn't know of what is here, which goes up again. The rest stays if this was only an older place.
     same: ["unknown", "asked", "new", "same"],
@@ -55,7 +57,8 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
     displaced: ["kept", "unknown"],
     nameless: ["unknown"],
     asked: ["kept", "unknown"],
-    kept: ["kept"],
+    // "unknown": a reader has deleted theirs.
+    kept: ["kept", "unknown"],
     "half-written": ["kept"],
   },
 };

@@ -296,7 +296,10 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const to = note && manifest.get(note.file)?.path;
     if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
   }
-  engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
+  // Of old news, which came once more, nothing was taken in.
+  if (result.kind !== "ignored") {
+    engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
+  }
   engine.incoming.remove(item);
   resting.delete(revId);
   if (revision.bytes !== null) engine.departed.takenAway.delete(file);
