@@ -120,7 +120,7 @@ export class Attachments {
    */
   agree({ owner, disk }: ModelDevice): void {
     const texts = disk.texts();
-    const shown = Object.values(texts).flatMap(filesShownIn);
+    const shown = notesIn(texts).flatMap((note) => filesShownIn(texts[note]!));
     for (const [path, text] of Object.entries(texts)) {
       if (!isNote(path) && !shown.some((name) => isNamedBy(path, name))) this.release(wordsIn(text), owner);
     }
@@ -198,7 +198,7 @@ export class Attachments {
           const texts = disk.texts();
           // There is no room for it beside a folder that is spelled in another way.
           if (options.foldsCase && Object.keys(texts).some((other) => areAlike(path, other))) return false;
-          const notes = Object.keys(texts).filter((note) => isNote(note) && !isHiddenVaultPath(note));
+          const notes = notesIn(texts);
           const shownIn = (note: string) => filesShownIn(texts[note]!).map((name) => besideOrAt(note, name, texts));
           // Of several notes with one id, the index knows the links of one alone: those in the others follow nothing.
           const ids = notes.map((note) => idIn(texts[note]!));
@@ -210,6 +210,11 @@ export class Attachments {
         .map(({ name }) => `${path} on ${name}`),
     );
   }
+}
+
+/** Not those that are in History or the trash. */
+function notesIn(texts: Readonly<Record<string, string>>): string[] {
+  return Object.keys(texts).filter((path) => isNote(path) && !isHiddenVaultPath(path));
 }
 
 function isNamedBy(path: string, name: string): boolean {
