@@ -71,8 +71,15 @@ async function joinMovedOut(
   if (isBack) return { contentHash: baseHash, bytes: null, theirs: "earlier" };
   if (!(isGoneThere && isByOwner) && !isGoneHere) return null;
   const isNext = parentRevId === serverRevId;
-  const follows = isNext || (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId);
+  const lineage = isNext ? [] : await engine.lineageOf(revision);
+  const follows = isNext || lineage.some((one) => one.revId === serverRevId);
   if (isGoneHere && !follows) return null;
+  const next = isNext ? meta : lineage.find((one) => one.parentRevId === serverRevId);
+  if (isGoneHere && next && !isAfter(next, baseHash) && remote.placeInShare(path, noteId) != null) {
+    // It went to a shared folder from here. Another device had it there by then, and has moved it back out.
+    await manifest.write({ files: new Map([[file, null]]) });
+    return null;
+  }
   // Members, who may have written in between, could give a file the id of any note.
   const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isUnsent || meta.withdrawn === true);
   const base = await acceptedContent(engine, file, serverRevId);
