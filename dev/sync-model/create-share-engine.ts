@@ -464,7 +464,7 @@ class ModelOwnerEngine implements ModelEngine {
         isMovedBack: (note) => this.vault.isMovedBack(note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         expects: (path) => this.vault.expects(path),
-        isOutside: (noteId) => this.vault.isOutside(noteId),
+        isOutside: (...note) => this.vault.isOutside(...note),
         isLooking: () => this.vault.isLooking(),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),

@@ -290,7 +290,11 @@ class Run {
       const asked = device.engine?.conflicts() ?? [];
       // A device that loses kept versions has the other value in its History alone.
       const isAsked = (path: string) => device.options.isForgetful || asked.some((conflict) => conflict.path === path);
-      const texts = Object.entries(device.files()).flatMap(([path, text]) => (isAsked(path) ? [text] : []));
+      // One that was moved away since is in the report alone, and its value comes next.
+      const reports = new Set(asked.map(({ createdPath }) => createdPath));
+      const texts = Object.entries(device.files()).flatMap(([path, text]) =>
+        isAsked(path) ? [text] : reports.has(path) ? versionsIn(text) : [],
+      );
       for (const word of this.people.statesOf(texts)) present.add(word);
     }
     const missing = [...this.words.missing(present), ...this.people.lostScribbles()];

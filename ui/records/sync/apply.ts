@@ -146,8 +146,8 @@ export interface SyncedBefore {
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the server has a file at a path that may still come here, such as a private note. */
   expects(path: string): boolean;
-  /** Whether a note lies in the vault where no folder is shared. */
-  isOutside(noteId: string): Promise<boolean>;
+  /** Whether a note lies in the vault where no folder is shared. `inode` is the number that the storage had for it. */
+  isOutside(noteId: string, inode?: number): Promise<boolean>;
   /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */
   isLooking(): boolean;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */

@@ -413,12 +413,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isComing || setAside.has(path) || manifest.head(path)?.file != null;
   }
 
-  async isOutside(noteId: string): Promise<boolean> {
+  async isOutside(noteId: string, inode?: number): Promise<boolean> {
     const { manifest, vault, isShared } = this.engine;
     const known = [...manifest.withNoteId(noteId)].flatMap(({ path }) => (path === null || isShared(path) ? [] : path));
     for (const path of known) if (await hasNoteAt(vault.fs, path, noteId)) return true;
     // Another program may have moved it just now.
-    for (const path of await unknownNotes(this.engine)) if (await hasNoteAt(vault.fs, path, noteId)) return true;
+    for (const path of await unknownNotes(this.engine, inode)) if (await hasNoteAt(vault.fs, path, noteId)) return true;
     return false;
   }
 

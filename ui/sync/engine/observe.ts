@@ -218,7 +218,8 @@ class Observation {
     if (entry.noteId !== null && sight.noteId === null) {
       if (wasKeptHere || isUnsent) return true;
       // The note that had the place has left the folder, or has come to a shared one, and has taken its number along.
-      if ((await options.before?.isOutside(entry.noteId)) || (await this.hasGoneToShare(entry))) return true;
+      if ((await options.before?.isOutside(entry.noteId, entry.inode)) || (await this.hasGoneToShare(entry)))
+        return true;
     }
     // A note hasn't got its id just now if the vault knows it from another place.
     if (entry.noteId === null && sight.noteId !== null) {
@@ -590,12 +591,16 @@ export function hasUnreadFiles({ manifest, now, unreadable }: EngineInternals): 
 
 /**
  * Notes at names of which nothing is known yet. One in which somebody types has another number with each save, so that only
- * its id tells where it went.
+ * its id tells where it went. With a number of this device's storage, also what has that: it may have taken a known name.
  */
-export async function unknownNotes({ manifest, vault, isSyncedHere }: EngineInternals): Promise<readonly string[]> {
+export async function unknownNotes(
+  { manifest, vault, isSyncedHere }: EngineInternals,
+  moved?: number,
+): Promise<readonly string[]> {
   const unknown: string[] = [];
-  for await (const { path, kind } of untilGone(vault.fs.walk(""))) {
-    if (kind === "file" && isMarkdownPath(path) && !manifest.at(path) && isSyncedHere(path)) unknown.push(path);
+  for await (const { path, kind, inode } of untilGone(vault.fs.walk(""))) {
+    const mayBeNew = !manifest.at(path) || (moved !== undefined && inode === moved);
+    if (kind === "file" && isMarkdownPath(path) && mayBeNew && isSyncedHere(path)) unknown.push(path);
   }
   return unknown;
 }

@@ -119,7 +119,7 @@ export class MountedVault implements SyncedVault {
       isMovedBack: (note) => before.isMovedBack(note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       expects: (path) => before.expects(this.outside(path)),
-      isOutside: (noteId) => before.isOutside(noteId),
+      isOutside: (...note) => before.isOutside(...note),
       isLooking: () => before.isLooking(),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
