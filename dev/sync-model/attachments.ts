@@ -178,12 +178,14 @@ export class Attachments {
   /** Somebody has a file at a path from now on, which a private note of theirs may show. */
   take({ owner }: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
     if (isNote(path)) return;
-    const texts = devices.filter((device) => device.owner === owner).flatMap(({ disk }) => Object.values(disk.texts()));
-    const isIt = (name: string) => isNamedBy(path, name);
+    const own = devices.filter((device) => device.owner === owner);
+    const notes = own.flatMap(({ disk }) =>
+      Object.entries(disk.texts()).map(([at, note]) => ({ name: idIn(note) ?? at, note })),
+    );
     // Another device of theirs may have had the note show it, and not know yet that it is private.
-    const hidden = new Set(texts.filter(isPrivate).flatMap((note) => idIn(note) ?? []));
-    const isHidden = (note: string) => isPrivate(note) || hidden.has(idIn(note) ?? "");
-    const isShown = texts.some((note) => isHidden(note) && filesShownIn(note).some(isIt));
+    const hidden = new Set(notes.flatMap(({ name, note }) => (isPrivate(note) ? name : [])));
+    const isIt = (shown: string) => isNamedBy(path, shown);
+    const isShown = notes.some(({ name, note }) => hidden.has(name) && filesShownIn(note).some(isIt));
     if (isShown || this.leftBehind.has(`${owner} ${path}`)) {
       for (const word of wordsIn(text)) this.doubtful.add(word);
     }
