@@ -240,10 +240,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isUnsentElsewhere = same?.serverRevId === null && same.path !== null && same.path !== path;
     if (isUnsentElsewhere && same.contentHash === theirs && !same.conflict)
       return { contentHash: theirs, bytes: null, theirs: "earlier", isGone: true };
-    if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
+    if (!entry || entry.conflict || entry.applying) return null;
+    // The others may have what this device has sent before it hears so from the server. Whatever is here now came after it.
+    const isFromHere = same !== undefined && entry.contentHash === theirs;
+    const contentHash = isFromHere ? theirs : entry.baseHash;
+    if (contentHash === null) return null;
     // What others call like a file that its owner keeps to themselves is another one.
     if (!same && entry.mark === "secret" && entry.baseHash !== theirs) return null;
-    const { baseHash: contentHash, serverPath: place, staysAt } = entry;
+    const { staysAt } = entry;
+    const place = entry.serverPath ?? (isFromHere ? entry.path : null);
     const isGone =
       hasLeftShare(this.engine, entry) ||
       (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
