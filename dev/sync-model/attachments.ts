@@ -25,8 +25,11 @@ export class Attachments {
   private placed: Placed[] = [];
   /** Those that another program has added to private notes since all came to rest. Nobody may have looked at them yet. */
   private unseen: Placed[] = [];
-  /** Where somebody has changed or deleted a file since all came to rest. A new one there may count as that one. */
-  private readonly touched = new Set<string>();
+  /**
+   * Where somebody has changed or deleted a file since all came to rest, with what was deleted. A new one there may count as
+   * that one.
+   */
+  private readonly touched = new Map<string, string>();
 
   /** What private notes showed that are gone since all came to rest. Nobody may have noticed yet. */
   private readonly leftBehind = new Set<string>();
@@ -94,6 +97,9 @@ export class Attachments {
         if (words.length === 0) this.emptied.add(path);
       }
     }
+    // What was deleted elsewhere may still come, and stay where a private note shows it by then.
+    const gone = devices.flatMap(({ owner }) => filesShownIn(text).map((path) => this.touched.get(`${owner} ${path}`)));
+    for (const word of gone.flatMap((deleted = "") => wordsIn(deleted))) this.doubtful.add(word);
   }
 
   /** A private note goes. Of files that nobody has had time to look at, nobody can tell later that they belonged to it. */
@@ -143,7 +149,7 @@ export class Attachments {
 
   /** Its owner has another file there, or none. Of two with one name, that may be the one with the other name by now. */
   touch(owner: string, path: string, text = ""): void {
-    this.touched.add(`${owner} ${path}`);
+    this.touched.set(`${owner} ${path}`, text);
     const isIt = (file: Placed) => file.path === path || text.includes(file.word);
     this.placed = this.placed.filter((file) => file.owner !== owner || !isIt(file));
   }

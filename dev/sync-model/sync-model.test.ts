@@ -5888,6 +5888,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file that is deleted on one computer may stay if a private note on the other one has just begun to show it",
+    ownerSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1877201137],
+      [1, "create", 1653922979],
+      [0, "create", 353392955],
+      [0, "create", 1669069119],
+      [1, "connect", 350201883],
+      [0, "hide", 1939309272],
+      [1, "delete", 297509217],
+      [0, "mention", 287403124],
+    ],
+  ],
+  [
     "a file stays with its owner that they make on one computer, where a note is private, and have that show on another",
     ownerSync,
     { devices: 3, indexed: [0, 1, 2] },
