@@ -64,7 +64,7 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { hasUnreadFiles, isBelow, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
+import { hasUnreadFiles, isBelow, isNewInPrivatePlace, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -220,7 +220,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isKnown = ({ file, serverRevId, applying, conflict }: ManifestEntry) =>
       serverRevId !== null || conflict !== null || applying !== undefined || outbox.mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
-    if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
+    if (here && !areOtherNotes(here.noteId, noteId)) {
+      // The vault may not have noticed yet that the private note lies elsewhere.
+      const isOther = noteId !== here.noteId && (await isNewInPrivatePlace(this.engine, here, path));
+      return isKnown(here) && !isOther ? here.file : null;
+    }
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.

@@ -206,7 +206,7 @@ class Observation {
 
   /** Members of a shared folder, too, give their notes the names of private ones. */
   private async isReplaced(path: string): Promise<boolean> {
-    const { manifest, options, outbox, remote, vault, withheld } = this.engine;
+    const { manifest, options, outbox, remote, withheld } = this.engine;
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
@@ -228,12 +228,7 @@ class Observation {
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
     }
     if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
-    const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
-    if (before === null || !(wasKeptHere || isHiddenNote(path, before))) return false;
-    const bytes = await readOrNull(vault.fs, path);
-    if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
-    // The version before may have had other words than the private one, which was never sent.
-    return (await hashOfFile(withMark(bytes))) !== entry.contentHash;
+    return isNewInPrivatePlace(this.engine, entry, path, wasKeptHere);
   }
 
   /** Whether the note that was at a path lies in a shared folder by now, at whose files the vault doesn't look. */
@@ -582,6 +577,24 @@ function withNoted(next: ManifestEntry, known: ManifestEntry, present: ManifestE
   const members = Object.keys({ ...known, ...present }) as (keyof ManifestEntry)[];
   const noted = members.filter((member) => present[member] !== known[member] && next[member] === known[member]);
   return { ...next, ...Object.fromEntries(noted.map((member) => [member, present[member]])) };
+}
+
+/**
+ * Whether a new file has the place of a private note: it neither says so nor came of that one. `wasKeptHere` if the note was
+ * private, whatever the server has of it.
+ */
+export async function isNewInPrivatePlace(
+  engine: EngineInternals,
+  { file, serverRevId, contentHash }: ManifestEntry,
+  path: string,
+  wasKeptHere = false,
+): Promise<boolean> {
+  const before = await acceptedContent(engine, file, serverRevId);
+  if (before === null || !(wasKeptHere || isHiddenNote(path, before))) return false;
+  const bytes = await readOrNull(engine.vault.fs, path);
+  if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
+  // The version before may have had other words than the private one, which was never sent.
+  return (await hashOfFile(withMark(bytes))) !== contentHash;
 }
 
 /** Whether this device's storage doesn't give some new files for now. */
