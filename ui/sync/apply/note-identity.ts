@@ -2,9 +2,11 @@ import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
+import { jsonEqual } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { withoutUnlinedKeys } from "../../note/text/note-file";
+import { hasLinesOf } from "../../note/text/reconcile-text";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -134,6 +136,20 @@ export function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
   const known = new Set(more);
   return fewer.length === 0 || fewer.filter((line) => known.has(line)).length > fewer.length / 2;
 }
+
+/**
+ * Whether a note still has all that a version of it said, apart from the time of its last change. Then both sides may as well
+ * have begun with that: whoever joins them takes out nothing that only this device has.
+ */
+export function hasAllOf({ path, bytes }: Pick<IncomingRevision, "path" | "bytes">, version: Uint8Array): boolean {
+  const [text, other] = [bytes && decodeUtf8(bytes), decodeUtf8(version)];
+  if (!isMarkdownPath(path) || text == null || other === null) return false;
+  const [now, before] = [text, other].map((one) => parseFrontmatter(one.replace(/^\ufeff/, ""))) as [Parsed, Parsed];
+  const hasValue = ([name, value]: [string, unknown]) => name === "updated" || jsonEqual(now.data[name], value);
+  return hasLinesOf(now.content, before.content) && Object.entries(before.data).every(hasValue);
+}
+
+type Parsed = ReturnType<typeof parseFrontmatter>;
 
 /** Headings are the same in many notes. */
 export function linesIn(bytes: Uint8Array): readonly string[] | null {

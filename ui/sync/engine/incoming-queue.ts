@@ -99,7 +99,9 @@ export class IncomingQueue {
   /** Has the next revision of the same path come in place of this one. False if there is none. */
   overtake(item: WaitingRevision): boolean {
     const { path, revId } = item.received;
-    const isNext = (other: WaitingItem) => other.kind === "revision" && other.received.path === path && other !== item;
+    // The same one may have come twice, such as in answer to a question.
+    const isNext = (other: WaitingItem) =>
+      other.kind === "revision" && other.received.path === path && other.received.revId !== revId;
     const next = this.items.slice(this.items.indexOf(item)).find(isNext);
     if (next?.kind !== "revision" || next.received.parentRevId !== revId) return false;
     this.items = this.items.filter((other) => other !== next).map((other) => (other === item ? next : other));

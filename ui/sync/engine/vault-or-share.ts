@@ -4,7 +4,16 @@ import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../rec
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { areOtherNotes, cameFromShare, isFromShare, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
+import {
+  areOtherNotes,
+  cameFromShare,
+  hasAllOf,
+  hasNoteAt,
+  isFromShare,
+  isNoteAt,
+  noteIdIn,
+  sinceDeletion,
+} from "../apply/note-identity";
 import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
@@ -303,7 +312,9 @@ async function agreedInShare(
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
   // Without an id, it isn't the one that the vault has moved there from elsewhere.
   const isTaken = present !== undefined && present.serverRevId !== null && present.file !== file;
-  const isStillThere = !isTaken && (await isNoteAt(vault.fs, path, noteId));
+  // Nor is a new one the note that lies elsewhere here.
+  const isElsewhere = noteId !== null && here !== null && here !== path;
+  const isStillThere = !isTaken && (await (isElsewhere ? hasNoteAt : isNoteAt)(vault.fs, path, noteId));
   // What was agreed on is another file than this one.
   if (isStillThere && here !== null && here !== path) return null;
   const contentHash = await hashOf(bytes);
@@ -325,7 +336,10 @@ async function agreedInShare(
   const isChanging = remote.isChangingInShare(null) || remote.isChangingInShare(path);
   const isTheSame = noteId !== null || !isGone;
   const isUnchanged = isTheSame && !isChanging && history.after !== undefined && isAfter(history, theirs);
-  if (agreedAt < 0) return { ...agreed, theirs: isUnchanged ? "earlier" : "unknown" };
+  if (agreedAt < 0 && isUnchanged) return { ...agreed, theirs: "earlier" };
+  const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes));
+  if (isJoined) return { ...agreed, bytes, theirs: "later" };
+  if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
 }
@@ -341,10 +355,22 @@ async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRe
   if (!bytes) return null;
   const contentHash = await hashOf(bytes);
   const agreed = { contentHash, ...(there && { place: path }), isGone: false };
-  const isLater = isAfter(meta, contentHash) || remote.isOutdatedInShare(meta.file);
-  if (isLater) return { ...agreed, bytes, theirs: "later" };
+  const isKnown = isAfter(meta, contentHash) || remote.isOutdatedInShare(meta.file);
+  if (isKnown || (await isJoinedThere(engine, revision, bytes))) return { ...agreed, bytes, theirs: "later" };
   // Whoever made it private didn't have the folder's last words yet. Once they do, they join both.
   return isFromShare(revision, await engine.lineageOf(revision)) ? { ...agreed, bytes: null, theirs: "unknown" } : null;
+}
+
+/**
+ * Whether another device has gone on with a note that came out of a shared folder, and has joined it with the last words from
+ * there. No revision says so, but it has all of them.
+ */
+async function isJoinedThere(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  shared: Uint8Array,
+): Promise<boolean> {
+  return hasAllOf(revision, shared) && !isFromShare(revision, await engine.lineageOf(revision));
 }
 
 /**
