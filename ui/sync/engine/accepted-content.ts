@@ -32,9 +32,15 @@ export async function contentInShare(
  * there. Another device may have moved it, too: then the vault joins both, and has to know what they began with.
  */
 export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
-  const { departed, manifest, options } = engine;
-  const entry = manifest.get(file);
-  if (!entry || entry.path !== null || entry.noteId === null) return;
+  const entry = engine.manifest.get(file);
+  if (entry?.path === null) await rememberGone(engine, entry);
+}
+
+/** The same of a note that its owner has made private meanwhile, and that is nowhere in the folder any more. */
+export async function rememberGone(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
+  const { departed, options } = engine;
+  const { file } = entry;
+  if (entry.noteId === null) return;
   // Whoever has the note from now on may only find that later, and asks for its number.
   departed.keepNumber(entry.noteId, file);
   if (!options.before) return;

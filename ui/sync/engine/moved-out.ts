@@ -231,9 +231,9 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   if (path === null || !remote.hasShares) return false;
   // A note outside may have been moved out of one before this device could ask.
   if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
-  // What the share has is what others may see of it.
+  // In its place, a share has what others may see of it. A private note that lies elsewhere now is the very same.
   const bytes = await readOrNull(vault.fs, path);
-  if (bytes === null || isHiddenNote(path, bytes)) return false;
+  if (bytes === null || (remote.isGivenBack(path) && isHiddenNote(path, bytes))) return false;
   const known = await remote.numberInShare(path, noteId);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {

@@ -13,7 +13,7 @@ import { areOtherNotes, hasNoteAt, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
-import { acceptedContent } from "./accepted-content";
+import { acceptedContent, rememberGone } from "./accepted-content";
 import { isBornSecret, isTakenBack } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -84,12 +84,20 @@ class Observation {
     await runWithConcurrency([...this.files], READ_AT_ONCE, ([file, entry]) => this.keepReplaced(file, entry));
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
+    await this.rememberTakenBack();
     await this.store();
     const { addressing, privatePlaces } = this.engine;
     for (const { path, mark } of [...this.files.values()].filter((entry) => entry !== null)) {
       if (path === null || !privatePlaces.has(path)) continue;
       // The vault goes on remembering where a private note was. A share has only left the name to one.
       if (mark === "secret" || (addressing === "by-file" && !canBeMarked(path))) await privatePlaces.settle(path);
+    }
+  }
+
+  private async rememberTakenBack(): Promise<void> {
+    for (const [file, entry] of this.files) {
+      const before = entry === null ? this.engine.manifest.get(file) : undefined;
+      if (before && isTakenBack(this.engine, before)) await rememberGone(this.engine, before);
     }
   }
 
