@@ -103,7 +103,7 @@ export class Attachments {
   }
 
   /** A private note goes. Of files that nobody has had time to look at, nobody can tell later that they belonged to it. */
-  leave({ owner }: ModelDevice, text: string, devices: readonly ModelDevice[]): void {
+  private leave({ owner }: ModelDevice, text: string, devices: readonly ModelDevice[]): void {
     const shown = new Set(filesShownIn(text));
     for (const path of shown) this.leftBehind.add(`${owner} ${path}`);
     const isIt = (file: Placed) => file.owner === owner && shown.has(file.path);
@@ -114,10 +114,20 @@ export class Attachments {
     for (const { path } of this.placed.filter(isIt)) this.touch(owner, path);
   }
 
+  /** Somebody deletes a file. */
+  delete(device: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
+    this.touch(device.owner, path, text);
+    if (isPrivate(text)) this.leave(device, text, devices);
+  }
+
   /** A file has another name. If nobody has had time to look at it, nobody can tell later that a private note showed it. */
-  move({ owner }: ModelDevice, path: string, text: string): void {
+  move(device: ModelDevice, path: string, to: string, devices: readonly ModelDevice[]): void {
+    const { owner, disk } = device;
+    const text = disk.texts()[path]!;
     const isNew = this.unseen.some((file) => file.owner === owner && file.path === path);
     if (isNew) this.release(wordsIn(text), owner);
+    for (const place of [path, to]) this.touch(owner, place);
+    this.take(device, to, text, devices);
   }
 
   /**

@@ -197,11 +197,12 @@ export class People {
     const chance = this.scheduler.random();
     if (path && chance < 0.3) {
       this.tell(device, `tidies out ${path}`);
-      const words = wordsIn(device.disk.texts()[path]!);
+      const text = device.disk.texts()[path]!;
+      const words = wordsIn(text);
       for (const word of words) this.scribbles.delete(word);
-      // What stood in a private note was here alone.
-      this.words.loosen(this.words.keptBy(words, device.owner));
-      if (isPrivate(device.disk.texts()[path]!)) this.words.loosen(this.onlyWith(device, words));
+      // Not only in a private note of theirs: what they wrote in one that its owner has taken back was here alone, too.
+      this.words.loosen(this.onlyWith(device, words));
+      this.attachments.delete(device, path, text, this.devices());
       // Of two versions, nobody else has this one.
       if (device.engine?.conflicts().some((conflict) => conflict.path === path)) this.words.loosen(words);
       await device.disk.delete(path);
@@ -210,6 +211,7 @@ export class People {
     if (path && free && chance < 0.4) {
       if (endingOf(path) !== endingOf(free)) return;
       this.tell(device, `has ${path} at ${free}`);
+      this.attachments.move(device, path, free, this.devices());
       await device.disk.rename(path, free);
       return removeEmptyFolder(device, path);
     }
@@ -247,6 +249,11 @@ export class People {
         }
       }
     }
+  }
+
+  /** Somebody who may write again puts a file there for the others, unless it is a private note. */
+  private giveScribbles(text: string): void {
+    if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
   }
 
   /** Those that are nowhere on the device any more where they were written. */
@@ -484,7 +491,6 @@ export class People {
       this.tell(device, `swaps ${from} and ${to}`);
       this.endDiary(device);
       const texts = device.disk.texts();
-      for (const path of [from, to]) this.attachments.move(device, path, texts[path]!);
       this.moveWords(device, from, to);
       this.moveWords(device, to, from);
       // Without two ids nobody can tell an exchange from changes of both.
@@ -555,6 +561,7 @@ export class People {
       const text = device.disk.texts()[from]!;
       device.disk.put(to, text);
       this.attachments.take(device, to, text, this.devices());
+      this.giveScribbles(text);
       // Whatever others had it show, so does this person from now on.
       if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
       this.words.copy(wordsIn(text));
@@ -749,8 +756,7 @@ export class People {
     this.tell(device, `deletes ${path}`);
     this.endDiary(device);
     this.emptied.add(path);
-    this.attachments.touch(device.owner, path, text);
-    if (isPrivate(text)) this.attachments.leave(device, text, this.devices());
+    this.attachments.delete(device, path, text, this.devices());
     // Whatever comes back of it says itself who may see it.
     this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
     this.words.deleteFile(text);
@@ -819,11 +825,8 @@ export class People {
   /** A file without an id that is changed right before or after its move is another one for everybody else. */
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
-    this.attachments.move(device, path, text);
-    for (const place of [path, to]) this.attachments.touch(device.owner, place);
-    this.attachments.take(device, to, text, this.devices());
-    // Somebody who may write again puts it there for the others.
-    this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
+    this.attachments.move(device, path, to, this.devices());
+    this.giveScribbles(text);
     // Sync hides such a file as soon as it sees it. Elsewhere it is a new one, which somebody has put there for everybody.
     if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.strays.has(word)));
     const id = idIn(text);
