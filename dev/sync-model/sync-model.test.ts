@@ -4984,6 +4984,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that one computer moves into a shared folder doesn't stay outside as another one chooses its text over a deletion",
+    folderSync,
+    { devices: 3, indexed: [0, 2] },
+    [
+      [1, "create", 28034458],
+      [2, "rest", 1813032642],
+      [0, "edit", 928173732],
+      [2, "delete", 1115682587],
+      [1, "rest", 395113449],
+      [0, "move", 1133957291],
+      [2, "choose", 254577054],
+    ],
+  ],
+  [
     "a note that leaves a shared folder is one, although the vault can't store for a moment where it is now",
     folderSync,
     { devices: 2, indexed: [1] },
