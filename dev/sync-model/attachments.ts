@@ -25,6 +25,8 @@ export class Attachments {
   private placed: Placed[] = [];
   /** Those that another program has added to private notes since all came to rest. Nobody may have looked at them yet. */
   private unseen: Placed[] = [];
+  /** Where the application was told of each new file since then, by the file's first word. */
+  private readonly told = new Map<string, string>();
   /**
    * Where somebody has changed or deleted a file since all came to rest, with what was deleted. A new one there may count as
    * that one.
@@ -43,7 +45,8 @@ export class Attachments {
     const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
-    if (!isSeen) this.unseen.push({ owner, path, word });
+    if (isSeen) this.told.set(word, path);
+    else this.unseen.push({ owner, path, word });
     // Of two files that one person gives the same name on two computers, one gets another. A note that shows both has the
     // same line on each, which may become one.
     const isTwice = devices.some((other) => other !== device && other.owner === owner && other.disk.texts()[path]);
@@ -125,9 +128,17 @@ export class Attachments {
     const { owner, disk } = device;
     const text = disk.texts()[path]!;
     const isNew = this.unseen.some((file) => file.owner === owner && file.path === path);
-    if (isNew) this.release(wordsIn(text), owner);
+    if (isNew || this.isStray(to, text)) this.release(wordsIn(text), owner);
     for (const place of [path, to]) this.touch(owner, place);
     this.take(device, to, text, devices);
+  }
+
+  /**
+   * Whether a file has another place and another text than the application was told of. Nobody has had time to look at it
+   * in between, and nothing tells later which file it is.
+   */
+  private isStray(path: string, text: string): boolean {
+    return wordsIn(text).some((word) => (this.told.get(word) ?? path) !== path && text !== `${word}\n`);
   }
 
   /**
@@ -145,6 +156,7 @@ export class Attachments {
   /** Everybody has seen all files. */
   rested(): void {
     this.unseen = [];
+    this.told.clear();
     this.touched.clear();
     this.leftBehind.clear();
   }
@@ -152,6 +164,7 @@ export class Attachments {
   /** What somebody writes into a file is for the same people. */
   write({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const before = wordsIn(text);
+    if (this.isStray(path, `${text}${word}\n`)) this.release(before, owner);
     if (before.length === 0 && this.emptied.has(path)) this.doubtful.add(word);
     if (before.some((other) => this.doubtful.has(other))) this.doubtful.add(word);
     if (this.words.keptBy(before, owner).length > 0) this.words.keep(word, owner);

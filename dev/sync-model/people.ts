@@ -365,11 +365,15 @@ export class People {
     return [...new Set(secret.flatMap(({ text }) => wordsIn(text)))].filter((word) => !shown.has(word));
   }
 
+  /** Whether somebody has published a note. One that had no id then may have got one meanwhile. */
+  private isPublished(path: string, text: string): boolean {
+    return this.published.has(idIn(text) ?? path) || this.published.has(path);
+  }
+
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
   private keep({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const id = idIn(text) ?? path;
-    // One that was published without an id may have got one meanwhile.
-    if (this.published.has(id) || this.published.has(path)) return;
+    if (this.isPublished(path, text)) return;
     this.words.keep(word, owner);
     this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
   }
@@ -707,7 +711,7 @@ export class People {
       device.disk.put(note, `${text}![[${path}]]\n`);
     }
     device.disk.put(path, `${word}\n`);
-    const isPublished = this.published.has(idIn(text ?? "") ?? note) || (text !== undefined && !isPrivate(text));
+    const isPublished = this.isPublished(note, text ?? "") || (text !== undefined && !isPrivate(text));
     const shown = `![[${path}]]`;
     if (isPublished) this.attachments.show(device, shown, this.devices());
     // Their other computer may have a new file of that name, and nobody can tell which one the note means.

@@ -287,6 +287,8 @@ export async function joinMoved(
       const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...versions, ...(!base && { isBaseUnknown: true }) }, handwriting);
       if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
+      // Another copy may always have been for everybody. Only of the very note has its owner taken the mark off.
+      if (!isMoved && isHiddenNote(to, ours) && !isHiddenNote(to, merged.bytes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);
       await vault.changed(files.changes);
