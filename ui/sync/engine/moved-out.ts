@@ -6,7 +6,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
-import { isHiddenNote, isPublished } from "../apply/private-note";
+import { isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
@@ -141,9 +141,9 @@ async function joinMovedOutBefore(
   const { manifest, options, remote } = engine;
   const isUnknown = options.before !== undefined && agreed?.theirs === "unknown";
   const isLater = agreed?.isGone === true && (isUnknown || (agreed.theirs === "later" && agreed.bytes !== null));
-  // It had only just followed another device into the folder if it lay outside.
-  const wasHere = agreed?.place === path || agreed?.place === null;
-  const noteId = isLater && wasHere && bytes ? noteIdIn(path, bytes) : null;
+  // Its number tells that it is the same one. It may have had another name, or have just come from outside.
+  const isSame = agreed?.place !== undefined;
+  const noteId = isLater && isSame && bytes ? noteIdIn(path, bytes) : null;
   if (noteId === null || manifest.get(file) || !remote.isByOwner(received)) return null;
   const note = { file, noteId, base: agreed!.bytes, from: path, changed: bytes };
   const isJoined = await (options.before?.joinMoved(note) ?? joinMoved(engine, note));
@@ -231,9 +231,7 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   if (path === null || !remote.hasShares) return false;
   // A note outside may have been moved out of one before this device could ask.
   if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
-  // In its place, a share has what others may see of it. A private note that lies elsewhere now is the very same.
-  const bytes = await readOrNull(vault.fs, path);
-  if (bytes === null || (remote.isGivenBack(path) && isHiddenNote(path, bytes))) return false;
+  if ((await vault.fs.stat(path)) === null) return false;
   const known = await remote.numberInShare(path, noteId);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {

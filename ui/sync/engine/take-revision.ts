@@ -113,7 +113,7 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
   if (opened?.kind === "unreachable") return { kind: "skipped", problem: "content-unreachable" };
   if (opened?.kind === "refused") return { kind: "unusable", refusal: opened };
   if (opened?.kind !== "opened") return DONE;
-  const one: Arriving = { item, received, revision: opened.revision, agreedBefore: null };
+  const one: Arriving = { item, received, revision: asDeletionIfTwice(engine, opened.revision), agreedBefore: null };
   for (const question of QUESTIONS) {
     const end = await question(engine, one);
     if (end) return end;
@@ -128,6 +128,22 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
     if (entry) await settleApplying(engine, [entry]);
     return isDiskFullError(error) ? { kind: "skipped", problem: DISK_FULL } : rest(engine, one, "cannot-be-written");
   }
+}
+
+/**
+ * Another device has moved a file into a shared folder. Mostly that brings it here from its old place. If the folder has it
+ * already, nobody does, and what lies at the old place is one too many.
+ */
+function asDeletionIfTwice(
+  { manifest, remote, isShared }: EngineInternals,
+  revision: IncomingRevision,
+): IncomingRevision {
+  const { path, bytes, meta } = revision;
+  const { moved, ...deletion } = meta;
+  const known = bytes === null && moved ? manifest.get(meta.file) : undefined;
+  if (known?.path == null || known.path !== path || isShared(path)) return revision;
+  const place = remote.placeInShare(path, known.noteId, meta.file);
+  return place == null || place === path ? revision : { ...revision, meta: deletion };
 }
 
 /** It is tried again after a while, and skipped once that has failed too often. */
