@@ -100,7 +100,7 @@ export class People {
   /** Those that their owner hasn't made private again, by their ids and owners. */
   readonly publishedForGood = new Set<string>();
   /**
-   * Private notes that were changed on a device that has lost what it had agreed on with the others. It can't tell whether
+   * Private notes that were changed or published on a device that has lost what it had agreed on with the others. It can't tell whether
    * they were private then, so they stay private there.
    */
   readonly doubtful = new Set<string>();
@@ -602,6 +602,7 @@ export class People {
       if (!path) return;
       this.tell(device, `lets others see ${path}`);
       this.endDiary(device);
+      this.doubtMark(device, texts[path]!);
       // It goes from the vault to the shared folder.
       this.part(texts[path]!);
       this.partFromScribbles(device, texts[path]!);
@@ -790,11 +791,15 @@ export class People {
   }
 
   private change(device: ModelDevice, path: string, text: string, removed?: string): void {
-    if (device.options.isForgetful && isPrivate(text)) this.doubtful.add(`${idIn(text)} of ${device.owner}`);
+    this.doubtMark(device, text);
     if (!idIn(text)) this.loseTrack(device, text);
     // An application that doesn't know yet that a picture came takes all of the next one for its own.
     if (device.isConfused && syncedFileKind(path) === "opaque") this.words.copy(wordsIn(text));
     this.changes.push({ device, words: wordsIn(text), removed });
+  }
+
+  private doubtMark({ owner, options }: ModelDevice, before: string): void {
+    if (options.isForgetful && isPrivate(before)) this.doubtful.add(`${idIn(before)} of ${owner}`);
   }
 
   private removeWord(device: ModelDevice, path: string, word: string): void {

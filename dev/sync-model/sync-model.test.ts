@@ -4970,6 +4970,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note may stay so on a device that has lost what it held before its owner published it there",
+    folderSync,
+    { devices: 3, forgetful: [1] },
+    [
+      [2, "create", 1294845935],
+      [2, "hide", 1683756039],
+      [1, "rest", 1790078661],
+      [1, "kill", 1708622102],
+      [1, "show", 1580099602],
+      [2, "edit", 1703889909],
+    ],
+  ],
+  [
     "a note is one that one device moves out of a folder and another one makes private, just before it is shared no longer",
     stoppingSync,
     { devices: 3, indexed: [0, 1, 2] },
