@@ -310,7 +310,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isComing = incoming.concerns(path, isGoneThere ? null : file);
       if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
       const deleted = await versionBeforeDeletion(engine, entry!);
-      const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
+      const bytes = deleted?.bytes ?? (await acceptedContent(engine, file, entry!.serverRevId));
       const isPrivate = !deleted && bytes !== null && isHiddenNote(path, bytes);
       // Whoever has published it says so to the vault in a moment. Told of its new place first, they would take it for private.
       if (isPrivate && engine.line !== "none") return "later";
@@ -320,7 +320,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await manifest.write({ files: new Map([[file, { ...entry!, path: to }]]) });
         return true;
       }
-      const agreed = deleted && { serverPath: path, baseHash: await hashOf(deleted), conflict: null };
+      const agreed = deleted && {
+        serverPath: deleted.path ?? path,
+        baseHash: await hashOf(deleted.bytes),
+        conflict: null,
+      };
       this.departed.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
       // The other device takes it off the server. What lies at its old path from now on is another file.
       const files = new Map([[file, null]]);
@@ -1140,10 +1144,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
 /**
  * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
- * folder. Null for all else.
+ * folder, and where it lay on the server: here, somebody may have moved it on since. Null for all else.
  */
-function versionBeforeDeletion(engine: EngineInternals, { conflict }: ManifestEntry): Promise<Uint8Array | null> {
-  return keptBytes(engine, conflict?.remote === null ? conflict.evidenceRefs?.ancestorBytesRef : undefined);
+async function versionBeforeDeletion(engine: EngineInternals, { conflict }: ManifestEntry) {
+  if (conflict?.remote !== null) return null;
+  const bytes = await keptBytes(engine, conflict.evidenceRefs?.ancestorBytesRef);
+  const deletion = [...engine.manifest.heads()].find(({ revId }) => revId === conflict.remoteRevId);
+  return bytes && { bytes, path: deletion?.path };
 }
 
 /** Whether a file went into a shared folder after it had this content. */

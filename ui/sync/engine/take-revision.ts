@@ -9,6 +9,7 @@ import { noteBeside } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
+import { isFromHere } from "../apply/decide";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -244,11 +245,26 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
   const { item, revision, agreedBefore } = one;
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, revision));
   const isSettling = isGone || (await isBeingPublished(engine, revision, agreedBefore));
-  const isUnknown = agreedBefore?.theirs === "unknown";
+  const isUnknown = agreedBefore?.theirs === "unknown" || isJoinedElsewhere(engine, revision, agreedBefore);
   // Whoever could tell may have joined both by now.
   if (isUnknown && engine.incoming.overtake(item)) return AGAIN;
   const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
   return tries > 0 && mayRest(engine, one, tries) ? AGAIN : null;
+}
+
+/**
+ * Two devices have moved a note out of a shared folder, and this one has nothing of its own in it. Whoever moved it to where it
+ * lies here joins both, and knows best what was removed.
+ */
+function isJoinedElsewhere(
+  { manifest }: EngineInternals,
+  { path, meta }: IncomingRevision,
+  agreed: AgreedBefore | null,
+): boolean {
+  const entry = manifest.get(meta.file);
+  if (agreed?.theirs !== "earlier" || entry?.path == null) return false;
+  const isAway = entry.serverPath !== null && entry.serverPath !== path;
+  return isAway && entry.contentHash === entry.baseHash && !isFromHere(entry);
 }
 
 /** What was sealed before this came is sealed anew after it, unless that may be with the server already. */
