@@ -438,8 +438,11 @@ class Run {
       const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);
       const isBack = this.wasSetBack && this.people.emptied.has(path);
       if (id === undefined || isBack || this.people.mayLieTwice(id)) continue;
-      if (places.has(id)) throw new Problem(`a note lies in two places: ${places.get(id)}, ${path}`);
-      places.set(id, path);
+      // Made private without an id, it is another file than the one that others have. An editor may give both the same one later.
+      const isOther = this.people.hasHiddenNameless && id.startsWith("device-") && isPrivate(text);
+      const note = isOther ? `private ${id}` : id;
+      if (places.has(note)) throw new Problem(`a note lies in two places: ${places.get(note)}, ${path}`);
+      places.set(note, path);
     }
   }
 

@@ -6,7 +6,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
-import { isPublished } from "../apply/private-note";
+import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
