@@ -12,6 +12,7 @@ import { shareAdmissionContext } from "../../ui/vault/data-layer/workspace/share
 import { classifyVaultPath } from "../../ui/vault/fs/classification";
 import { admitShareContent, ShareAdmissionError } from "../../ui/vault/fs/share-admission";
 import { VersionHistory } from "../../ui/vault/history/version-history";
+import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { notePath } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import { createWorkspaceWatcher } from "../../ui/vault/index/workspace-watcher";
@@ -111,6 +112,9 @@ export class IndexedVault implements SyncedVault {
     const { data, editors } = await this.opened;
     let key = data.index.getFileKey(path);
     if (key === null) return false;
+    const stopFollowing = data.onVaultChange((event) => {
+      key = newKeysOf(event).get(key!) ?? key;
+    });
     const note = await editors.acquire({
       get noteId() {
         // A file without an id gets one with the first text that is saved.
@@ -127,6 +131,7 @@ export class IndexedVault implements SyncedVault {
       return true;
     } finally {
       await note.release();
+      stopFollowing();
     }
   }
 

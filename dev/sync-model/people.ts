@@ -86,8 +86,16 @@ export class People {
     return this.copiedIds.has(noteId);
   }
 
-  /** If one of two such notes goes, its changes join the other. Nobody else has the version with which both began. */
-  readonly mayStandTwice = (word: string): boolean => this.copiedWithId.has(word);
+  /** By words: who has exchanged their file with another one since all came to rest, while no ids tell the two apart. */
+  private readonly exchangedBy = new Map<string, ModelDevice>();
+  /** Those that two people have exchanged at the same time. */
+  private readonly exchangedTwice = new Set<string>();
+
+  /**
+   * If one of two notes with the same id goes, its changes join the other. Nobody else has the version with which both began.
+   * And whoever exchanges two files seems to have written the words of each into the other: two people, in two places.
+   */
+  readonly mayStandTwice = (word: string): boolean => this.copiedWithId.has(word) || this.exchangedTwice.has(word);
 
   hasPrivateNotes = false;
   /** Somebody has made a note private that has no id. */
@@ -303,6 +311,7 @@ export class People {
       if (text !== undefined && !isPrivate(text)) this.endDiary(device);
     }
     this.removedFrom.clear();
+    this.exchangedBy.clear();
     for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
     this.deletions.length = 0;
     this.moves.clear();
@@ -500,7 +509,7 @@ export class People {
       // Without two ids nobody can tell an exchange from changes of both.
       const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
       if (!id || !other || id === other) {
-        this.words.copy(wordsIn(texts[from]! + texts[to]!));
+        this.exchange(device, wordsIn(texts[from]! + texts[to]!));
         const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
         if (hidden && others.length === 0) this.seemPublished(device, hidden, texts[hidden]!);
       }
@@ -724,6 +733,15 @@ export class People {
   /** A private note shows files from now on. What everybody has stays everybody's. */
   private hideShown(device: ModelDevice, shown: string): void {
     this.attachments.hide(device, shown, this.devices(), (...file) => this.commonTexts.has(file.join("\n")));
+  }
+
+  /** Somebody has exchanged two files with these words, of which nobody else can tell that. */
+  private exchange(device: ModelDevice, words: readonly string[]): void {
+    this.words.copy(words);
+    for (const word of words) {
+      if ((this.exchangedBy.get(word) ?? device) !== device) this.exchangedTwice.add(word);
+      this.exchangedBy.set(word, device);
+    }
   }
 
   /**

@@ -49,7 +49,7 @@ export class NoteSessionEntry {
   private readonly cleanups: (() => void)[] = [];
 
   constructor(
-    readonly key: string,
+    private readonly keyOf: (identity: NoteSessionIdentity) => string,
     readonly identity: NoteSessionIdentity,
     private readonly ports: NoteSessionPorts,
     private readonly leftTexts: LeftTexts,
@@ -62,6 +62,11 @@ export class NoteSessionEntry {
     this.ready = Promise.resolve().then(() => this.start());
     // Each acquisition reports the failure itself.
     this.ready.catch(() => {});
+  }
+
+  /** By which it is found. A file that was opened without an id may have got one since, or another name. */
+  get key(): string {
+    return this.keyOf(this.identity);
   }
 
   get isDisposed(): boolean {

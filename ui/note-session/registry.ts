@@ -60,7 +60,7 @@ export function createNoteSessionRegistry(
   ports: NoteSessionPorts,
   workspaceKey: (identity: NoteSessionIdentity) => string = () => "",
 ): NoteSessionRegistry {
-  const entries = new Map<string, NoteSessionEntry>();
+  const entries = new Set<NoteSessionEntry>();
   const leftTexts = new LeftTexts(ports.isNoteLocked);
   const closedNotes = new ClosedNotes(ports);
   /** Closed notes whose text couldn't be saved, with what ends the message and the wait for another try. */
@@ -71,7 +71,7 @@ export function createNoteSessionRegistry(
     if (inputPaused) throw new NoteSessionReadOnlyError("storage-switch");
     if (signal?.aborted) throw new NoteSessionReleasedError();
     const key = keyOf(identity);
-    const entry = takeBack(key) ?? createEntry(key, identity);
+    const entry = takeBack(key) ?? createEntry(identity);
     const record = new LeaseRecord();
     entry.leases.add(record);
 
@@ -103,9 +103,8 @@ export function createNoteSessionRegistry(
   }
 
   function takeBack(key: string): NoteSessionEntry | null {
-    // A file that was opened without an id may have got one since.
-    const entry = entries.get(key) ?? [...entries.values()].find(({ identity }) => keyOf(identity) === key);
-    if (!entry || entry.isDisposed) return null;
+    const entry = [...entries].find((other) => !other.isDisposed && other.key === key);
+    if (!entry) return null;
     if (entry.state === "closing") {
       entry.state = "open";
       if (entry.opened) entry.opened.file.savesAtOnce = false;
@@ -114,9 +113,9 @@ export function createNoteSessionRegistry(
     return entry;
   }
 
-  function createEntry(key: string, identity: NoteSessionIdentity): NoteSessionEntry {
-    const entry = new NoteSessionEntry(key, identity, ports, leftTexts, closedNotes, inputPaused, settle);
-    entries.set(key, entry);
+  function createEntry(identity: NoteSessionIdentity): NoteSessionEntry {
+    const entry = new NoteSessionEntry(keyOf, identity, ports, leftTexts, closedNotes, inputPaused, settle);
+    entries.add(entry);
     // A start that failed is no reason not to try again; one that ended with no lease left must not stay.
     entry.ready.then(
       () => {
@@ -192,7 +191,7 @@ export function createNoteSessionRegistry(
   }
 
   function remove(entry: NoteSessionEntry): void {
-    if (entries.get(entry.key) === entry) entries.delete(entry.key);
+    entries.delete(entry);
     entry.dispose();
   }
 
@@ -213,22 +212,22 @@ export function createNoteSessionRegistry(
       inputPaused = true;
       leftTexts.clear();
       closedNotes.clear();
-      for (const entry of entries.values()) entry.setInputPaused(true);
+      for (const entry of entries) entry.setInputPaused(true);
       return {
         async flush() {
-          for (const entry of [...entries.values()]) await flushEntry(entry).catch((error) => giveUp(entry, error));
+          for (const entry of [...entries]) await flushEntry(entry).catch((error) => giveUp(entry, error));
         },
         resume() {
           inputPaused = false;
-          for (const entry of entries.values()) entry.setInputPaused(false);
+          for (const entry of entries) entry.setInputPaused(false);
         },
       };
     },
     async flush() {
-      await Promise.allSettled([...entries.values()].map(flushEntry));
+      await Promise.allSettled([...entries].map(flushEntry));
     },
     unsavedTexts() {
-      return [...entries.values()].flatMap(({ identity, opened }) => {
+      return [...entries].flatMap(({ identity, opened }) => {
         const unsaved = opened?.file.unsavedText;
         return unsaved ? [{ ...unsaved, noteId: identity.noteId, title: ports.getOpenTitle(identity) }] : [];
       });
@@ -236,7 +235,7 @@ export function createNoteSessionRegistry(
     async flushLocked() {
       leftTexts.forgetLocked();
       const unsaved = () =>
-        [...entries.values()].filter(
+        [...entries].filter(
           ({ identity, opened }) => ports.isNoteLocked(identity.noteId, identity) && opened?.file.isAtRest === false,
         );
       // What is typed while the others are saved counts, too.
@@ -249,7 +248,7 @@ export function createNoteSessionRegistry(
       return unsaved().length === 0;
     },
     getDiagnostics() {
-      const all = [...entries.values()];
+      const all = [...entries];
       const counts: Partial<Record<NoteSessionState, number>> = {};
       for (const { state } of all) counts[state] = (counts[state] ?? 0) + 1;
       return {
@@ -266,7 +265,7 @@ export function createNoteSessionRegistry(
       };
     },
     reset() {
-      for (const entry of [...entries.values()]) {
+      for (const entry of [...entries]) {
         forgetUnsaved(entry);
         for (const record of entry.leases) record.end();
         entry.leases.clear();

@@ -25,7 +25,13 @@ import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS }
 import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote, UnsavedWords } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 import type { RefusedNotes } from "./refused-notes";
-import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
+import {
+  dataLayerOf,
+  evaluateAuthority,
+  followKey,
+  ownDataLayerOf,
+  subscribeWorkspaceAuthority,
+} from "./workspace-authority";
 
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 const nothing = () => {};
@@ -210,6 +216,7 @@ export function createVaultPorts(
       let lastRequest = 0;
       const stop = data.onVaultChange((event) => {
         const { fullReset } = event;
+        followKey(identity, event);
         const own = identity.noteId;
         const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") {

@@ -7,11 +7,16 @@ import {
   type WorkspaceScope,
   WorkspaceScopeError,
 } from "../vault/data-layer/workspace-scope";
+import type { VaultIndexChangeEvent } from "../vault/index/changes";
+import { newKeysOf } from "../vault/index/file-changes";
+import type { FileKey } from "../vault/index/records";
 import type { NoteSessionAuthority, NoteSessionIdentity, NoteSessionReadOnlyReason } from "./records";
 
 /** Where a session began, and whether it may still write there. */
 interface SessionWorkspace {
   scope: WorkspaceScope;
+  /** The key by which its file went last. */
+  noteId: FileKey;
   readonly initialContext: WorkspaceContext;
   /** Once set, this session never writes again, whatever the workspace becomes. */
   invalidated: boolean;
@@ -20,17 +25,23 @@ interface SessionWorkspace {
 const workspaces = new WeakMap<NoteSessionIdentity, SessionWorkspace>();
 
 /** Names a note in the workspace that is open now, also once a file without an id has got one. */
-export function createSessionIdentity(given: string): NoteSessionIdentity {
+export function createSessionIdentity(noteId: FileKey): NoteSessionIdentity {
   const scope = getWorkspaceScope();
-  let noteId = given;
+  const workspace: SessionWorkspace = { scope, noteId, initialContext: scope.context, invalidated: false };
   const identity = Object.freeze({
     get noteId() {
-      noteId = scope.dataLayer?.getFile(noteId)?.id ?? noteId;
-      return noteId;
+      workspace.noteId = scope.dataLayer?.getFile(workspace.noteId)?.id ?? workspace.noteId;
+      return workspace.noteId;
     },
   });
-  workspaces.set(identity, { scope, initialContext: scope.context, invalidated: false });
+  workspaces.set(identity, workspace);
   return identity;
+}
+
+/** To be called with each change of the vault: a new file may go by the key that this one had until then. */
+export function followKey(identity: NoteSessionIdentity, event: Pick<VaultIndexChangeEvent, "files">): void {
+  const workspace = workspaces.get(identity);
+  if (workspace) workspace.noteId = newKeysOf(event).get(workspace.noteId) ?? workspace.noteId;
 }
 
 /** Two acquisitions of a note share a session only when this is the same. */
