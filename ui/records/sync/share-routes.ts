@@ -50,6 +50,8 @@ export interface ShareHoldings {
   placeOf(path: string, noteId: string | null, file?: string): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
+  /** Whether it has yet to find out if it takes a file that holds this by now, such as a note that was private. */
+  isUndecided(path: string, contentHash: string): boolean;
   /** Whether a file that is no note is marked as its owner's alone. */
   isSecret(path: string): boolean;
   /** The files that may mean a new file of this device by its name, and not one that others have. */
@@ -96,6 +98,8 @@ export interface ShareRouteTable {
   isOutdated(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** Whether the governing share has yet to find out if it takes a file that holds this by now. */
+  isUndecided(path: string, contentHash: string): boolean;
   /** Whether the governing share has a file marked as its owner's alone. */
   isSecret(path: string): boolean;
   /** The same in all shares that are open. */

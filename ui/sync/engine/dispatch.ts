@@ -45,11 +45,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (step.kind === "put" && isShareToSend(engine, step.entry.file, step.path)) {
       return async () => void engine.handedOver.add(step.entry.file);
     }
-    if (step.kind === "put" && step.entry.serverRevId === null) {
-      // A note may have come from any of them.
-      const places = step.entry.noteId === null ? [step.path] : [step.path, null];
-      if (shareWaits.holds(step.entry.file, ...places)) continue;
-    }
+    if (step.kind === "put" && step.entry.serverRevId === null && shareWaits.holdsNew(step.entry)) continue;
     if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
       doubtful.push(step.entry);
       continue;

@@ -510,6 +510,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isWithheld(this.engine, this.engine.manifest.at(path)?.file ?? "");
   }
 
+  /** Whether nobody has found out yet if the file at a path may leave now that it holds this. */
+  isUndecided(path: string, contentHash: string): boolean {
+    const { manifest, resting } = this.engine;
+    const entry = manifest.at(path);
+    if (!entry) return false;
+    return (
+      entry.contentHash !== contentHash || (this.isWithheld(path) && !entry.isWithdrawn && !resting.has(entry.file))
+    );
+  }
+
   /** Who may see the file at a path, as far as somebody has asked; undefined for notes and what belongs to them. */
   markAt(path: string): FileMark | undefined {
     const entry = this.engine.manifest.at(path);

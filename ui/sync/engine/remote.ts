@@ -116,6 +116,8 @@ export interface SyncRemote extends OutboxWire {
   placeInShare(path: string, noteId: string | null, file?: string): string | null | undefined;
   /** Whether the shared folder that has this path wouldn't take a new file with this content. */
   isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** Whether the shared folder that has this path has yet to find out if it takes a file that holds this by now. */
+  isUndecidedInShare(path: string, contentHash: string): boolean;
   /** Whether a shared folder has the file at a path marked as its owner's alone. */
   isSecretInShare(path: string): boolean;
   /** The files in shared folders that may mean a new file of this device by its name, and not one that others have. */

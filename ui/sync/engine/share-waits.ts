@@ -16,7 +16,10 @@ export class ShareWaits {
   private isWaking = false;
 
   constructor(
-    private readonly remote: Pick<SyncRemote, "isChangingInShare" | "placeInShare" | "isHandedOver">,
+    private readonly remote: Pick<
+      SyncRemote,
+      "isChangingInShare" | "isUndecidedInShare" | "placeInShare" | "isHandedOver"
+    >,
     /** The vault, for a shared folder in it. */
     private readonly before: Pick<SyncedBefore, "isLooking"> | undefined,
     private readonly now: () => number,
@@ -24,12 +27,20 @@ export class ShareWaits {
     private readonly wakeEngine: () => void,
   ) {}
 
-  /** Null for any of these folders. */
-  holds(file: string, ...places: readonly (string | null)[]): boolean {
-    return this.waits(
-      file,
-      places.some((path) => this.remote.isChangingInShare(path)),
-    );
+  /** Whether a revision waits that comes to a path in such a folder. */
+  holds(revId: string, path: string): boolean {
+    return this.waits(revId, this.remote.isChangingInShare(path));
+  }
+
+  /**
+   * The same of a file that the server hasn't had yet. And a note that was private until now may be for all: the folder that
+   * has left it to the vault carries it as soon as it knows.
+   */
+  holdsNew({ file, path, noteId, contentHash }: ManifestEntry): boolean {
+    // A note may have come from any of them.
+    const places = noteId === null ? [path] : [path, null];
+    const isUndecided = this.remote.isUndecidedInShare(path!, contentHash!);
+    return this.waits(file, isUndecided || places.some((place) => this.remote.isChangingInShare(place)));
   }
 
   /**

@@ -214,14 +214,14 @@ export async function isLeavingShare(
   return place != null && (await vault.fs.stat(place)) === null;
 }
 
-/** Whether another device has published a note of which the vault says so here in a moment. */
+/** Whether another device has published a note of which the vault says so here in a moment, whatever name it has by now. */
 export async function isBeingPublished(
   engine: EngineInternals,
-  { path }: IncomingRevision,
+  { path, meta }: IncomingRevision,
   agreed: AgreedBefore | null,
 ): Promise<boolean> {
   const wasPrivate = agreed?.theirs === "later" && agreed.bytes !== null && isHiddenNote(path, agreed.bytes);
-  return wasPrivate && isSecretHere(engine, path);
+  return wasPrivate && isSecretHere(engine, engine.manifest.get(meta.file)?.path ?? path);
 }
 
 /** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */

@@ -50,6 +50,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "isOpening"
         | "isOutdated"
         | "isSecret"
+        | "isUndecided"
         | "joinMoved"
         | "makeWay"
         | "numberOf"
@@ -148,6 +149,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async isRefusedInShare(path: string, bytes: Uint8Array): Promise<boolean> {
     return (await this.options.routes?.refuses?.(path, bytes)) ?? false;
+  }
+
+  isUndecidedInShare(path: string, contentHash: string): boolean {
+    return this.options.routes?.isUndecided?.(path, contentHash) ?? false;
   }
 
   isSecretInShare(path: string): boolean {

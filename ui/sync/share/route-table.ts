@@ -27,6 +27,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   joinMoved: async () => false,
   placeOf: () => null,
   refused: () => false,
+  isUndecided: () => false,
   isSecret: () => false,
   writtenBeside: () => [],
   makeWay() {},
@@ -104,6 +105,11 @@ class RouteTable implements ShareRouteTable {
     const holdings = this.holdingsFor(path);
     this.isAwaited ||= !holdings;
     return (await holdings?.refuses(path, bytes)) ?? false;
+  }
+
+  isUndecided(path: string, contentHash: string): boolean {
+    if (this.routeFor(path)?.state === "moving-out") return false;
+    return this.holdingsFor(path)?.isUndecided(path, contentHash) ?? false;
   }
 
   isSecret(path: string): boolean {

@@ -307,6 +307,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
+  isUndecided(path: string, contentHash: string): boolean {
+    const at = this.find(path);
+    return at?.engine.isUndecided(at.path, contentHash) ?? false;
+  }
+
   refuses(path: string, bytes: Uint8Array): Promise<boolean> {
     const isWithheld = (error: unknown) => error instanceof WithheldError;
     return this.options.admit(path, bytes, this.known(path)).then(() => false, isWithheld);

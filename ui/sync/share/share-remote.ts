@@ -208,6 +208,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  isUndecidedInShare(): boolean {
+    return false;
+  }
+
   isSecretInShare(): boolean {
     return false;
   }
