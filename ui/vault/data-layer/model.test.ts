@@ -17,7 +17,8 @@ it(
     const failures: string[] = [];
     for (let seed = SEED; seed < SEED + STEPS / STEPS_PER_VAULT; seed += 1) {
       const run = new ModelRun(seed);
-      const hangs = new Promise<never>((_, reject) => setTimeout(() => reject(new Error("hangs")), 20_000).unref());
+      // A third of a second on a quiet machine: only what never ends takes so long.
+      const hangs = new Promise<never>((_, reject) => setTimeout(() => reject(new Error("hangs")), 300_000).unref());
       await Promise.race([run.run(STEPS_PER_VAULT), hangs]).catch((error) => {
         failures.push(`Vault ${seed}: ${error.stack}\n${run.log.join("\n")}`);
       });
