@@ -208,7 +208,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async numberOf(path: string, noteId: string | null): Promise<string | null> {
     const number = await this.knownNumberOf(path, noteId);
-    if (number !== null) this.departed.givenToShare.add(number);
+    if (number === null) return null;
+    this.departed.givenToShare.add(number);
+    if (noteId !== null) this.departed.keepNumber(noteId, number);
     return number;
   }
 

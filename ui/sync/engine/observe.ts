@@ -453,8 +453,19 @@ class Observation {
       return "of another";
     }
     // A shared folder may have had it, and lost it as it became private.
-    const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known)?.file;
-    return isFree ? known : null;
+    const number = known ?? this.numberGiven(path, noteId);
+    const isFree = number !== null && !this.files.has(number) && !manifest.get(number) && !manifest.head(number)?.file;
+    return isFree ? number : null;
+  }
+
+  /**
+   * The number of a note that somebody has moved into a folder here which isn't shared any more by now. Its share had that
+   * from this engine, and has never sent the note.
+   */
+  private numberGiven(path: string, noteId: string | null): string | null {
+    const { departed, remote } = this.engine;
+    const isThere = remote.isGivenBack(path) && (remote.placeInShare(path, noteId) ?? path) === path;
+    return isThere ? departed.numberOf(noteId) : null;
   }
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
