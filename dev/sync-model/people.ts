@@ -716,16 +716,17 @@ export class People {
       return;
     }
     this.tell(device, `has ${note} show a new file ${path}: ${word}`);
+    const isPublished = this.isPublished(note, text ?? "") || (text !== undefined && !isPrivate(text));
+    const shown = `![[${path}]]`;
+    // Until the application has seen the file, the note shows another one of that name. So may their other computer have
+    // one, and nobody can tell which one the note means.
+    if (!isPublished) this.hideShown(device, shown);
     if (text !== undefined) {
       this.change(device, note, text);
       device.disk.put(note, `${text}![[${path}]]\n`);
     }
     device.disk.put(path, `${word}\n`);
-    const isPublished = this.isPublished(note, text ?? "") || (text !== undefined && !isPrivate(text));
-    const shown = `![[${path}]]`;
     if (isPublished) this.attachments.show(device, shown, this.devices());
-    // Their other computer may have a new file of that name, and nobody can tell which one the note means.
-    else this.hideShown(device, shown);
     this.attachments.add(device, path, word, this.devices(), isKnown);
     this.write(device, word);
   }
