@@ -1,6 +1,8 @@
-import { sha256Hex } from "../../../shared/json/digest";
+import { isMarkdownPath } from "../../../shared/fs/paths";
+import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { leaveReports } from "../conflicts/report-file";
 import { newsOf } from "../safety/file-state";
 import { isNewer, neverSent, newManifestEntry } from "../safety/manifest-entry";
@@ -49,13 +51,27 @@ async function applyWithdrawal(
   known: ManifestEntry,
 ): Promise<ApplyResult> {
   if (isOfOthers(known)) {
-    if (known.path === null) return applyDeletion(context, revision, known);
+    const { path } = known;
+    if (path === null) return applyDeletion(context, revision, known);
+    if (await isTextUnseen(context, known)) return { kind: "retry", look: [path] };
     if (known.conflict || !(await context.isSuccessor?.(known))) return keepWithdrawn(context, known, revision);
   }
   // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.
   await context.manifest.write({ heads: deletedHead(revision) });
   await renumber(context.manifest, isOfOthers(known) ? neverSent(known) : known, revision.path);
   return { kind: "applied" };
+}
+
+/**
+ * Whether a note's place has another text than this device knows. Without an id, the note may have been moved on, with a new
+ * file in its place: the next look tells which of them is which.
+ */
+async function isTextUnseen(
+  { vault }: RemoteApplyContext,
+  { path, noteId, contentHash }: ManifestEntry,
+): Promise<boolean> {
+  const bytes = noteId === null && isMarkdownPath(path!) ? await readOrNull(vault.fs, path!) : null;
+  return bytes !== null && (await hashOf(bytes)) !== contentHash;
 }
 
 async function applyDeletion(
