@@ -95,6 +95,7 @@ export async function openOn(
           isSecret: () => false,
           isBornSecret: () => false,
           placesWith: () => [],
+          writtenBeside: () => [],
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

@@ -468,6 +468,7 @@ class ModelOwnerEngine implements ModelEngine {
         isLooking: () => this.vault.isLooking(),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),
+        writtenBeside: (file) => this.vault.writtenBeside(file),
         placesWith: (contentHash) => this.vault.placesWith(contentHash),
         takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),

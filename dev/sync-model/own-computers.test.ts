@@ -31,6 +31,18 @@ function addPicture(device: ModelDevice): void {
   change(device, "hush\n", "hush\n![[c.png]]\n");
 }
 
+/** So does one that has just been made. */
+function showPicture(device: ModelDevice, note: string, picture: string): void {
+  if (device.disk.texts()[picture]) return;
+  device.disk.put(picture, "red");
+  device.disk.put(note, `---\nid: new\n---\n![[${picture}]]\n`);
+}
+
+function showsAnother(files: Files, note: string): boolean {
+  const link = /!\[\[(.*)\]\]/.exec(files[note] ?? "")?.[1];
+  return link !== undefined && files[link] !== "red";
+}
+
 const has = (files: Files, word: string) => Object.values(files).some((text) => text.includes(word));
 
 const STORIES: Readonly<Record<string, Story>> = {
@@ -42,6 +54,24 @@ const STORIES: Readonly<Record<string, Story>> = {
       const isShown = (files: Files) => !files[NOTE]!.includes("![[") || files["F/c.png"] === "red";
       return !(isShown(one) && isShown(other)) && "the note shows another picture";
     },
+  },
+  "has a shared note show their own picture, though the other one has one of its name outside the folder": {
+    seeds: [8, 9, 12],
+    play: (one, other) => [
+      () => showPicture(one, "F/new.md", "c.png"),
+      () => other.disk.texts()["c.png"] ?? other.disk.put("c.png", "green"),
+    ],
+    problem: (...both) =>
+      both.slice(0, 2).some((files) => showsAnother(files, "F/new.md")) && "the note shows another picture",
+  },
+  "has a note show their own picture in a shared folder, though somebody else has one of its name there": {
+    seeds: [5, 9, 10],
+    play: (one, _, guest) => [
+      () => showPicture(one, "new.md", "F/c.png"),
+      () => guest.disk.texts()["F/c.png"] ?? guest.disk.put("F/c.png", "green"),
+    ],
+    problem: (...both) =>
+      both.slice(0, 2).some((files) => showsAnother(files, "new.md")) && "the note shows another picture",
   },
   "has a private note on both, or on none, that one deletes and the other changes and moves": {
     seeds: [104],

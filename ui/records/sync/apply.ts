@@ -104,6 +104,13 @@ export interface AgreedBefore {
   readonly isGone?: boolean;
 }
 
+/** A file of this device that others don't have yet, as links name it. */
+export interface NewFile {
+  readonly name: string;
+  /** Whoever has written of it has done so since then. */
+  readonly since: number;
+}
+
 /** A note that is deleted in a shared folder on one side, and has changed there on the other. */
 export interface NoteMovedOut {
   readonly file: string;
@@ -156,6 +163,8 @@ export interface SyncedBefore {
   isSecret(path: string | null): boolean;
   /** Whether a new file is one that the owner keeps to themselves elsewhere, or holds what such a file does, or did. */
   isBornSecret(path: string, file: Pick<ManifestEntry, "contentHash" | "size" | "inode">): boolean;
+  /** The files of the vault that may mean a new file of this device by its name, and not one that others have. */
+  writtenBeside(file: NewFile): readonly string[];
   /** Where files with this content lie, or did until the server hears of it. */
   placesWith(contentHash: string): readonly string[];
   /** The folder has marked a file so, which the owner's other devices are to know. Never waits. */

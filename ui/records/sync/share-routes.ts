@@ -1,4 +1,4 @@
-import type { NoteMovedOut } from "./apply";
+import type { NewFile, NoteMovedOut } from "./apply";
 import type { ManifestEntry } from "./manifest";
 
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
@@ -27,13 +27,6 @@ export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
 export interface SecretFile {
   readonly file: string;
   readonly contentHash: string;
-}
-
-/** A file of this device that others don't have yet, as links name it. */
-export interface NewFile {
-  readonly name: string;
-  /** Whoever has written of it has done so since then. */
-  readonly since: number;
 }
 
 /** What a share tells of the files in its folders, by their paths in the vault. */

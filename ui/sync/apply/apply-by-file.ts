@@ -227,7 +227,7 @@ function numberOfPath(path: string, attempt: number): string {
 }
 
 /** Whether a file may have a number only since it appeared at this path: any other file there would have got the same one. */
-function isNumberOfPath(file: string, path: string): boolean {
+export function isNumberOfPath(file: string, path: string): boolean {
   return [1, 2, 3].some((attempt) => numberOfPath(path, attempt) === file);
 }
 

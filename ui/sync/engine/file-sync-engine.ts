@@ -3,7 +3,7 @@ import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../..
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../../records/sync/apply";
+import type { AgreedBefore, NewFile, NoteMovedOut, SyncedBefore } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
@@ -13,7 +13,7 @@ import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, NewFile, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";

@@ -1,6 +1,7 @@
 import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import { isNumberOfPath } from "../apply/apply-by-file";
 import { freePathBeside } from "../apply/free-path";
 import { isOtherFile, wasSharedAt } from "../apply/note-identity";
 import { keepsItsName } from "../apply/secrecy";
@@ -45,11 +46,14 @@ function findNamesakes({ incoming, manifest, worklist }: EngineInternals): reado
   if (worklist.dirty.size === 0) return [];
   return incoming.revisions().flatMap((item) => {
     const { received, meta, isCompared } = item;
-    if (isCompared || !meta || received.deleted || manifest.get(meta.file)) return [];
+    if (isCompared || !meta || received.deleted) return [];
     const kind = syncedFileKind(received.path);
     // Links to notes lead by their titles.
     if (kind !== "opaque" && (kind !== "text" || item.opened?.kind !== "opened")) return [];
     const own = manifest.at(received.path);
+    const known = manifest.get(meta.file);
+    // In a shared folder, new files of one name have one number by chance.
+    if (known && (known !== own || !isNumberOfPath(meta.file, received.path))) return [];
     const isUnknownThere = own?.serverRevId === null && own.serverPath === null && !own.conflict && !own.applying;
     return isUnknownThere && own.contentHash !== meta.contentHash ? [{ item, own }] : [];
   });

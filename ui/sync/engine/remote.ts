@@ -1,8 +1,14 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../../records/sync/apply";
+import type {
+  IncomingRevision,
+  NewFile,
+  NoteMovedOut,
+  RevisionAncestor,
+  ServerAddressing,
+} from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, NewFile, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,

@@ -1,7 +1,7 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
+import type { NewFile } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import type { NewFile } from "../../records/sync/share-routes";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
@@ -37,7 +37,8 @@ export async function stepAside(
   const file = { name: fileNameOf(from), since: (entry.changedAt ?? entry.mtime) - TOGETHER_MS };
   const sources = new Set([...writtenBeside(engine, file), ...(await writtenInShares(engine, file))]);
   sources.delete(from);
-  const follow = await engine.vault.planMove?.({ from, to }, [...sources]);
+  const outside = engine.options.before?.writtenBeside(file);
+  const follow = await engine.vault.planMove?.({ from, to }, [...sources], outside);
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
   await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
   await bringBeside(engine, from, to);

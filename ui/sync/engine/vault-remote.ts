@@ -1,10 +1,10 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, NoteMovedOut, RevisionAncestor } from "../../records/sync/apply";
+import type { IncomingRevision, NewFile, NoteMovedOut, RevisionAncestor } from "../../records/sync/apply";
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
-import type { FileTraits, NewFile, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   type ContentSealOptions,

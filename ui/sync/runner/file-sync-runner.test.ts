@@ -138,6 +138,7 @@ function openFolder() {
             isSecret: () => false,
             isBornSecret: () => false,
             placesWith: () => [],
+            writtenBeside: () => [],
             markAt: () => undefined,
             keepSecret: async () => {},
             takeMark: () => {},

@@ -101,10 +101,14 @@ export class MountedVault implements SyncedVault {
     );
   }
 
-  async planMove({ from, to }: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
-    const outside = sources.map((path) => this.outside(path));
+  async planMove(
+    { from, to }: PathMove,
+    sources: readonly string[],
+    outside: readonly string[] = [],
+  ): Promise<() => Promise<void>> {
+    const all = new Set([...sources.map((path) => this.outside(path)), ...outside]);
     return (
-      (await this.vault.planMove?.({ from: this.outside(from), to: this.outside(to) }, outside)) ?? (async () => {})
+      (await this.vault.planMove?.({ from: this.outside(from), to: this.outside(to) }, [...all])) ?? (async () => {})
     );
   }
 
@@ -123,6 +127,7 @@ export class MountedVault implements SyncedVault {
       isLooking: () => before.isLooking(),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
+      writtenBeside: (file) => before.writtenBeside(file),
       placesWith: (contentHash) => before.placesWith(contentHash),
       takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),

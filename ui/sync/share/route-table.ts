@@ -1,10 +1,9 @@
 import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
-import type { NoteMovedOut } from "../../records/sync/apply";
+import type { NewFile, NoteMovedOut } from "../../records/sync/apply";
 import type {
   FileTraits,
-  NewFile,
   SecretFile,
   ShareHoldings,
   ShareRoute,

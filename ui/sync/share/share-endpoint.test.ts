@@ -130,6 +130,7 @@ class Device {
           isSecret: () => false,
           isBornSecret: () => false,
           placesWith: () => [],
+          writtenBeside: () => [],
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

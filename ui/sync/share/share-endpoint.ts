@@ -16,13 +16,13 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf, hashOfFile } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { NoteMovedOut } from "../../records/sync/apply";
+import type { NewFile, NoteMovedOut } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import type { FileMark } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
-import type { FileTraits, NewFile, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
+import type { FileTraits, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
 import {
   type DeletedFile,
   type SharedTrash,
