@@ -11,8 +11,8 @@ import { isNewer, neverSent } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import { rememberLeft } from "./accepted-content";
 import { fetchUnknown } from "./bring-back";
+import { isCarriedByShare } from "./handover";
 import type { EngineInternals } from "./internals";
-import { hasLeftShare } from "./left-share";
 import { settleForgotten } from "./unfinished-reports";
 
 /** Takes in what the server says of something that was sent. */
@@ -29,10 +29,11 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
     await settleForgotten(engine, change.files);
     const entry = engine.manifest.get(outgoing.file);
-    const isLeft = outgoing.kind === "put" && outgoing.moved !== undefined && entry && hasLeftShare(engine, entry);
+    const isMoved = outgoing.kind === "put" && outgoing.moved !== undefined;
+    const isLeft = isMoved && entry?.path != null && !isCarriedByShare(engine, entry);
     if (change.files?.get(outgoing.file) === null) await rememberLeft(engine, outgoing.file);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
-    // Somebody has moved it out of the share's folder meanwhile, where nobody knows it any more.
+    // Somebody has moved it out of the share's folder meanwhile, or has made it private there. Nobody knows it any more.
     if (isLeft) engine.lookNow([entry.path!]);
     await releaseBases(engine, outgoing.file);
     // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.

@@ -145,6 +145,8 @@ export function isBesidePrivate(
   { path, bytes, meta }: IncomingRevision,
 ): boolean {
   if (bytes === null || isShared(path) || !remote.isInSharedFolder(path) || manifest.get(meta.file)) return false;
+  // What another device had of one that was taken back here is the vault's.
+  if (remote.placeInShare(path, null, meta.file) === null) return false;
   const noteId = noteIdIn(path, bytes);
   return areOtherNotes(manifest.at(path)?.noteId ?? null, noteId) && checkNoteAdmission(bytes).ok;
 }

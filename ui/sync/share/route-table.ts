@@ -10,6 +10,7 @@ import type {
   ShareRouteTable,
 } from "../../records/sync/share-routes";
 import { pathBesideNote } from "../../vault/data-layer/vault-files";
+import { noteBeside } from "../../vault/fs/classification";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { parseOwnerShares } from "./owner-shares";
 
@@ -42,6 +43,8 @@ class RouteTable implements ShareRouteTable {
   private current: readonly ShareRoute[] = [];
   private readonly holdings = new Map<string, ShareHoldings>();
   private refused: ReadonlySet<string> = new Set();
+  /** Of these, somebody has heard since then that a share has them: it may have been about to refuse what lies there now. */
+  private readonly carriedSince = new Set<string>();
   private readonly listeners = new Set<(places: readonly string[]) => void>();
   /** Somebody has asked what a share has that wasn't open yet. */
   private isAwaited = false;
@@ -61,7 +64,10 @@ class RouteTable implements ShareRouteTable {
   isShareRouted(path: string): boolean {
     const route = this.routeFor(path);
     if (!route || route.state === "moving-out" || !mayTravel(route, path)) return false;
-    return !this.holdings.get(route.shareSpaceId)?.refused(path);
+    const holdings = this.holdings.get(route.shareSpaceId);
+    if (holdings?.refused(path)) return false;
+    if (holdings && (this.refused.has(path) || this.refused.has(noteBeside(path)))) this.carriedSince.add(path);
+    return true;
   }
 
   holds(path: string, isHere: boolean): boolean {
@@ -196,7 +202,10 @@ class RouteTable implements ShareRouteTable {
 
   setRefused(paths: readonly string[]): boolean {
     const [before, now] = [this.refused, new Set(paths)];
-    const changed = [...new Set([...before, ...now])].filter((path) => before.has(path) !== now.has(path));
+    const carried = [...this.carriedSince].filter((path) => this.holdingsFor(path)?.refused(path));
+    this.carriedSince.clear();
+    const isNews = (path: string) => before.has(path) !== now.has(path);
+    const changed = [...new Set([...before, ...now].filter(isNews)), ...carried];
     if (changed.length === 0) return false;
     this.refused = now;
     this.tell(changed.flatMap(withCompanions));
