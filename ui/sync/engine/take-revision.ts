@@ -184,7 +184,7 @@ async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<En
 async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { revision } = one;
   const { path, bytes, meta } = revision;
-  const isBeside = isBesidePrivate(engine, revision);
+  const isBeside = await isBesidePrivate(engine, revision);
   if (!isBeside && !(engine.isShared(path) && (await isShareToTell(engine, revision)))) return null;
   const isSecret = meta.secret || isHidden(revision);
   if (isSecret && (await engine.vault.fs.stat(path)) !== null) {

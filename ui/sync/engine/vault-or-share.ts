@@ -137,18 +137,16 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
 }
 
 /**
- * Whether a note comes to the name of a private one in a shared folder, which doesn't carry that alone. The one that comes
- * is the folder's, which has it here under another name.
+ * Whether a note comes to the name of a private one in a shared folder, which doesn't carry that alone. The one that comes is
+ * the folder's, which has it here under another name, or brings it. One that the folder has no more is the vault's.
  */
-export function isBesidePrivate(
-  { manifest, remote, isShared }: EngineInternals,
-  { path, bytes, meta }: IncomingRevision,
-): boolean {
+export async function isBesidePrivate(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { manifest, remote, isShared } = engine;
+  const { path, bytes, meta } = revision;
   if (bytes === null || isShared(path) || !remote.isInSharedFolder(path) || manifest.get(meta.file)) return false;
-  // What another device had of one that was taken back here is the vault's.
-  if (remote.placeInShare(path, null, meta.file) === null) return false;
-  const noteId = noteIdIn(path, bytes);
-  return areOtherNotes(manifest.at(path)?.noteId ?? null, noteId) && checkNoteAdmission(bytes).ok;
+  const isOther = areOtherNotes(manifest.at(path)?.noteId ?? null, noteIdIn(path, bytes));
+  if (!isOther || !checkNoteAdmission(bytes).ok) return false;
+  return remote.placeInShare(path, null, meta.file) !== null || !(await wasInShare(engine, revision));
 }
 
 /** Whether a shared folder has this very note where it comes, and it is still for all. */
