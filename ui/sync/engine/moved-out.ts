@@ -232,7 +232,7 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   // A note outside may have been moved out of one before this device could ask.
   if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
   if ((await vault.fs.stat(path)) === null) return false;
-  const known = await remote.numberInShare(path, noteId);
+  const known = (await remote.numberInShare(path, noteId)) ?? numberOfCopy(engine, entry);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
     const isJoined = other.path !== path && (await joinFromShare(engine, path, other));
@@ -243,6 +243,15 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   const files = new Map([[file, null] as const, [known, { ...entry, file: known }] as const]);
   await manifest.write(() => (manifest.get(known) ? {} : { files }));
   return true;
+}
+
+/**
+ * Somebody has moved a note out of a shared folder and put a copy back, with which the folder goes on. For everybody, this one is
+ * another file from then on. Null for all else.
+ */
+function numberOfCopy({ remote, createNumber }: EngineInternals, { file, path, noteId }: ManifestEntry): string | null {
+  const place = noteId === null ? null : remote.placeInShare(path!, noteId, file);
+  return place == null || place === path ? null : createNumber(path!, noteId);
 }
 
 /**
