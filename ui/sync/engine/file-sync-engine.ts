@@ -351,7 +351,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const say = async () => {
       const { entry, bytes } = brought.get(file) ?? {};
       const { serverPath: path = null, serverRevId: baseRevId = null } = entry ?? {};
-      if (!entry || path === null || baseRevId === null || engine.line === "none") return;
+      if (!entry || path === null || baseRevId === null) return;
       // Others would take it for one that its owner has published.
       if (!bytes || isHiddenNote(path, bytes)) return;
       const head = await engine.remote.askForHead(path);
@@ -363,7 +363,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       await sealDeletion(engine, { entry, path, baseRevId, moved: "share" });
       engine.sendNow();
     };
-    loop.do(say).catch(engine.options.onError);
+    loop.overLine(say).catch(engine.options.onError);
   }
 
   joinMoved(note: NoteMovedOut): Promise<boolean> {
@@ -388,10 +388,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const path = brought.get(file)?.entry.serverPath ?? null;
     if (path === null || !brought.delete(file)) return;
     const ask = async () => {
-      const revision = engine.line === "none" ? null : await engine.remote.askForHead(path);
+      const revision = await engine.remote.askForHead(path);
       if (revision) engine.receive(revision, { isAnswer: true });
     };
-    loop.do(ask).catch(engine.options.onError);
+    // The next line wouldn't bring it by itself: the server knows that this device has had it.
+    loop.overLine(ask).catch(engine.options.onError);
   }
 
   isIgnored(path: string): boolean {

@@ -80,6 +80,16 @@ export class EngineLoop {
     });
   }
 
+  /** Does something once there is a line, and again over the next one if that breaks meanwhile. */
+  async overLine(work: Work): Promise<void> {
+    const isConnected = await this.waits.until(() => this.engine.line !== "none");
+    if (!isConnected) return;
+    await this.do(work).catch((error: unknown) => {
+      if (!(error instanceof LineLostError)) throw error;
+      return this.overLine(work);
+    });
+  }
+
   answer(answer: OutboxAnswer): void {
     this.answers.push(answer);
     this.wake();
