@@ -8,6 +8,7 @@ import { nextIncoming, nextSettlement } from "./intake";
 import type { EngineInternals } from "./internals";
 import { observe } from "./observe";
 import { LineLostError } from "./questions";
+import { nextUntoldChoice } from "./unfinished-reports";
 import { Waits } from "./waits";
 import type { Work } from "./work";
 
@@ -189,7 +190,7 @@ export class EngineLoop {
     const { forNobody } = engine;
     if (forNobody.isToBeStored) return () => forNobody.store();
     if (engine.line !== "live") return null;
-    return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? null : nextOutgoing(engine));
+    return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? nextUntoldChoice(engine) : nextOutgoing(engine));
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */

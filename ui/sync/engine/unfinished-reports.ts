@@ -20,6 +20,27 @@ export function nextUnfinishedReport(engine: EngineInternals): Work | null {
     });
 }
 
+/**
+ * Nobody hears any more what was chosen here just before this device may only read, or the folder is shared no longer. Whoever
+ * has chosen needs the report no more.
+ */
+export function nextUntoldChoice(engine: EngineInternals): Work | null {
+  const { manifest, resting, worklist } = engine;
+  for (const file of worklist.dirty) {
+    const { settles } = manifest.get(file) ?? {};
+    if (!settles || manifest.outgoing(file) || resting.has(file)) continue;
+    return () =>
+      engine.guard(file, async () => {
+        await removeSections(engine, settles.report, settles.sections);
+        await manifest.write(() => {
+          const present = manifest.get(file);
+          return present ? { files: new Map([[file, { ...present, settles: undefined }]]) } : {};
+        });
+      });
+  }
+  return null;
+}
+
 /** With the files that are about to be forgotten go their conflicts, and who would have told that those are settled. */
 export async function settleForgotten(
   { manifest, unfinishedReports }: EngineInternals,
