@@ -5171,6 +5171,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "no report stays of a picture about which two devices were asked, once somebody has chosen on one",
+    folderSync,
+    { devices: 3, forgetful: [0] },
+    [
+      [2, "rest", 1144532286],
+      [1, "create", 192923735],
+      [0, "move", 1094932186],
+      [1, "edit", 536642988],
+      [0, "edit", 69941024],
+      [2, "delete", 753616608],
+      [2, "rest", 1793260289],
+      [0, "kill", 532126845],
+    ],
+  ],
+  [
     "a word stays removed from a note that two devices move out of a shared folder to two places",
     folderSync,
     { devices: 3, indexed: [0] },

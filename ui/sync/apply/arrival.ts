@@ -270,8 +270,11 @@ export class Arrival {
     const isThere = path !== null && content !== null;
     let settles = this.choice?.settles ?? entry?.settles;
     const conflict = entry?.conflict;
-    // Both sides came to the same by themselves.
-    if (conflict && !this.choice) await removeSectionsInTurn(context, conflict.createdPath, sectionsOf(conflict));
+    // Both sides came to the same by themselves, or somebody has chosen elsewhere, perhaps for other devices as well.
+    if (conflict && !this.choice) {
+      const settled = [...sectionsOf(conflict), ...(revision.meta.settles ?? [])];
+      await removeSectionsInTurn(context, conflict.createdPath, settled);
+    }
     // What is locked or private goes to nobody in a shared folder.
     const isKept = isThere ? isPrivateNote(context, path, content) : !accepted || staysAt === null;
     const isToldByNobody = isKept || context.isReadOnly?.() === true;
