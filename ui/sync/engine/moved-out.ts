@@ -204,11 +204,12 @@ export async function joinFromShare(
   const { line, remote, vault } = engine;
   if (path === null || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
-  const left = shared && (await readOrNull(vault.fs, from));
+  const left = await readOrNull(vault.fs, from);
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
-  if (noteIdIn(from, left) === null && !isPublished(from, shared, left)) return false;
-  const sharedHash = await hashOf(shared);
+  if (noteIdIn(from, left) === null && !(shared && isPublished(from, shared, left))) return false;
+  // Where this device has lost what the share had, the words of both sides stay.
+  const sharedHash = shared && (await hashOf(shared));
   const isSame = sharedHash === baseHash;
   // Whoever moved it may not have had the last words that were written in the folder. Where another file has its place on
   // the server, nobody can tell.
