@@ -211,8 +211,9 @@ export class People {
       // Not only in a private note of theirs: what they wrote in one that its owner has taken back was here alone, too.
       this.words.loosen(this.onlyWith(device, words));
       this.attachments.delete(device, path, text, this.devices());
-      // Of two versions, nobody else has this one.
-      if (device.engine?.conflicts().some((conflict) => conflict.path === path)) this.words.loosen(words);
+      // Of two versions, nobody else has this one, nor of two values the one that they are asked about.
+      const isAsked = device.engine?.conflicts().some((conflict) => conflict.path === path);
+      if (isAsked) this.words.loosen([...words, ...this.statesOf([text])]);
       await device.disk.delete(path);
       return removeEmptyFolder(device, path);
     }

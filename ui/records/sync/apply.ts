@@ -185,9 +185,10 @@ export interface RevisionAncestor {
   readonly parentRevId?: string | null;
   /** Null for a deletion. */
   readonly contentHash: string | null;
-  /** Both as in `FilePayloadMeta`. */
+  /** These as in `FilePayloadMeta`. */
   readonly after?: string;
   readonly moved?: "share";
+  readonly movedTo?: string;
 }
 
 export type ApplyResult =

@@ -275,9 +275,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { versions, isMoved, file: present = file } = history;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
-    // the folder again, nobody knows which came first.
+    // the folder again, nobody knows which came first, nor of a file that has only moved within the vault.
     const isReplaced = present !== file;
-    const hasLeft = isReplaced || (versions[0] === null && !isMoved);
+    const hasLeft = (isReplaced || versions[0] === null) && !isMoved;
     const isMovedThere = hasLeft && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
     // A file that was moved to its old place has another past.
     const isKnown = agreedAt >= 0 || (isReplaced && isMovedThere);

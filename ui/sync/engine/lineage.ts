@@ -45,12 +45,13 @@ export class Lineages {
     );
     const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, answer.ancestors);
     const ancestors = steps.map(
-      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, moved } }) => ({
+      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, moved, movedTo } }) => ({
         revId: ancestor,
         parentRevId: parent,
         contentHash: deleted ? null : contentHash,
         ...(after !== undefined && { after }),
         ...(moved && { moved }),
+        ...(movedTo !== undefined && { movedTo }),
       }),
     );
     // Some minutes of typing are more revisions than the server remembers. What was accepted before all of these counts

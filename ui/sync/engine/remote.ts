@@ -70,7 +70,7 @@ export interface FileHistory {
   readonly versions: readonly (string | null)[];
   /** What the first of them followed in a shared folder, as it was sealed. */
   readonly after?: string;
-  /** It has another path on this very server. */
+  /** The last one that has left the path has another one on this very server. */
   readonly isMoved?: boolean;
   /** The number of the file that lies there now. Missing for none. */
   readonly file?: string;

@@ -40,7 +40,11 @@ export async function stepAside(
   const outside = engine.options.before?.writtenBeside(file);
   const follow = await engine.vault.planMove?.({ from, to }, [...sources], outside);
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
-  await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
+  // Something may have joined it meanwhile from outside a shared folder, about which somebody is to be asked.
+  await engine.manifest.write(() => {
+    const present = engine.manifest.get(entry.file) ?? entry;
+    return { files: new Map([[entry.file, movedAside(present, to)]]) };
+  });
   await bringBeside(engine, from, to);
   await follow?.();
 }

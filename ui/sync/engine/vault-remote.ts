@@ -249,11 +249,12 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     if (!head) return NO_HISTORY;
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
-    const steps = [{ contentHash: head.deleted ? null : meta.contentHash, moved: meta.moved }, ...ancestors];
+    const steps = [{ ...meta, contentHash: head.deleted ? null : meta.contentHash }, ...ancestors];
     const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
     const { after } = ancestors.at(-1) ?? meta;
     const present = !head.deleted && { file: meta.file };
-    return { versions, isMoved: meta.movedTo !== undefined, ...present, ...(after !== undefined && { after }) };
+    const isMoved = steps.find(({ contentHash }) => contentHash === null)?.movedTo !== undefined;
+    return { versions, isMoved, ...present, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
