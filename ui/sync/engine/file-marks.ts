@@ -170,7 +170,9 @@ export function isMarked({ manifest, privatePlaces }: EngineInternals, path: str
 
 /** Whether a file may not leave as it is. */
 export function isWithheld({ withheld, worklist }: EngineInternals, file: string): boolean {
-  return worklist.withdrawn.has(file) || (withheld.has(file) && worklist.dirty.has(file));
+  // Another file may have its place on the server by now.
+  const isUnsent = worklist.dirty.has(file) || worklist.homeless.has(file);
+  return worklist.withdrawn.has(file) || (withheld.has(file) && isUnsent);
 }
 
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
