@@ -1,6 +1,6 @@
 import { isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
-import { moveHere } from "./step-aside";
+import { moveHere, storeMoved } from "./step-aside";
 
 /** Gives a file the name that it has on the server, now that no other file here is in the way. */
 export async function giveName(engine: EngineInternals, file: string): Promise<void> {
@@ -18,7 +18,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     if (manifest.at(serverPath)) return;
     const isPromised = privatePlaces.has(serverPath) && isAwaited(engine, serverPath);
     const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
-    if (isMoved) await manifest.write({ files: new Map([[file, { ...entry, path: serverPath, staysAt: undefined }]]) });
+    if (isMoved) await storeMoved(engine, entry, (present) => ({ ...present, path: serverPath, staysAt: undefined }));
     return;
   }
   // It comes once more, as if this device had never heard of it.

@@ -40,11 +40,7 @@ export async function stepAside(
   const outside = engine.options.before?.writtenBeside(file);
   const follow = await engine.vault.planMove?.({ from, to }, [...sources], outside);
   if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
-  // Something may have joined it meanwhile from outside a shared folder, about which somebody is to be asked.
-  await engine.manifest.write(() => {
-    const present = engine.manifest.get(entry.file) ?? entry;
-    return { files: new Map([[entry.file, movedAside(present, to)]]) };
-  });
+  await storeMoved(engine, entry, (present) => movedAside(present, to));
   await bringBeside(engine, from, to);
   await follow?.();
 }
@@ -100,6 +96,18 @@ async function writtenInShares({ isShared, remote, vault }: EngineInternals, fil
     }
   }
   return written;
+}
+
+/**
+ * Remembers where a file lies once it was moved here. Something may have joined it meanwhile from outside its shared folder,
+ * about which somebody is to be asked.
+ */
+export function storeMoved(
+  { manifest }: EngineInternals,
+  entry: ManifestEntry,
+  after: (present: ManifestEntry) => ManifestEntry,
+): Promise<void> {
+  return manifest.write(() => ({ files: new Map([[entry.file, after(manifest.get(entry.file) ?? entry)]]) }));
 }
 
 /** False when the files aren't as this device thought, or the name is another's here. */
