@@ -49,9 +49,14 @@ export class ForNobody {
     return this.holds && entry?.serverRevId == null && !isSeen && !isKnownElsewhere;
   }
 
+  /** Whether it concerns nobody else that a file is gone. */
+  coversLoss(path: string | null): boolean {
+    return this.holds || (path !== null && this.unread.has(path));
+  }
+
   /** What is done there from now on counts like everything else. */
-  seen(path: string): void {
-    if (!this.holds) this.unread.delete(path);
+  seen(path: string | null): void {
+    if (!this.holds && path !== null) this.unread.delete(path);
   }
 
   async load(): Promise<void> {

@@ -178,8 +178,10 @@ class Observation {
   }
 
   private nothingToRead(path: string): void {
-    this.engine.unreadable.delete(path);
-    this.engine.forNobody.seen(path);
+    const { forNobody, manifest, unreadable } = this.engine;
+    unreadable.delete(path);
+    // Whether a file has gone from there for nobody else is asked once it is nowhere.
+    if (!manifest.at(path)) forNobody.seen(path);
   }
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
@@ -485,7 +487,7 @@ class Observation {
     const isMarked = entry.mark !== "secret" && remote.isSecretInShare(path);
     // Something in it may be older that isn't for others.
     const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || (entry.isOwn === true && isDirty(entry));
-    forNobody.seen(path);
+    for (const place of [path, entry.path]) forNobody.seen(place);
     if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime) && !isMarked) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
@@ -574,10 +576,11 @@ class Observation {
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
     const { forNobody, vault } = this.engine;
+    const isOwn = forNobody.coversLoss(entry.path);
+    forNobody.seen(entry.path);
     const isSecret = entry.serverRevId === null && !entry.conflict && !this.mayLeave(entry.file);
     // Nor does it concern them what becomes of one that its owner has taken back.
     if (isGone && (isSecret || isTakenBack(this.engine, entry))) return null;
-    const isOwn = forNobody.holds || undefined;
     // Another program may have deleted it since somebody wrote here.
     const isMeant = entry.path !== null && (vault.writtenAt?.(entry.path) ?? 0) > entry.lastSeenAt;
     const isMeantGone = isMeant || (entry.path === null && entry.isMeantGone) || undefined;
