@@ -142,3 +142,26 @@ it.each([
     expect([one, other].map(({ disk }) => disk.texts()[NOTE])).toEqual([text, text]);
   });
 });
+
+it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown]>([
+  ["copies", (one) => one.disk.put("F/open.md", one.disk.texts()["open.md"]!)],
+  ["moves", (one) => one.disk.rename("open.md", "F/open.md")],
+  ["moves on another computer", (_, other) => other.disk.rename("open.md", "F/open.md")],
+])(
+  "a note that somebody %s into a shared folder isn't the private one with its id that they delete there",
+  async (_, share) => {
+    const friends = new Friends(guestSync, 1, false);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\nhush\n`);
+      one.disk.put("open.md", "---\nid: n\n---\nopen\n");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      await one.disk.delete(NOTE);
+      await share(one, other);
+      change(other, "hush\n", "hush\nhush, too\n");
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect(guest.disk.texts()["F/open.md"]).toBe("---\nid: n\n---\nopen\n");
+      expect(has(guest.disk.texts(), "hush")).toBe(false);
+    });
+  },
+);

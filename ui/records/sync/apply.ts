@@ -131,8 +131,11 @@ export interface NoteMovedOut {
 export interface SyncedBefore {
   /** Of files that go from the vault to the share, or back. */
   readonly passedClashes: PassedClashStore;
-  /** The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. */
-  numberOf(path: string, noteId: string | null): Promise<string | null>;
+  /**
+   * The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. `inode` is the
+   * number that the storage has for it.
+   */
+  numberOf(path: string, noteId: string | null, inode?: number): Promise<string | null>;
   /**
    * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
    * `theirs` relates to that. Null when nothing is known.

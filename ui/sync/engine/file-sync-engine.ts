@@ -64,7 +64,15 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
-import { hasUnreadFiles, isBelow, isNewInPrivatePlace, lookAtFile, UNREADABLE_MS, unknownNotes } from "./observe";
+import {
+  hasUnreadFiles,
+  isBelow,
+  isCopyOfPrivate,
+  isNewInPrivatePlace,
+  lookAtFile,
+  UNREADABLE_MS,
+  unknownNotes,
+} from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
@@ -206,15 +214,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
-  async numberOf(path: string, noteId: string | null): Promise<string | null> {
-    const number = await this.knownNumberOf(path, noteId);
+  async numberOf(path: string, noteId: string | null, inode?: number): Promise<string | null> {
+    const number = await this.knownNumberOf(path, noteId, inode);
     if (number === null) return null;
     this.departed.givenToShare.add(number);
     if (noteId !== null) this.departed.keepNumber(noteId, number);
     return number;
   }
 
-  private async knownNumberOf(path: string, noteId: string | null): Promise<string | null> {
+  private async knownNumberOf(path: string, noteId: string | null, inode?: number): Promise<string | null> {
     const { addressing, manifest, outbox, vault } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
     const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
@@ -227,13 +235,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isOther = noteId !== here.noteId && (await isNewInPrivatePlace(this.engine, here, path));
       return isKnown(here) && !isOther ? here.file : null;
     }
+    let isCopy = false;
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
+      if (await isCopyOfPrivate(this.engine, entry, path, inode)) {
+        isCopy = true;
+        continue;
+      }
       // One that is still where it was has been copied.
       const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    return this.departed.numberOf(noteId);
+    return isCopy ? null : this.departed.numberOf(noteId);
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {

@@ -233,7 +233,7 @@ class Observation {
     }
     // A note hasn't got its id just now if the vault knows it from another place.
     if (entry.noteId === null && sight.noteId !== null) {
-      const known = await options.before?.numberOf(path, sight.noteId);
+      const known = await options.before?.numberOf(path, sight.noteId, sight.inode);
       if (known && known !== entry.file) return true;
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
     }
@@ -406,13 +406,16 @@ class Observation {
         await this.restIfDue();
         if (!unclaimed.has(path)) continue;
         const sight = this.sights.get(path)!;
-        const [match] = filesLike(sight)
+        const matches = filesLike(sight)
           .filter(({ file }) => lost.has(file))
           .sort((a, b) => Number(isNamesake(b, path)) - Number(isNamesake(a, path)));
-        if (!match || (filesLike === withNoteId && (await this.isCopyInShare(match, path)))) continue;
-        this.found(match, path, sight);
-        lost.delete(match.file);
-        unclaimed.delete(path);
+        for (const match of matches) {
+          if (filesLike === withNoteId && (await this.isCopy(match, path))) continue;
+          this.found(match, path, sight);
+          lost.delete(match.file);
+          unclaimed.delete(path);
+          break;
+        }
       }
     }
     for (const path of unclaimed) {
@@ -430,20 +433,26 @@ class Observation {
   }
 
   /**
-   * Whether a note is another one than the file that has gone, though both have one id: a shared folder has it under a number
-   * of its own. Else what others see would take the place of a private copy, and publish that.
+   * Whether a note is another one than the file that has gone, though both have one id. Else what others see would take the
+   * place of a private copy, and publish that.
    */
-  private async isCopyInShare({ file }: ManifestEntry, path: string): Promise<boolean> {
-    const { remote } = this.engine;
-    if (!remote.isInSharedFolder(path)) return false;
-    return ((await remote.numberInShare(path, this.sights.get(path)!.noteId)) ?? file) !== file;
+  private async isCopy(gone: ManifestEntry, path: string): Promise<boolean> {
+    const { options, remote } = this.engine;
+    const { inode, noteId } = this.sights.get(path)!;
+    const known = remote.isInSharedFolder(path) ? await remote.numberInShare(path, noteId) : null;
+    if (known !== null && known !== gone.file) return true;
+    const { before } = options;
+    if (!before) return isCopyOfPrivate(this.engine, gone, path, inode);
+    // A shared folder has never sent a private note. Which one it was, the vault knows.
+    const mayBePrivate = inode !== gone.inode && noteId !== null && (await before.isPrivateAway(noteId));
+    return mayBePrivate && (await before.numberOf(path, noteId, inode)) !== gone.file;
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   private async numberElsewhere(path: string): Promise<string | "of another" | null> {
     const { options, manifest, remote, lookNow } = this.engine;
-    const { noteId } = this.sights.get(path)!;
-    const known = await (options.before?.numberOf(path, noteId) ?? remote.numberInShare(path, noteId));
+    const { inode, noteId } = this.sights.get(path)!;
+    const known = await (options.before?.numberOf(path, noteId, inode) ?? remote.numberInShare(path, noteId));
     const other = known === null || options.before ? undefined : manifest.get(known);
     if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
       // It joins the note where that lies now, once that is known.
@@ -617,6 +626,23 @@ export async function isNewInPrivatePlace(
   if (bytes === null || isHiddenNote(path, bytes) || isPublished(path, before, bytes)) return false;
   // The version before may have had other words than the private one, which was never sent.
   return (await hashOfFile(withMark(bytes))) !== contentHash;
+}
+
+/**
+ * Whether a note that anybody may see is another one than a private note with its id that has gone. Its owner may have moved
+ * and published that: then this device's storage still has the same number for it.
+ */
+export async function isCopyOfPrivate(
+  engine: EngineInternals,
+  gone: ManifestEntry,
+  path: string,
+  inode: number | undefined,
+): Promise<boolean> {
+  if (inode === gone.inode) return false;
+  const before = await acceptedContent(engine, gone.file, gone.serverRevId);
+  if (before === null || !isHiddenNote(path, before)) return false;
+  const bytes = await readOrNull(engine.vault.fs, path);
+  return bytes !== null && !isHiddenNote(path, bytes);
 }
 
 /** Whether this device's storage doesn't give some new files for now. */

@@ -116,7 +116,7 @@ export class MountedVault implements SyncedVault {
   seenFrom(before: SyncedBefore): SyncedBefore {
     return {
       passedClashes: before.passedClashes,
-      numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
+      numberOf: (path, ...note) => before.numberOf(this.outside(path), ...note),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
