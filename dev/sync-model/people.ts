@@ -5,7 +5,7 @@ import { syncedFileKind } from "../../ui/records/sync/path-kinds";
 import { ATTACHMENTS, Attachments } from "./attachments";
 import { areAlike, type ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
-import { idIn, isPrivate, versionsIn, type Words, wordsIn, wordsInFile } from "./words";
+import { idIn, isPrivate, versionsIn, type Words, wasNameless, wordsIn, wordsInFile } from "./words";
 
 /** There is no room beside it for a name with a longer ending. */
 const LONG_NAME = `${"a".repeat(250)}.md`;
@@ -105,6 +105,8 @@ export class People {
   readonly leftWithOthers = new Set<string>();
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
+  /** The words of notes without an id that were published since all came to rest. */
+  private readonly publishedNameless = new Set<string>();
   /** Those that their owner hasn't made private again, by their ids and owners. */
   readonly publishedForGood = new Set<string>();
   /**
@@ -116,6 +118,8 @@ export class People {
   private readonly hidden = new Map<string, string>();
   /** Words that were written into private notes, by the notes' ids. */
   private readonly keptIn = new Map<string, readonly string[]>();
+  /** What stood in each note as one of these was written. */
+  private readonly keptBeside = new Map<string, readonly string[]>();
 
   /** By device and path. Some of it may not be saved yet. */
   private readonly typed = new Map<string, readonly string[]>();
@@ -317,6 +321,7 @@ export class People {
     this.deletions.length = 0;
     this.moves.clear();
     this.parted.clear();
+    this.publishedNameless.clear();
     this.news.clear();
     this.barred.clear();
     this.isTyped = false;
@@ -375,9 +380,10 @@ export class People {
     return [...new Set(secret.flatMap(({ text }) => wordsIn(text)))].filter((word) => !shown.has(word));
   }
 
-  /** Whether somebody has published a note. One that had no id then may have got one meanwhile. */
+  /** Whether somebody has published a note. One that had no id then may have got one meanwhile, or have another name. */
   private isPublished(path: string, text: string): boolean {
-    return this.published.has(idIn(text) ?? path) || this.published.has(path);
+    if (this.published.has(idIn(text) ?? path) || this.published.has(path)) return true;
+    return wasNameless(text) && wordsIn(text).some((word) => this.publishedNameless.has(word));
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
@@ -386,6 +392,7 @@ export class People {
     if (this.isPublished(path, text)) return;
     this.words.keep(word, owner);
     this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
+    this.keptBeside.set(word, wordsIn(text));
   }
 
   readonly actions = {
@@ -625,7 +632,10 @@ export class People {
       this.published.add(id);
       // Another device may have them, and hears of it later.
       this.words.release(this.keptIn.get(id) ?? []);
-      if (!idIn(texts[path]!)) this.words.release(this.wordsBeside(device, texts[path]!));
+      if (wasNameless(texts[path]!)) {
+        this.words.release(this.wordsBeside(device, texts[path]!));
+        for (const word of wordsIn(texts[path]!)) this.publishedNameless.add(word);
+      }
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
       // On another device, somebody may just have made it private, too.
@@ -763,7 +773,8 @@ export class People {
   /** What a note is on all devices of whoever works at this one. */
   private ownVersions({ owner }: Pick<ModelDevice, "owner">, path: string, text: string): string[] {
     const id = idIn(text);
-    const isIt = ([at, other]: [string, string]) => (id ? idIn(other) === id : at === path);
+    // One of them may have got its id meanwhile.
+    const isIt = ([at, other]: [string, string]) => (id && idIn(other) ? idIn(other) === id : at === path);
     const own = this.devices().filter((device) => device.owner === owner);
     return own.flatMap(({ disk }) => Object.entries(disk.texts()).flatMap((file) => (isIt(file) ? file[1] : [])));
   }
@@ -773,7 +784,10 @@ export class People {
     const words = wordsIn(text);
     const own = this.devices().filter((device) => device.owner === owner);
     const found = own.flatMap(({ disk }) => Object.values(disk.texts()).map(wordsIn));
-    return found.filter((others) => others.some((word) => words.includes(word))).flat();
+    const beside = new Set([words, ...found.filter((others) => others.some((word) => words.includes(word)))].flat());
+    // Those beside which they were written may be gone since.
+    for (const [word, before] of this.keptBeside) if (before.some((other) => beside.has(other))) beside.add(word);
+    return [...beside];
   }
 
   private async deleteFile(device: ModelDevice, path: string): Promise<void> {

@@ -6,7 +6,7 @@ import type { EnginePorts, ModelServer, ModelSync } from "./engine";
 import { type Action, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { doubledWordIn, idIn, isPrivate, versionsIn, Words, wordsIn, wordsInFile } from "./words";
+import { doubledWordIn, idIn, isPrivate, versionsIn, Words, wasNameless, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",
@@ -374,11 +374,9 @@ class Run {
     const neverLeft = (path: string) =>
       folders.some((files) => !(path in files)) &&
       devices.some((device) => device.files()[path] !== undefined && attachments.isShownInPrivateAlone(device, path));
-    // Without an id, nobody can tell a private note from another file that others have under its name. An editor may have
-    // given it one since.
+    // Without an id, nobody can tell a private note from another file that others have under its name.
     const isNameless = (path: string) =>
-      path.endsWith(".md") &&
-      folders.some(({ [path]: text }) => text !== undefined && (idIn(text) ?? "device-").startsWith("device-"));
+      path.endsWith(".md") && folders.some(({ [path]: text }) => text !== undefined && wasNameless(text));
     const isUnknown = (path: string) => this.knowsByIds && this.people.hasHiddenNameless && isNameless(path);
     const isHidden = (path: string) =>
       neverLeft(path) ||

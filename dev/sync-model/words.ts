@@ -130,6 +130,11 @@ export function idIn(text: string): string | undefined {
   return /^---\n(?:private: true\n)?id: ([\w-]+)/.exec(text)?.[1];
 }
 
+/** Whether people have made a note without an id. An editor may have given it one since. */
+export function wasNameless(text: string): boolean {
+  return (idIn(text) ?? "device-").startsWith("device-");
+}
+
 /** Whether a note's header says that nobody but its owner may see it. */
 export function isPrivate(text: string): boolean {
   return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);
