@@ -5348,6 +5348,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note has one name on all computers on which a private one and another new one keep it from its own",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 1731765259],
+      [0, "create", 799484173],
+      [2, "create", 76007801],
+      [0, "hide", 818950415],
+      [1, "create", 1359866023],
+      [0, "move", 171114828],
+    ],
+  ],
+  [
     "a note is one that somebody makes private and renames as its folder is shared no longer",
     stoppingSync,
     { devices: 2, indexed: [0, 1] },

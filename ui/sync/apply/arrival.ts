@@ -380,7 +380,10 @@ export class Arrival {
     if (await keepsItsName(context, occupant)) return false;
     // Somebody has just put another note there, which may be this very one.
     if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
-    const spare = await freePathHere(context, above ?? path);
+    // Where a private file has its own name, it gets the same other one as where it comes only now.
+    const isAside = context.addressing === "by-file" && occupant.staysAt !== undefined;
+    const own = isAside ? occupant.serverPath : null;
+    const spare = await freePathHere(context, own ?? above ?? path);
     if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;
