@@ -209,6 +209,7 @@ export class People {
     const chance = this.scheduler.random();
     if (path && chance < 0.3) {
       this.tell(device, `tidies out ${path}`);
+      this.endDiary(device);
       const text = device.disk.texts()[path]!;
       const words = wordsIn(text);
       for (const word of words) this.scribbles.delete(word);
@@ -224,6 +225,7 @@ export class People {
     if (path && free && chance < 0.4) {
       if (endingOf(path) !== endingOf(free)) return;
       this.tell(device, `has ${path} at ${free}`);
+      this.endDiary(device);
       this.attachments.move(device, path, free, this.devices());
       await device.disk.rename(path, free);
       return removeEmptyFolder(device, path);
