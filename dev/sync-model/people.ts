@@ -118,7 +118,7 @@ export class People {
   private readonly hidden = new Map<string, string>();
   /** Words that were written into private notes, by the notes' ids. */
   private readonly keptIn = new Map<string, readonly string[]>();
-  /** What stood in each note as one of these was written. */
+  /** What stood in each note as one of these was written, or had just been removed from it. */
   private readonly keptBeside = new Map<string, readonly string[]>();
 
   /** By device and path. Some of it may not be saved yet. */
@@ -389,12 +389,12 @@ export class People {
   }
 
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
-  private keep({ owner }: ModelDevice, path: string, text: string, word: string): void {
+  private keep({ name, owner }: ModelDevice, path: string, text: string, word: string): void {
     const id = idIn(text) ?? path;
     if (this.isPublished(path, text)) return;
     this.words.keep(word, owner);
     this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
-    this.keptBeside.set(word, wordsIn(text));
+    this.keptBeside.set(word, [...wordsIn(text), ...(this.removedFrom.get(name + path) ?? [])]);
   }
 
   readonly actions = {

@@ -4711,6 +4711,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note without an id is published with all that another computer has written in it in place of its words",
+    ownerSync,
+    { devices: 2, folding: [0], hasNewcomers: true },
+    [
+      [1, "create", 66605067],
+      [1, "hide", 1934042561],
+      [0, "rest", 1183329126],
+      [1, "move", 412943016],
+      [0, "edit", 1823935635],
+      [0, "remove", 1697894222],
+      [1, "show", 41851422],
+    ],
+  ],
+  [
     "a note that its owner publishes is published with what another computer has in it, where it has no id yet",
     ownerSync,
     { devices: 2, indexed: [0, 1], hasNewcomers: true },
