@@ -5867,6 +5867,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note that its owner publishes stays so, although somebody else has just given another one its name",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 525424100],
+      [0, "rest", 710964727],
+      [1, "hide", 1764361486],
+      [0, "create", 2017713542],
+      [1, "type", 1510324960],
+      [1, "rest", 2096072657],
+      [1, "show", 407097864],
+      [2, "swap", 396154996],
+      [2, "disconnect", 1237609051],
+      [0, "work", 1040023577],
+    ],
+  ],
+  [
     "a new private picture stays private that gives way to another private one of its name",
     folderSync,
     { devices: 2, indexed: [0, 1], hasNewcomers: true },
