@@ -271,6 +271,14 @@ export class People {
     if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
   }
 
+  /**
+   * Sync hides what a program has begun in a private note's place as soon as it sees that. Elsewhere it is a new file, which
+   * somebody has put there for everybody.
+   */
+  private giveStrays(text: string): void {
+    if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.strays.has(word)));
+  }
+
   /** Those that are nowhere on the device any more where they were written. */
   lostScribbles(): string[] {
     return [...this.scribbles].flatMap(([word, { disk }]) => {
@@ -585,6 +593,7 @@ export class People {
       device.disk.put(to, text);
       this.attachments.take(device, to, text, this.devices());
       this.giveScribbles(text);
+      this.giveStrays(text);
       // Whatever others had it show, so does this person from now on.
       if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
       this.words.copy(wordsIn(text));
@@ -872,8 +881,7 @@ export class People {
     const text = device.disk.texts()[path]!;
     this.attachments.move(device, path, to, this.devices());
     this.giveScribbles(text);
-    // Sync hides such a file as soon as it sees it. Elsewhere it is a new one, which somebody has put there for everybody.
-    if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.strays.has(word)));
+    this.giveStrays(text);
     const id = idIn(text);
     this.emptied.add(path);
     this.words.moveFile(text);

@@ -5884,6 +5884,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "others may get a copy of what a program has just begun where a private note was, before sync could hide that",
+    ownerSync,
+    { devices: 2, hasNewcomers: true },
+    [
+      [1, "create", 1517061908],
+      [1, "rest", 1400533107],
+      [1, "hide", 1936808508],
+      [0, "move", 1772372781],
+      [0, "kill", 1600827294],
+      [1, "jot", 1085805640],
+      [1, "rest", 294323432],
+      [1, "jot", 1150707962],
+      [1, "copy", 1254644601],
+    ],
+  ],
+  [
     "a new private picture stays private that gives way to another private one of its name",
     folderSync,
     { devices: 2, indexed: [0, 1], hasNewcomers: true },
