@@ -5281,6 +5281,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note is lost nowhere that one computer moves into a shared folder, and another one into it and out again",
+    folderSync,
+    { devices: 2, indexed: [0] },
+    [
+      [0, "create", 447355764],
+      [1, "rest", 728405025],
+      [1, "move", 454993817],
+      [0, "flatten", 2007079633],
+      [0, "renew", 821825630],
+      [1, "disconnect", 896739465],
+      [0, "move", 682099735],
+    ],
+  ],
+  [
     "a word stays removed from a note that two devices move out of a shared folder to two places",
     folderSync,
     { devices: 3, indexed: [0] },

@@ -366,7 +366,7 @@ async function awaitNewPlace({ manifest, remote }: EngineInternals, revision: In
   const { path, bytes, meta, parentRevId } = revision;
   const entry = manifest.get(meta.file);
   if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
-  if (bytes === null || meta.movedFrom !== undefined || !remote.hasShares) return;
+  if (bytes === null || !remote.hasShares) return;
   // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it.
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
   if (path === entry.serverPath && !isBack) return;
