@@ -324,6 +324,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (isAway && incoming.revisions().some(isMovedHere)) return "later";
       const isComing = incoming.concerns(path, isGoneThere ? null : file);
       if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
+      // Somebody has put another file in its place, as by exchanging the two, and the next look tells where it went.
+      const isTaken = (await vault.fs.stat(path)) !== null && !(await hasNoteAt(vault.fs, path, noteId));
+      if (isTaken) {
+        engine.lookNow([path]);
+        return "later";
+      }
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted?.bytes ?? (await acceptedContent(engine, file, entry!.serverRevId));
       const isPrivate = !deleted && bytes !== null && isHiddenNote(path, bytes);
