@@ -913,8 +913,8 @@ export class People {
   /** Once somebody has put a file there. */
   private takePlace(device: ModelDevice, path: string): void {
     if (idIn(device.disk.texts()[path]!)) return;
-    for (const move of this.moves.values()) {
-      if (move.device === device && move.from === path) this.scatteredIds.add(move.id);
+    for (const gone of [...this.moves.values(), ...this.deletions]) {
+      if (gone.device === device && gone.from === path) this.scatteredIds.add(gone.id);
     }
   }
 

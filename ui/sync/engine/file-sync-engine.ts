@@ -223,12 +223,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   private async knownNumberOf(path: string, noteId: string | null, inode?: number): Promise<string | null> {
-    const { addressing, manifest, outbox, vault } = this.engine;
+    const { addressing, incoming, manifest, outbox, vault } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
     const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
+    // Of two new files of one name in a share, the later one gets another number as soon as the first has come.
+    const isTaken = (file: string) => addressing === "by-file" && incoming.concerns(null, file);
+    const mayHaveArrived = (file: string) => outbox.mayHaveArrived(file) && !isTaken(file);
     // A file about which somebody is asked has its number from the server, also if it was deleted there.
     const isKnown = ({ file, serverRevId, applying, conflict }: ManifestEntry) =>
-      serverRevId !== null || conflict !== null || applying !== undefined || outbox.mayHaveArrived(file);
+      serverRevId !== null || conflict !== null || applying !== undefined || mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) {
       // The vault may not have noticed yet that the private note lies elsewhere.

@@ -84,6 +84,7 @@ const QUESTIONS: readonly Question[] = [
   isOfShare,
   isBeforeItsNotes,
   isPlaceUndecided,
+  isTakenOutSince,
   isBeingBrought,
   wasElsewhere,
   isUnsettled,
@@ -219,6 +220,20 @@ async function isPlaceUndecided(engine: EngineInternals, one: Arriving): Promise
 /** Whether the owner of a shared folder has it from another device of theirs. */
 function isOwn({ remote }: EngineInternals, { received }: Arriving): boolean {
   return remote.mayWithdraw && remote.isByOwner(received);
+}
+
+/**
+ * Whether another device has brought a file into a shared folder, and has taken it out again by now. Where it lies, the vault
+ * tells, which may have it there already.
+ */
+async function isTakenOutSince(
+  { incoming, manifest, options }: EngineInternals,
+  { received, revision }: Arriving,
+): Promise<End | null> {
+  if (!options.before || revision.bytes === null || manifest.get(revision.meta.file)) return null;
+  const isDeletion = ({ received: next }: WaitingRevision) =>
+    next.deleted && next.path === received.path && isNewer(next.revId, received.revId);
+  return incoming.revisions().some(isDeletion) ? DONE : null;
 }
 
 /** Whether the file comes from elsewhere in the owner's vault, and has just been moved here. */
