@@ -5906,6 +5906,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "nobody who joins gets a private note that another program has exchanged with a copy of it for everybody",
+    shareSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [1, "create", 2015276688],
+      [1, "copy", 1298949247],
+      [1, "type", 1442154048],
+      [0, "rest", 2091863772],
+      [1, "hide", 1258282519],
+      [0, "hide", 1011851749],
+      [0, "swap", 1338130127],
+      [0, "remove", 407186683],
+    ],
+  ],
+  [
     "two private notes of one name both stay in a shared folder that has another one beside them",
     folderSync,
     { devices: 3, hasNewcomers: true },

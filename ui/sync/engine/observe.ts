@@ -277,10 +277,11 @@ class Observation {
       if (isMoved && this.sights.get(at)?.contentHash === entry.contentHash) return true;
     }
     const isNews = entry.inode !== inode && entry.contentHash !== contentHash;
-    if (isNews && inode !== undefined && canBeMarked(entry.path!)) {
-      // It was elsewhere until now, and may be for other people.
-      const isIt = (other: ManifestEntry) => other.file !== entry.file && other.inode === inode;
-      if (someOf(this.engine.manifest.withContent(contentHash)).some(isIt)) return true;
+    if (isNews && inode !== undefined) {
+      const { manifest } = this.engine;
+      // It was elsewhere until now, and may be for other people. Copies of a note may have its id.
+      const likes = canBeMarked(entry.path!) ? manifest.withContent(contentHash) : manifest.withNoteId(noteId);
+      if (someOf(likes).some((other) => other.file !== entry.file && other.inode === inode)) return true;
     }
     if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;
@@ -406,9 +407,11 @@ class Observation {
         await this.restIfDue();
         if (!unclaimed.has(path)) continue;
         const sight = this.sights.get(path)!;
+        const likeness = (entry: ManifestEntry) =>
+          (entry.inode === sight.inode ? 2 : 0) + Number(isNamesake(entry, path));
         const matches = filesLike(sight)
           .filter(({ file }) => lost.has(file))
-          .sort((a, b) => Number(isNamesake(b, path)) - Number(isNamesake(a, path)));
+          .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
           if (filesLike === withNoteId && (await this.isCopy(match, path))) continue;
           this.found(match, path, sight);
