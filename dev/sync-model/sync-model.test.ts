@@ -4837,6 +4837,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that its owner has taken back doesn't go out again as somebody moves it, and a new one in its place does",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "rest", 1599345892],
+      [1, "create", 878844025],
+      [1, "pause", 1372413254],
+      [1, "work", 982380614],
+      [1, "move", 953089595],
+      [0, "hide", 532298733],
+      [0, "rest", 2068703773],
+      [1, "createLong", 1187939968],
+      [1, "swap", 924809905],
+      [1, "move", 1467716477],
+    ],
+  ],
+  [
     "what a computer has of a note counts once if the one that made it private has joined both",
     folderSync,
     { devices: 3, indexed: [0, 1, 2] },

@@ -300,7 +300,8 @@ class Observation {
     const { manifest, vault, isSyncedHere } = this.engine;
     const found: string[] = [];
     for (const [path, sight] of this.sights) {
-      const { inode, noteId = null, lastSeenAt = 0 } = manifest.at(path) ?? {};
+      const entry = manifest.at(path);
+      const { inode, noteId = null, lastSeenAt = 0 } = entry ?? {};
       if (noteId !== null && sight?.noteId === null && !this.isNoteSeen(noteId)) {
         this.newNotes ??= await unknownNotes(this.engine);
         found.push(...this.newNotes.filter((other) => !this.isSeen(other)));
@@ -314,7 +315,8 @@ class Observation {
       const folder = folderOf(path);
       if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
       let other = this.inodes.get(folder)!.get(inode);
-      if (other === undefined && noteId !== null) {
+      // One that its owner has taken back would go out again as a new file, and the new one in its place would stay here.
+      if (other === undefined && (noteId !== null || isTakenBack(this.engine, entry!))) {
         this.allInodes ??= await inodesOf(vault.fs.walk(""));
         other = this.allInodes.get(inode);
       }
