@@ -529,7 +529,12 @@ export class People {
       if (!id || !other || id === other) {
         this.exchange(device, wordsIn(texts[from]! + texts[to]!));
         const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
-        if (hidden && others.length === 0) this.seemPublished(device, hidden, texts[hidden]!);
+        if (hidden && others.length === 0) {
+          this.seemPublished(device, hidden, texts[hidden]!);
+          // And the other one has become private.
+          const open = hidden === from ? to : from;
+          this.hideWithNote(device, open, texts[open]!);
+        }
       }
       await device.disk.rename(from, "swap.tmp");
       await device.disk.rename(to, from);
@@ -612,15 +617,7 @@ export class People {
       this.tell(device, `makes ${path} private`);
       this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
-      // Another device of theirs may have had it show more meanwhile.
-      const versions = this.ownVersions(device, path, text);
-      for (const version of versions) this.attachments.hide(device, version, this.devices());
-      // So may somebody else, and that is taken back with it.
-      const others = this.devices().filter(({ owner }) => owner !== device.owner);
-      for (const version of others.flatMap((other) => this.ownVersions(other, path, text))) {
-        const added = version.split("\n").filter((line) => !text.includes(line));
-        this.attachments.doubt(added.join("\n"), this.devices());
-      }
+      this.hideWithNote(device, path, text);
       this.hasPrivateNotes = true;
       this.hasHiddenNameless ||= !idIn(text);
     },
@@ -764,6 +761,19 @@ export class People {
     for (const word of words) {
       if ((this.exchangedBy.get(word) ?? device) !== device) this.exchangedTwice.add(word);
       this.exchangedBy.set(word, device);
+    }
+  }
+
+  /** What a note shows that becomes private. */
+  private hideWithNote(device: ModelDevice, path: string, text: string): void {
+    // Another device of theirs may have had it show more meanwhile.
+    const versions = this.ownVersions(device, path, text);
+    for (const version of versions) this.attachments.hide(device, version, this.devices());
+    // So may somebody else, and that is taken back with it.
+    const others = this.devices().filter(({ owner }) => owner !== device.owner);
+    for (const version of others.flatMap((other) => this.ownVersions(other, path, text))) {
+      const added = version.split("\n").filter((line) => !text.includes(line));
+      this.attachments.doubt(added.join("\n"), this.devices());
     }
   }
 

@@ -5056,6 +5056,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a picture may be taken back that somebody has had a note show just as another person exchanges that with a private one",
+    shareSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1350855190],
+      [1, "rest", 1976760949],
+      [0, "create", 1737619056],
+      [2, "edit", 1091631393],
+      [2, "create", 344374546],
+      [0, "hide", 607705013],
+      [1, "edit", 158549585],
+      [0, "rest", 3000153],
+      [1, "mention", 1793303628],
+      [0, "swap", 1497713560],
+    ],
+  ],
+  [
     "a private note follows its new file, whose name another computer has taken that joined its words with the note's",
     folderSync,
     { devices: 2, indexed: [0, 1] },
