@@ -294,20 +294,20 @@ class Observation {
   /**
    * Files that were renamed, and whose old names others have now. Nobody may have spoken of the new names yet, but mostly
    * they are in the same folders. A note whose id is gone is looked for everywhere: that is rare, and what takes its place
-   * would be that note for everybody else.
+   * would be that note for everybody else. So is one that its owner has taken back: it would go out again as a new file.
    */
   private async movedAway(): Promise<string[]> {
     const { manifest, vault, isSyncedHere } = this.engine;
     const found: string[] = [];
     for (const [path, sight] of this.sights) {
       const entry = manifest.at(path);
-      const { inode, noteId = null, lastSeenAt = 0 } = entry ?? {};
-      if (noteId !== null && sight?.noteId === null && !this.isNoteSeen(noteId)) {
+      if (!entry || !sight) continue;
+      const { inode, noteId, lastSeenAt } = entry;
+      if (noteId !== null && sight.noteId === null && !this.isNoteSeen(noteId)) {
         this.newNotes ??= await unknownNotes(this.engine);
         found.push(...this.newNotes.filter((other) => !this.isSeen(other)));
       }
-      const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
-      if (isSame || !sight) continue;
+      if (inode === undefined || inode === sight.inode || this.byInode.has(inode)) continue;
       // The application gives a file another number with each save. But the note to which it has just given an id may be a
       // new one in the place of the one that was there.
       const hasNewId = noteId === null && sight.noteId !== null;
@@ -315,8 +315,7 @@ class Observation {
       const folder = folderOf(path);
       if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
       let other = this.inodes.get(folder)!.get(inode);
-      // One that its owner has taken back would go out again as a new file, and the new one in its place would stay here.
-      if (other === undefined && (noteId !== null || isTakenBack(this.engine, entry!))) {
+      if (other === undefined && (noteId !== null || isTakenBack(this.engine, entry))) {
         this.allInodes ??= await inodesOf(vault.fs.walk(""));
         other = this.allInodes.get(inode);
       }
