@@ -254,6 +254,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
     const { manifest, line, remote, vault } = this.engine;
+    // As long as the vault writes what others did to it, nobody can tell.
+    if (manifest.get(file)?.applying) await this.loop.do(async () => {});
     const same = this.departed.brought.get(file)?.entry ?? manifest.get(file);
     // The share may have got to know a private note by another number.
     const brought = this.departed.brought.get(file) ?? (same ? undefined : this.broughtTo(path));
