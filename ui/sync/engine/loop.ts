@@ -27,6 +27,8 @@ export class EngineLoop {
   private observing = 0;
   private read = 0;
   private running: Promise<void> | null = null;
+  /** Also while the first work begins, which may wake it once more: a second run would do things at the same time. */
+  private isRunning = false;
   /** Somebody has called while it ran. */
   private isWoken = false;
   /** Also until the records are read. */
@@ -103,10 +105,12 @@ export class EngineLoop {
 
   wake(): void {
     this.isWoken = true;
-    if (this.running || this.isPaused || this.isStopped) return;
+    if (this.isRunning || this.isPaused || this.isStopped) return;
     this.isWoken = false;
+    this.isRunning = true;
     this.running = this.run().finally(() => {
       this.running = null;
+      this.isRunning = false;
       // There may be more since the last look for it.
       if (this.isWoken) this.wake();
       this.changed();
