@@ -25,8 +25,8 @@ export class Attachments {
   private placed: Placed[] = [];
   /** Those that another program has added to private notes since all came to rest. Nobody may have looked at them yet. */
   private unseen: Placed[] = [];
-  /** Where the application was told of each new file since then, by the file's first word. */
-  private readonly told = new Map<string, string>();
+  /** By its words, as what and where the application knows a file that was added or copied since then. */
+  private readonly told = new Map<string, { readonly path: string; readonly text: string }>();
   /**
    * Where somebody has changed or deleted a file since all came to rest, with what was deleted. A new one there may count as
    * that one.
@@ -45,7 +45,7 @@ export class Attachments {
     const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
-    if (isSeen) this.told.set(word, path);
+    if (isSeen) this.told.set(word, { path, text: `${word}\n` });
     else this.unseen.push({ owner, path, word });
     // Of two files that one person gives the same name on two computers, one gets another. A note that shows both has the
     // same line on each, which may become one.
@@ -133,12 +133,18 @@ export class Attachments {
     this.take(device, to, text, devices);
   }
 
+  /** Another program copies a file. Its content alone tells of the copy whose it is. */
+  copy(path: string, text: string): void {
+    for (const word of wordsIn(text)) if (!this.told.has(word)) this.told.set(word, { path, text });
+  }
+
   /**
-   * Whether a file has another place and another text than the application was told of. Nobody has had time to look at it
-   * in between, and nothing tells later which file it is.
+   * Whether a file has another place and another text than the application knows. Nobody has had time to look at it in
+   * between, and nothing tells later which file it is.
    */
   private isStray(path: string, text: string): boolean {
-    return wordsIn(text).some((word) => (this.told.get(word) ?? path) !== path && text !== `${word}\n`);
+    const known = wordsIn(text).flatMap((word) => this.told.get(word) ?? []);
+    return known.some((file) => file.path !== path && file.text !== text);
   }
 
   /**

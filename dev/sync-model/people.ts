@@ -596,6 +596,7 @@ export class People {
       this.tell(device, `copies ${from} to ${to}`);
       const text = device.disk.texts()[from]!;
       device.disk.put(to, text);
+      if (!from.endsWith(".md")) this.attachments.copy(from, text);
       this.attachments.take(device, to, text, this.devices());
       this.giveScribbles(text);
       this.giveStrays(text);

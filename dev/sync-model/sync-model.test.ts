@@ -4919,6 +4919,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "the same of a copy that another program changes before sync has seen it",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1142829988],
+      [1, "hide", 522607640],
+      [1, "attach", 1689430443],
+      [0, "rest", 977860328],
+      [1, "delete", 256026649],
+      [1, "copy", 169947970],
+      [1, "edit", 1542368302],
+    ],
+  ],
+  [
     "so it does if the server gives out twice what came before that",
     folderSync,
     { devices: 3, indexed: [0, 1, 2] },
