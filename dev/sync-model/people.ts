@@ -237,6 +237,7 @@ export class People {
     // What no application could write down, the next start takes for a change like any other.
     if (!device.isFull) this.words.keep(word, device.owner);
     this.scribbles.set(word, device);
+    if (to === free) this.attachments.take(device, to, word, this.devices());
     const text = device.disk.texts()[to] ?? firstText(to, word, chance < 0.5).replace(word, "");
     device.disk.put(to, this.withWord(to, text, word));
   }

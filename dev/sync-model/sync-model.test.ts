@@ -3882,6 +3882,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a new picture of a reader stays theirs that their own private note shows",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "disconnect", 174687896],
+      [1, "create", 103211197],
+      [1, "create", 36247296],
+      [1, "hide", 400995616],
+      [1, "mention", 1218876378],
+      [1, "connect", 766792295],
+      [1, "bar", 340309397],
+      [1, "remove", 379082358],
+      [0, "create", 701733476],
+      [1, "mention", 555234104],
+    ],
+  ],
+  [
     "a reader may tidy out the picture that their own private note shows",
     readersSync,
     { devices: 2, indexed: [0, 1] },
