@@ -6136,6 +6136,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "somebody is still asked about a value of a note that they have exchanged with one outside the shared folder",
+    stoppingSync,
+    { devices: 2 },
+    [
+      [1, "create", 1722772087],
+      [1, "create", 33092952],
+      [0, "rest", 1438107585],
+      [0, "set", 1712040669],
+      [1, "set", 1879003922],
+      [0, "remove", 222356860],
+      [1, "swap", 1470917390],
+    ],
+  ],
+  [
     "a picture stays private that another program adds to a private note in the moment in which sync writes it",
     folderSync,
     { devices: 2, indexed: [0, 1], hasNewcomers: true },

@@ -64,13 +64,15 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
   const { manifest, passedClashes } = engine;
   for (const passed of passedClashes.all()) {
     const { file, noteId } = passed;
+    // A new file without an id may have the note's number by now.
+    const notes = [...manifest.withNoteId(noteId)].filter(({ path }) => path !== null);
     const isHere = (entry: ManifestEntry | undefined) =>
       entry?.path != null &&
-      !areOtherNotes(entry.noteId, noteId) &&
+      (notes.length > 0 ? notes.includes(entry) : !areOtherNotes(entry.noteId, noteId)) &&
       !entry.applying &&
       isFree(entry.file) &&
       asksHere(engine, entry);
-    const entry = [manifest.get(file), ...manifest.withNoteId(noteId)].find(isHere);
+    const entry = [manifest.get(file), ...notes].find(isHere);
     if (entry) return workOn(engine, entry.file, () => takeUp(engine, entry, passed));
   }
   return null;
