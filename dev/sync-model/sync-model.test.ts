@@ -6297,6 +6297,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a folder stays where it is that somebody has put in place of a file, as another computer's note comes into it",
+    vaultSync,
+    { devices: 3 },
+    [
+      [2, "create", 1258070387],
+      [2, "flatten", 1112329844],
+      [1, "set", 2086735243],
+      [1, "delete", 1865629902],
+      [2, "delete", 996526557],
+      [2, "create", 2117881254],
+      [0, "create", 1210098267],
+    ],
+  ],
+  [
     "a file isn't where a folder stays in which a note was left that has no room at its new place",
     vaultSync,
     { devices: 3, folding: [0], indexed: [1] },

@@ -25,13 +25,13 @@ export function areOtherNotes(one: string | null, other: string | null): boolean
   return one !== null && other !== null && one !== other;
 }
 
-/** Whether a note lies at a path, or something that may be it. */
+/** Whether a note lies at a path, or a file that may be it. A folder that has taken its name never is. */
 export async function isNoteAt(
   fs: Pick<IVaultFs, "read" | "stat">,
   path: string,
   noteId: string | null,
 ): Promise<boolean> {
-  if (noteId === null || !isMarkdownPath(path)) return (await fs.stat(path)) !== null;
+  if (noteId === null || !isMarkdownPath(path)) return (await fs.stat(path))?.kind === "file";
   const bytes = await readOrNull(fs, path);
   return bytes !== null && !areOtherNotes(noteIdIn(path, bytes), noteId);
 }
