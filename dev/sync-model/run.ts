@@ -389,9 +389,7 @@ class Run {
     const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
     // A device that can't have both leaves the second one out, or where it was.
     const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
-    // What was deleted after the backup is back on devices that were off since then. And a server that lies can bring it there.
-    const mayBeBack = (path: string) => (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
-    const isBack = (path: string) => mayBeBack(path) && folders.some((files) => !(path in files));
+    const isBack = (path: string) => this.mayBeBack(path) && folders.some((files) => !(path in files));
     const isLeft = (path: string) => folders.some((files) => path in files && texts.has(files[path]));
     // Where such a file lies in a folder, nothing else can have that one's name.
     const isTaken = (path: string) => all.some((other) => isInFolder(other, path) && (isBack(other) || isLeft(other)));
@@ -404,7 +402,7 @@ class Run {
     const ids = all.map((path) => idIn(first![path] ?? ""));
     const isTwice = (path: string) => ids.filter((id) => id && id === idIn(first![path] ?? "")).length > 1;
     const returned = this.words.returned(
-      all.filter((path) => !isOdd(path) && !isTwice(path) && !mayBeBack(path)).map((path) => first![path]!),
+      all.filter((path) => !isOdd(path) && !isTwice(path) && !this.mayBeBack(path)).map((path) => first![path]!),
     );
     // Without the version that both began with, nobody can tell what was removed from what was added.
     const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders || this.hasLied;
@@ -417,8 +415,17 @@ class Run {
       const twice = doubledWordIn(first![path] ?? "", this.people.mayStandTwice);
       if (twice) throw new Problem(`a word stands twice: ${twice} in ${path}`);
     }
-    const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));
+    const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX) && !isBack(path));
     if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
+  }
+
+  /**
+   * What was deleted after the backup is back on devices that were off since then, and so is what devices had put there for a
+   * while: a report, or one of two files that exchange their names. And a server that lies can bring it there.
+   */
+  private mayBeBack(path: string): boolean {
+    const isEmptied = (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
+    return isEmptied || this.server.broughtBack.has(path);
   }
 
   /** A new device gets from the server all that the others have. */
@@ -434,8 +441,7 @@ class Run {
     const places = new Map<string, string>();
     for (const [path, text] of Object.entries(this.devices[0]!.files())) {
       const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);
-      const isBack = this.wasSetBack && this.people.emptied.has(path);
-      if (id === undefined || isBack || this.people.mayLieTwice(id)) continue;
+      if (id === undefined || this.mayBeBack(path) || this.people.mayLieTwice(id)) continue;
       // Made private without an id, it is another file than the one that others have. An editor may give both the same one later.
       const isOther = this.people.hasHiddenNameless && id.startsWith("device-") && isPrivate(text);
       const note = isOther ? `private ${id}` : id;
