@@ -228,7 +228,7 @@ class Observation {
     if (entry.noteId !== null && sight.noteId === null) {
       if (wasKeptHere || isUnsent) return true;
       // The note that had the place has left the folder, or has come to a shared one, and has taken its number along.
-      if ((await options.before?.isOutside(entry.noteId, entry.inode)) || (await this.hasGoneToShare(entry)))
+      if ((await options.before?.isOutside(entry.noteId, entry.inode)) || (await hasGoneToShare(this.engine, entry)))
         return true;
     }
     // A note hasn't got its id just now if the vault knows it from another place.
@@ -237,19 +237,17 @@ class Observation {
       if (known && known !== entry.file) return true;
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
     }
+    // The share of a folder that ends may still have put another file there, and this one elsewhere.
+    const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
+    if (known !== null && known !== entry.file) return true;
     if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
     return isNewInPrivatePlace(this.engine, entry, path, wasKeptHere);
   }
 
-  /** Whether the note that was at a path lies in a shared folder by now, at whose files the vault doesn't look. */
-  private async hasGoneToShare({ path: from, noteId, lastSeenAt }: ManifestEntry): Promise<boolean> {
-    const { isShared, remote, vault } = this.engine;
-    if (!remote.hasShares) return false;
-    for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(""))) {
-      const isNew = kind === "file" && changedAt >= lastSeenAt && isMarkdownPath(path) && path !== from;
-      if (isNew && isShared(path) && (await hasNoteAt(vault.fs, path, noteId))) return true;
-    }
-    return false;
+  /** By which number the share knows a file of a folder that the vault has again. */
+  private async numberGivenBack(path: string): Promise<string | null> {
+    const { remote } = this.engine;
+    return remote.isGivenBack(path) ? remote.numberInShare(path, this.sights.get(path)!.noteId) : null;
   }
 
   private isSeen(path: string): boolean {
@@ -393,6 +391,7 @@ class Observation {
       await this.restIfDue();
       for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
     }
+    await this.followShare(unclaimed, lost);
     // Where several look like a file that was moved, the storage tells which of them it is.
     const inodes = new Set([...lost.values()].map(({ inode }) => inode));
     const isMoved = (path: string) => {
@@ -434,6 +433,19 @@ class Observation {
       this.found({ ...entry, ...made, ...mark }, path, sight, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
+  }
+
+  /** The share of a folder that ends may have moved files here which the vault has yet to send: they are the same. */
+  private async followShare(unclaimed: Set<string>, lost: Map<string, ManifestEntry>): Promise<void> {
+    for (const path of unclaimed) {
+      await this.restIfDue();
+      const number = await this.numberGivenBack(path);
+      const entry = number === null ? undefined : this.engine.manifest.get(number);
+      if (entry?.serverRevId !== null || !(entry.path === null || lost.has(entry.file))) continue;
+      this.found(entry, path, this.sights.get(path)!);
+      lost.delete(entry.file);
+      unclaimed.delete(path);
+    }
   }
 
   /**
@@ -647,6 +659,19 @@ export async function isCopyOfPrivate(
   if (before === null || !isHiddenNote(path, before)) return false;
   const bytes = await readOrNull(engine.vault.fs, path);
   return bytes !== null && !isHiddenNote(path, bytes);
+}
+
+/** Whether the note that was at a path lies in a shared folder by now, at whose files the vault doesn't look. */
+export async function hasGoneToShare(
+  { isShared, remote, vault }: EngineInternals,
+  { path: from, noteId, lastSeenAt }: ManifestEntry,
+): Promise<boolean> {
+  if (!remote.hasShares) return false;
+  for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(""))) {
+    const isNew = kind === "file" && changedAt >= lastSeenAt && isMarkdownPath(path) && path !== from;
+    if (isNew && isShared(path) && (await hasNoteAt(vault.fs, path, noteId))) return true;
+  }
+  return false;
 }
 
 /** Whether this device's storage doesn't give some new files for now. */

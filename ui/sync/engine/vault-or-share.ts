@@ -23,7 +23,7 @@ import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
-import { lookAtFile } from "./observe";
+import { hasGoneToShare, lookAtFile } from "./observe";
 import { type FileHistory, NO_HISTORY } from "./remote";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
@@ -127,7 +127,7 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (known && (hasLeftShare(engine, known) || (await staysPublished(engine, revision)))) return false;
   // What the vault has here, such as a copy of a private note, the share doesn't take here either. But it may have brought a
   // note already that has just moved into the folder.
-  if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision);
+  if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision, known);
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
@@ -150,10 +150,17 @@ export async function isBesidePrivate(engine: EngineInternals, revision: Incomin
 }
 
 /** Whether a shared folder has this very note where it comes, and it is still for all. */
-function isInItsPlace({ remote }: EngineInternals, revision: IncomingRevision): boolean {
+async function isInItsPlace(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  known: ManifestEntry,
+): Promise<boolean> {
   const { path, bytes } = revision;
   const noteId = bytes && noteIdIn(path, bytes);
-  return noteId !== null && !isHidden(revision) && remote.placeInShare(path, noteId) === path;
+  if (noteId === null || isHidden(revision)) return false;
+  const place = engine.remote.placeInShare(path, noteId);
+  // Its share may have brought the note before it can tell, and given it another name.
+  return place === undefined ? hasGoneToShare(engine, known) : place === path;
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
