@@ -4707,6 +4707,16 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a new note comes to a computer that can't tell its folder's letter case, though one that was renamed gives way to it there",
+    ownerSync,
+    { devices: 2, folding: [0] },
+    [
+      [1, "create", 1455043832],
+      [0, "rest", 707932621],
+      [1, "renew", 1708746033],
+    ],
+  ],
+  [
     "a word stays that was written in a note which another device moves into a folder that is shared no longer, also if a new note has its name",
     stoppingSync,
     { devices: 2, indexed: [0, 1] },

@@ -381,9 +381,9 @@ export class Arrival {
     // Somebody has just put another note there, which may be this very one.
     if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
     // Where a private file has its own name, it gets the same other one as where it comes only now.
-    const isAside = context.addressing === "by-file" && occupant.staysAt !== undefined;
-    const own = isAside ? occupant.serverPath : null;
-    const spare = await freePathHere(context, own ?? above ?? path);
+    const own = context.addressing === "by-file" && occupant.staysAt !== undefined ? occupant.serverPath : null;
+    const named = own === null ? (above ?? path) : await pathAsSpelledHere(context.vault.fs, own);
+    const spare = await freePathHere(context, named);
     if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;
