@@ -27,6 +27,20 @@ it.each([
     "buy oat-milk now",
   ],
   [
+    "a line among others that the other program removed: they stay removed",
+    "plan\nfirst\nsecond\n",
+    "plan\nfirst\ntyped\nsecond\n",
+    "plan\n",
+    "plan\ntyped\n",
+  ],
+  [
+    "a line in a text in whose place there is another one",
+    "first\nsecond\nthird\n",
+    "first\ntyped\nsecond\nthird more\n",
+    "other\n",
+    "other\ntyped\nthird more\n",
+  ],
+  [
     "a blank that was trimmed",
     "We meet \nsoon  \n",
     "We meet today\nsoon  \n",

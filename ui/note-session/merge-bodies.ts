@@ -1,3 +1,4 @@
+import { diffLists } from "../note/text/compare-lists";
 import { diffTextToEdits } from "../note/text/diff-text";
 import { endsLine, hasLinesOf, mergeTexts, type TextMerge, withMarkerEnded } from "../note/text/reconcile-text";
 import { withoutTablePadding } from "../note/text/table-padding";
@@ -111,7 +112,7 @@ function withLineEnds(base: string, typed: string, written: string): string {
 
 /** Makes one text of two that took the place of the same words. What either side has written is in it. */
 function keepBoth(base: string, typed: string, written: string, before: string): string {
-  if (written.trim() === "" || written.trim() === base.trim()) return typed;
+  if (written.trim() === base.trim()) return typed;
   if (typed.trim() === "" || typed.trim() === base.trim()) return written;
   if (isReadBack(typed, written)) return typed;
   // What both still have stands there once.
@@ -124,8 +125,22 @@ function keepBoth(base: string, typed: string, written: string, before: string):
     if (!isWord) return start + keepBoth("", typedBehind, added, start);
     return start + typedBehind + (/^\s|^$/.test(added) || /\s$/.test(typedBehind) ? "" : " ") + added;
   }
-  if (/\s$/.test(written) || /^\s/.test(typed)) return written + typed;
-  return `${written}${startsLine(before) && base.trim() === "" ? "\n" : " "}${typed}`;
+  const own = withoutLinesOf(base, typed);
+  if (own === "") return written;
+  if (written.trim() === "") return own;
+  if (/\s$/.test(written) || /^\s/.test(own)) return written + own;
+  return `${written}${startsLine(before) && base.trim() === "" ? "\n" : " "}${own}`;
+}
+
+/**
+ * The lines in which somebody has typed. The other program has removed those around them: it may have begun another file
+ * there, for people who were never to see them.
+ */
+function withoutLinesOf(base: string, typed: string): string {
+  const [before, lines] = [base, typed].map((text) => text.match(/[^\n]*\n|[^\n]+$/g) ?? []);
+  return diffLists(before!, lines!)
+    .map(({ after: [from, count] }) => lines!.slice(from, from + count).join(""))
+    .join("");
 }
 
 function startsLine(before: string): boolean {
