@@ -5559,6 +5559,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "the owner's next computer also gets a shared picture of which an earlier version lies in the trash",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "create", 1341060156],
+      [0, "create", 2044586124],
+      [1, "create", 984691472],
+      [0, "rest", 1077901255],
+      [1, "edit", 1431716481],
+      [0, "attach", 1756612783],
+      [0, "edit", 480956602],
+      [1, "fault", 1683405768],
+      [1, "remove", 998371376],
+    ],
+  ],
+  [
     "a note is one whose place in the vault another one has, and which changed in a folder that is shared no longer",
     stoppingSync,
     { devices: 2 },

@@ -231,8 +231,9 @@ async function isTakenOutSince(
   { received, revision }: Arriving,
 ): Promise<End | null> {
   if (!options.before || revision.bytes === null || manifest.get(revision.meta.file)) return null;
-  const isDeletion = ({ received: next }: WaitingRevision) =>
-    next.deleted && next.path === received.path && isNewer(next.revId, received.revId);
+  // An earlier version in the share's trash has the file's name, and a number of its own.
+  const isDeletion = ({ file, received: next }: WaitingRevision) =>
+    next.deleted && file === revision.meta.file && isNewer(next.revId, received.revId);
   return incoming.revisions().some(isDeletion) ? DONE : null;
 }
 
