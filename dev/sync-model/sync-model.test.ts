@@ -6258,6 +6258,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note reaches the owner's next computer whose name a copy of another private note has elsewhere",
+    folderSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "show", 2041092571],
+      [1, "create", 1463885699],
+      [0, "create", 1727281254],
+      [1, "copy", 2038045875],
+      [0, "hide", 1877502030],
+      [1, "move", 1361979247],
+      [1, "show", 1854863764],
+      [1, "hide", 815367962],
+      [0, "edit", 1212533754],
+    ],
+  ],
+  [
     "somebody is asked which of two values they meant also once another device has moved the note into a shared folder",
     folderSync,
     { devices: 2 },

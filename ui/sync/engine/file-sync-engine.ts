@@ -93,7 +93,7 @@ import { buildSubscribe } from "./subscribe";
 import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
 import { passOn } from "./value-clashes";
-import { isDeletedBetween } from "./vault-or-share";
+import { isDeletedBetween, isPrivateElsewhere } from "./vault-or-share";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { holdWhatNoteShows, releaseWhatNotesShow } from "./withdrawals";
 import { Worklist } from "./worklist";
@@ -466,15 +466,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.loop.unseen > 0 || hasUnreadFiles(this.engine);
   }
 
-  async isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {
-    const { manifest, vault, missing } = this.engine;
-    for (const entry of new Set([manifest.get(file), ...manifest.withNoteId(noteId)])) {
-      // One that isn't where it was has been moved here.
-      if (entry?.path == null || entry.path === path || missing.has(entry.file)) continue;
-      const bytes = await readOrNull(vault.fs, entry.path);
-      if (bytes && isHiddenNote(entry.path, bytes) && !areOtherNotes(noteIdIn(entry.path, bytes), noteId)) return true;
-    }
-    return false;
+  isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {
+    return isPrivateElsewhere(this.engine, file, path, noteId);
   }
 
   async hideSuccessor(path: string): Promise<void> {

@@ -136,6 +136,22 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
 }
 
+/** Whether a note in a shared folder is a copy of a private one of its owner, which lies elsewhere. No share takes it then. */
+export async function isPrivateElsewhere(
+  { manifest, missing, vault }: EngineInternals,
+  file: string,
+  path: string,
+  noteId: string | null,
+): Promise<boolean> {
+  for (const entry of new Set([manifest.get(file), ...manifest.withNoteId(noteId)])) {
+    // One that isn't where it was has been moved here.
+    if (entry?.path == null || entry.path === path || missing.has(entry.file)) continue;
+    const bytes = await readOrNull(vault.fs, entry.path);
+    if (bytes && isHiddenNote(entry.path, bytes) && !areOtherNotes(noteIdIn(entry.path, bytes), noteId)) return true;
+  }
+  return false;
+}
+
 /**
  * Whether a note comes to the name of a private one in a shared folder, which doesn't carry that alone. The one that comes is
  * the folder's, which has it here under another name, or brings it. One that the folder has no more is the vault's.
@@ -144,8 +160,10 @@ export async function isBesidePrivate(engine: EngineInternals, revision: Incomin
   const { manifest, remote, isShared } = engine;
   const { path, bytes, meta } = revision;
   if (bytes === null || isShared(path) || !remote.isInSharedFolder(path) || manifest.get(meta.file)) return false;
-  const isOther = areOtherNotes(manifest.at(path)?.noteId ?? null, noteIdIn(path, bytes));
-  if (!isOther || !checkNoteAdmission(bytes).ok) return false;
+  const noteId = noteIdIn(path, bytes);
+  const isOther = areOtherNotes(manifest.at(path)?.noteId ?? null, noteId);
+  if (!isOther || !checkNoteAdmission(bytes).ok || (await isPrivateElsewhere(engine, meta.file, path, noteId)))
+    return false;
   return remote.placeInShare(path, null, meta.file) !== null || !(await wasInShare(engine, revision));
 }
 
