@@ -3,7 +3,7 @@ import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../..
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, NewFile, NoteMovedOut, SyncedBefore } from "../../records/sync/apply";
+import type { AgreedBefore, NewFile, NoteMovedOut, PresentEntry, SyncedBefore } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
@@ -340,28 +340,42 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isPrivate = !deleted && bytes !== null && isHiddenNote(path, bytes);
       // Whoever has published it says so to the vault in a moment. Told of its new place first, they would take it for private.
       if (isPrivate && engine.line !== "none") return "later";
-      if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
-      // A private one stays with the vault: the other device may have published it before it heard of its new place.
-      if (isPrivate) {
-        await manifest.write({ files: new Map([[file, { ...entry!, path: to }]]) });
-        return true;
+      if (!(await outbox.withdraw([file]))) return false;
+      try {
+        return await this.takeAlong({ entry: { ...entry!, path }, to, deleted, bytes, isPrivate });
+      } catch (error) {
+        // Gone from its old place, the note would seem to be deleted.
+        this.departed.brought.delete(file);
+        await moveHere(engine, to, path);
+        throw error;
       }
-      const agreed = deleted && {
-        serverPath: deleted.path ?? path,
-        baseHash: await hashOf(deleted.bytes),
-        conflict: null,
-      };
-      this.departed.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
-      // The other device takes it off the server. What lies at its old path from now on is another file.
-      const files = new Map([[file, null]]);
-      await settleForgotten(engine, files);
-      const { serverPath, serverRevId: revId } = entry!;
-      const isOnServer = serverPath !== null && revId !== null;
-      const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null }]] : []);
-      await manifest.write({ files, heads });
-      engine.setTimer(() => this.leaveToShare(file), LEFT_BEHIND_MS);
-      return true;
     });
+  }
+
+  private async takeAlong({ entry, to, deleted, bytes, isPrivate }: Follower): Promise<boolean> {
+    const { engine } = this;
+    const { manifest } = engine;
+    const { file, path, serverPath, serverRevId: revId } = entry;
+    if (!(await moveHere(engine, path, to))) return false;
+    // A private one stays with the vault: the other device may have published it before it heard of its new place.
+    if (isPrivate) {
+      await manifest.write({ files: new Map([[file, { ...entry, path: to }]]) });
+      return true;
+    }
+    const agreed = deleted && {
+      serverPath: deleted.path ?? path,
+      baseHash: await hashOf(deleted.bytes),
+      conflict: null,
+    };
+    this.departed.brought.set(file, { entry: { ...entry, ...agreed, path: to }, bytes });
+    // The other device takes it off the server. What lies at its old path from now on is another file.
+    const files = new Map([[file, null]]);
+    await settleForgotten(engine, files);
+    const isOnServer = serverPath !== null && revId !== null;
+    const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null }]] : []);
+    await manifest.write({ files, heads });
+    engine.setTimer(() => this.leaveToShare(file), LEFT_BEHIND_MS);
+    return true;
   }
 
   /**
@@ -1176,6 +1190,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
  * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
  * folder, and where it lay on the server: here, somebody may have moved it on since. Null for all else.
  */
+/** A note that follows another device into a shared folder. */
+interface Follower {
+  readonly entry: PresentEntry;
+  readonly to: string;
+  /** What the server had of it last. */
+  readonly bytes: Uint8Array | null;
+  /** The same if that device has taken it off the server already. */
+  readonly deleted: Awaited<ReturnType<typeof versionBeforeDeletion>>;
+  readonly isPrivate: boolean;
+}
+
 async function versionBeforeDeletion(engine: EngineInternals, { conflict }: ManifestEntry) {
   if (conflict?.remote !== null) return null;
   const bytes = await keptBytes(engine, conflict.evidenceRefs?.ancestorBytesRef);
