@@ -61,8 +61,11 @@ export interface ShareHoldings {
    * now: its number tells them apart. Without a path, it alone tells which one is meant.
    */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
-  /** Whether the members had a newer version of a file as its owner took it back, which never came here. */
-  isOutdated(file: string): boolean;
+  /**
+   * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
+   * whether the version that holds this is still to be taken in here.
+   */
+  isOutdated(file: string, contentHash?: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
@@ -88,7 +91,7 @@ export interface ShareRouteTable {
   /** What the members of the governing share have of a file. Null if that isn't known. Its number as above. */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
-  isOutdated(file: string): boolean;
+  isOutdated(file: string, contentHash?: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has yet to find out if it takes a file that holds this by now. */

@@ -649,9 +649,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return acceptedContent(this.engine, entry.file, entry.serverRevId);
   }
 
-  /** Whether the others had a newer version of a file as its owner took it back, which never came here. */
-  isOutdated(file: string): boolean {
-    return this.engine.manifest.get(file)?.isOutdated === true;
+  /**
+   * Whether the others had a newer version of a file as its owner took it back, which never came here. With a hash, also
+   * whether the version that holds this is still to be taken in here.
+   */
+  isOutdated(file: string, contentHash?: string): boolean {
+    const { incoming, manifest } = this.engine;
+    const isMeant = ({ file: other, meta }: WaitingRevision) => other === file && meta?.contentHash === contentHash;
+    const isComing = contentHash !== undefined && incoming.revisions().some(isMeant);
+    return isComing || manifest.get(file)?.isOutdated === true;
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */

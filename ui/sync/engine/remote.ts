@@ -109,8 +109,11 @@ export interface SyncRemote extends OutboxWire {
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
-  /** Whether such a folder had a newer version of a file as its owner took it back, which never came here. */
-  isOutdatedInShare(file: string): boolean;
+  /**
+   * Whether such a folder had a newer version of a file as its owner took it back, which never came here. With a hash, also
+   * whether the version that holds this is still to be taken in here.
+   */
+  isOutdatedInShare(file: string, contentHash?: string): boolean;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */

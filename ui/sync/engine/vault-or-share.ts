@@ -361,7 +361,11 @@ async function agreedInShare(
   const isChanging = remote.isChangingInShare(null) || remote.isChangingInShare(path);
   const isTheSame = noteId !== null || !isGone;
   const isUnchanged = isTheSame && !isChanging && history.after !== undefined && isAfter(history, theirs);
-  if (agreedAt < 0 && isUnchanged) return { ...agreed, theirs: "earlier" };
+  if (agreedAt < 0 && isUnchanged) {
+    // Whoever moved it out may have had words that the folder's share is yet to take in here.
+    const isAhead = remote.isOutdatedInShare(file, theirs);
+    return isAhead ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "earlier" };
+  }
   const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes));
   if (isJoined) return { ...agreed, bytes, theirs: "later" };
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };

@@ -130,8 +130,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return (await this.options.routes?.sharedContent?.(path, file)) ?? null;
   }
 
-  isOutdatedInShare(file: string): boolean {
-    return this.options.routes?.isOutdated?.(file) ?? false;
+  isOutdatedInShare(file: string, contentHash?: string): boolean {
+    return this.options.routes?.isOutdated?.(file, contentHash) ?? false;
   }
 
   get hasShares(): boolean {

@@ -102,8 +102,8 @@ class RouteTable implements ShareRouteTable {
     return null;
   }
 
-  isOutdated(file: string): boolean {
-    return [...this.holdings.values()].some((share) => share.isOutdated(file));
+  isOutdated(file: string, contentHash?: string): boolean {
+    return [...this.holdings.values()].some((share) => share.isOutdated(file, contentHash));
   }
 
   async refuses(path: string, bytes: Uint8Array): Promise<boolean> {

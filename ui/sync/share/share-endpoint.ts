@@ -369,8 +369,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return null;
   }
 
-  isOutdated(file: string): boolean {
-    return this.roots.some(({ engine }) => engine.isOutdated(file));
+  isOutdated(file: string, contentHash?: string): boolean {
+    return this.roots.some(({ engine }) => engine.isOutdated(file, contentHash));
   }
 
   async backToShared(path: string): Promise<void> {
