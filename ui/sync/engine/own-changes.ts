@@ -4,6 +4,7 @@ import { isSecretHere } from "../apply/secrecy";
 import { hasOpenValues } from "../safety/manifest-entry";
 import { bringBack } from "./bring-back";
 import type { EngineInternals } from "./internals";
+import { lookAtFile } from "./observe";
 import { moveHere } from "./step-aside";
 import { askAgain } from "./value-clashes";
 import { refusalOf } from "./withdrawals";
@@ -48,7 +49,9 @@ async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boo
     await engine.manifest.write({ files: new Map([[entry.file, { ...entry, isOwn: undefined }]]) });
     return false;
   }
-  if (await engine.options.putOutside!(path)) return true;
+  // Somebody may have put another file in its place since the last look, which is for everybody.
+  const isAsSeen = (await lookAtFile(engine.vault.fs, path, entry))?.contentHash === contentHash;
+  if (isAsSeen && (await engine.options.putOutside!(path))) return true;
   engine.lookNow([path]);
   return false;
 }
