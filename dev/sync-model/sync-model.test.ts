@@ -6769,6 +6769,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note stays that two computers have moved to a shared folder, and one of them on before it had that folder's news",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "createLong", 2094246279],
+      [1, "rest", 1925978945],
+      [2, "move", 832966172],
+      [1, "move", 1780635234],
+      [1, "fault", 831508],
+      [1, "move", 1224151524],
+    ],
+  ],
+  [
     "a note stays that follows another computer into a shared folder while the storage fails, and that goes back out of there",
     folderSync,
     { devices: 3, indexed: [0, 1] },

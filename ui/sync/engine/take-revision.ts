@@ -420,7 +420,9 @@ async function isMovedOn(engine: EngineInternals, { bytes, meta }: IncomingRevis
   if (entry?.path == null || entry.path === entry.serverPath || entry.conflict) return false;
   const { file, path, noteId } = entry;
   const isFromShare = remote.isGivenBack(path) && remote.placeInShare(path, noteId) === path;
-  if (!isFromShare && !isShared(path) && !departed.givenToShare.has(file)) return false;
+  // The folder to which another device has moved it may still have to bring it here.
+  const isComing = entry.baseHash !== null && remote.isOutdatedInShare(file, entry.baseHash);
+  if (!isFromShare && !isShared(path) && !departed.givenToShare.has(file) && !isComing) return false;
   const here = await readOrNull(vault.fs, path);
   return !here || !isHiddenNote(path, here);
 }
