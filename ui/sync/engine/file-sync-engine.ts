@@ -1042,6 +1042,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       missing: new Map(),
       unreadable: new Map(),
       withheld: new Map(),
+      doubtfulPictures: new Map(),
       handedOver: new Handovers(),
       departed: this.departed,
       line: "none",

@@ -128,6 +128,11 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly excludedByName: ExcludedByName;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;
+  /**
+   * Pictures of notes that are private by now, while nobody can tell whether another note shows them to others, with the
+   * note's last revision if it was taken back.
+   */
+  readonly doubtfulPictures: Map<string, string | null>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;

@@ -1,4 +1,4 @@
-import { isMissingEntryError } from "../../../shared/fs/errors";
+import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { LONGEST_READ_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -24,8 +24,11 @@ const PRIVATE_WITH_NOTE: readonly ShareRefusal[] = ["private-asset", "sidecar-ow
  * was before.
  */
 export function nextWithdrawal(engine: EngineInternals): Work | null {
-  const { withheld, manifest, remote, incoming, missing, worklist } = engine;
+  const { withheld, manifest, remote, incoming, missing, worklist, doubtfulPictures, resting } = engine;
   if (!remote.mayWithdraw) return null;
+  for (const [file, takenBack] of doubtfulPictures) {
+    if (!resting.has(file)) return () => holdPicture(engine, file, takenBack);
+  }
   for (const [file, reason] of withheld) {
     const entry = manifest.get(file);
     // A picture is as it was: only the note that shows it has changed.
@@ -57,15 +60,35 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
     withheld.set(entry.file, "private-asset");
   }
   for (const place of pictures) {
-    const entry = manifest.at(place);
-    // Whichever version somebody chooses is to be taken back, too.
-    if (!entry || !(entry.conflict || isWithOthers(engine, entry))) continue;
-    // Somebody else has made it since, and it was never in what the others saw.
-    if (takenBack !== null && entry.serverRevId !== null && isNewer(entry.serverRevId, takenBack)) continue;
-    if (!(await engine.options.shownFiles!.isShownInPrivate(place))) continue;
-    await markSecret(engine, entry.file);
-    withheld.set(entry.file, "private-asset");
+    const { file } = manifest.at(place) ?? {};
+    if (file !== undefined) await holdPicture(engine, file, takenBack);
   }
+}
+
+/** Takes a picture back if only private notes show it by now, as soon as anybody can tell. */
+async function holdPicture(engine: EngineInternals, file: string, takenBack: string | null): Promise<void> {
+  const { doubtfulPictures, resting, withheld } = engine;
+  // Also if the storage fails, it is tried again.
+  doubtfulPictures.set(file, takenBack);
+  try {
+    if (await isToBeTakenBack(engine, file, takenBack)) {
+      await markSecret(engine, file);
+      withheld.set(file, "private-asset");
+    }
+    doubtfulPictures.delete(file);
+  } catch (error) {
+    if (!isErrorNamed(error, "UndecidedError")) throw error;
+    resting.add(file);
+  }
+}
+
+async function isToBeTakenBack(engine: EngineInternals, file: string, takenBack: string | null): Promise<boolean> {
+  const entry = engine.manifest.get(file);
+  // Whichever version somebody chooses is to be taken back, too.
+  if (!entry || entry.path === null || !(entry.conflict || isWithOthers(engine, entry))) return false;
+  // Somebody else has made it since, and it was never in what the others saw.
+  if (takenBack !== null && entry.serverRevId !== null && isNewer(entry.serverRevId, takenBack)) return false;
+  return engine.options.shownFiles!.isShownInPrivate(entry.path);
 }
 
 /** What stood in a note, or on its canvas, when the others saw it last, and does so still. */

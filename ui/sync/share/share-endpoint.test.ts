@@ -10,7 +10,7 @@ import { sha256Hex } from "../../../shared/json/digest";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { KnownFile } from "../../vault/data-layer/operations/sharing";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { refusalOfSharedContent } from "../../vault/fs/share-admission";
+import { refusalOfSharedContent, UndecidedError } from "../../vault/fs/share-admission";
 import { noteText } from "../../vault/index/test-index";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -53,6 +53,8 @@ class Device {
   downloads = 0;
   askForDeletions: (() => Promise<"bring-back">) | undefined;
   retitle: ((noteId: string, title: string) => Promise<void>) | undefined;
+  /** Whether a note can't be read, which may show any file. */
+  isInDoubt = false;
   reconnect = () => void this.stop().then(() => this.start());
 
   constructor(
@@ -70,6 +72,7 @@ class Device {
     const line: { send?: (frame: unknown) => void } = {};
     const isSecretFile = async (file: string, { mark }: KnownFile) => {
       if (mark) return mark === "secret";
+      if (this.isInDoubt) throw new UndecidedError("A note can’t be read.");
       const notes = Object.values(this.files).filter((text) => decodeURI(text).includes(fileNameOf(file)));
       return notes.length > 0 && notes.every((text) => text.includes("private: true"));
     };
@@ -981,6 +984,22 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("scan");
   mine.put("a.md", "one");
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
+});
+
+it("takes back the pictures of a private note however long nobody can tell whether another one shows them", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "![[scan.png]]", "Projects/scan.png": "scan" });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
+  await mine.stop();
+  const begin = Date.now();
+  mine.now = () => begin + (Date.now() - begin) * 100;
+  mine.setTimer = (work, ms) => setTimeout(work, ms / 100);
+  await mine.start();
+  mine.isInDoubt = true;
+  mine.put("a.md", "---\nprivate: true\n---\n![[scan.png]]");
+  await expect.poll(() => his.progress.withheldFiles).toMatchObject([{ path: "Work/Anna's/a.md" }]);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  mine.isInDoubt = false;
+  await expect.poll(() => his.progress.withheldFiles, { timeout: 5000 }).toHaveLength(2);
 });
 
 it("keeps a private table here that another program copies, or moves and changes", async () => {
