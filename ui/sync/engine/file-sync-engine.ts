@@ -546,12 +546,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whether nobody has found out yet if the file at a path may leave now that it holds this. */
   isUndecided(path: string, contentHash: string): boolean {
-    const { manifest, resting } = this.engine;
+    const { manifest, resting, incoming } = this.engine;
     const entry = manifest.at(path);
     if (!entry) return false;
-    return (
-      entry.contentHash !== contentHash || (this.isWithheld(path) && !entry.isWithdrawn && !resting.has(entry.file))
-    );
+    if (entry.contentHash !== contentHash) return true;
+    if (!this.isWithheld(path)) return false;
+    // What others wrote before they heard that it is private is still to join it.
+    const isComing = incoming.concerns(entry.serverPath, entry.file);
+    return isComing || (!entry.isWithdrawn && !resting.has(entry.file));
   }
 
   /** Who may see the file at a path, as far as somebody has asked; undefined for notes and what belongs to them. */

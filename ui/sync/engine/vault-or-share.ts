@@ -19,6 +19,7 @@ import { isSecretHere } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
+import { isTakenBack } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -279,7 +280,9 @@ export async function whatWasAgreedBefore(
     if (mayWait && remote.placeInShare(path, null) === undefined) return "later";
     return agreedAtOtherPlace(engine, revision, known, lineage);
   }
-  const isNew = bytes !== null && (serverRevId === null || hasLeft);
+  // Once its owner had taken it back, the vault alone went on with it.
+  const isBack = serverRevId !== null && isTakenBack(engine, manifest.get(file)!);
+  const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   const agreed = await options.before.agreedOn(file, path, contentHash);
