@@ -5947,6 +5947,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note has each word once that another computer moves into a folder which is then shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [1, "create", 1822900367],
+      [0, "rest", 1478582036],
+      [0, "hide", 1624555092],
+      [0, "type", 444608756],
+      [2, "show", 888479265],
+      [2, "move", 674453012],
+      [2, "retouch", 1764835807],
+    ],
+  ],
+  [
     "a note has each word once that its owner makes private while two other computers write in it",
     folderSync,
     { devices: 3, indexed: [0, 1, 2] },

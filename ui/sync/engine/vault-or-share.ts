@@ -220,9 +220,9 @@ export function isBehindShare(
 ): boolean {
   const { path, revId } = received;
   if (!remote.isChangingInShare(path)) return false;
-  // The vault has had it all the time, and the share waits to hear where it is now.
+  // The vault has had it all the time, and the share waits to hear what became of it.
   const known = opened?.kind === "opened" ? manifest.get(opened.revision.meta.file) : undefined;
-  if (known?.serverPath != null && known.serverPath !== path) return false;
+  if (known?.serverPath != null) return false;
   // One that isn't open yet waits for the vault.
   return remote.placeInShare(path, null) !== undefined && shareWaits.holds(revId, path);
 }
