@@ -28,6 +28,13 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const { file } = meta;
   const known = manifest.get(file);
   const last = known?.conflict?.remoteRevId ?? known?.serverRevId ?? manifest.head(file)?.revId ?? null;
+  // The server was set back, and the file goes up again in place of what that still has. Or another revision has come since
+  // it answered: then the next answer brings that one.
+  if (known?.serverRevId && isAnswer && !known.conflict && !isNewer(revId, known.serverRevId)) {
+    const lost = { revId: known.serverRevId, present: revId };
+    await manifest.write({ files: new Map([[file, { ...known, lost }]]) });
+    return { kind: "applied" };
+  }
   if (revId === last || (last !== null && !isAnswer && !isNewer(revId, last))) return { kind: "ignored" };
   switch (newsOf(revision)) {
     case "text":
