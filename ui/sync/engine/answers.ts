@@ -35,7 +35,8 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
     // Somebody has moved it out of the share's folder meanwhile, or has made it private there. Nobody knows it any more.
     if (isLeft) engine.lookNow([entry.path!]);
-    await releaseBases(engine, outgoing.file);
+    // What a note is taking up may bring a question, whose versions no record names yet. The next answer lets go of the rest.
+    if (!engine.joining.has(outgoing.file)) await releaseBases(engine, outgoing.file);
     // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.
     if (isAccepted) engine.options.before?.letGo(outgoing.file);
     return "keep";
