@@ -529,6 +529,7 @@ export class People {
       const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
       if (!id || !other || id === other) {
         this.exchange(device, wordsIn(texts[from]! + texts[to]!));
+        if (id && id === other) this.exchangeVersions(device, id, [from, to]);
         const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
         if (hidden && others.length === 0) {
           this.seemPublished(device, hidden, texts[hidden]!);
@@ -914,6 +915,18 @@ export class People {
       if (moves.some(isElsewhere)) this.scatteredIds.add(id);
       this.moves.set(`${id} ${device.name} ${from}`, { id, device, from, to });
     }
+  }
+
+  /**
+   * While another device's move of a note comes here, two versions of it may lie in both places. Whoever exchanges them seems
+   * to take out of one what only that had, and both become one note again.
+   */
+  private exchangeVersions(device: ModelDevice, id: string, places: readonly [string, string]): void {
+    const isOnItsWay = (move: Move) =>
+      move.device !== device && move.id === id && places.includes(move.from) && places.includes(move.to);
+    if (![...this.moves.values()].some(isOnItsWay)) return;
+    const [here, there] = places.map((path) => wordsIn(device.disk.texts()[path]!));
+    this.words.loosen([...here!, ...there!].filter((word) => !here!.includes(word) || !there!.includes(word)));
   }
 
   private part(text: string): void {
