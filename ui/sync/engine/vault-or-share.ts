@@ -250,10 +250,24 @@ export async function isBeingPublished(
   return wasPrivate && isSecretHere(engine, engine.manifest.get(meta.file)?.path ?? path);
 }
 
-/** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */
-export async function isPrivateAway({ options }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
-  const noteId = bytes && noteIdIn(path, bytes);
-  return noteId !== null && ((await options.before?.isPrivateAway(noteId)) ?? false);
+/** Whether a note comes that its owner keeps private, and that isn't here as such. */
+export async function isPrivateAway(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { before } = engine.options;
+  if (!before) return isDeletedPrivate(engine, revision);
+  const noteId = revision.bytes && noteIdIn(revision.path, revision.bytes);
+  return noteId !== null && before.isPrivateAway(noteId);
+}
+
+/**
+ * Whether the owner has made a note private in a shared folder here, and deleted it before their other devices could know. What
+ * these have of it doesn't say so. The folder's share does, until it sees that the note is gone.
+ */
+async function isDeletedPrivate(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { manifest, remote, isShared } = engine;
+  const { path, bytes, meta } = revision;
+  if (bytes === null || !isMarkdownPath(path) || !checkNoteAdmission(bytes).ok || manifest.get(meta.file)) return false;
+  const isWithheld = remote.isInSharedFolder(path) && !isShared(path);
+  return isWithheld && remote.placeInShare(path, null, meta.file) === path;
 }
 
 /**
