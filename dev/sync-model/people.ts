@@ -340,8 +340,12 @@ export class People {
     this.typed.clear();
     for (const id of this.states.keys()) this.oldStates.add(id);
     this.hidden.clear();
-    const notes = devices.flatMap(({ disk, owner }) =>
-      Object.values(disk.texts()).map((text) => ({ id: idIn(text), isHidden: isPrivate(text), owner })),
+    // What the trash has says nothing of the note as it is.
+    const notes = devices.flatMap((device) =>
+      visibleFiles(device).map((path) => {
+        const text = device.disk.texts()[path]!;
+        return { id: idIn(text), isHidden: isPrivate(text), owner: device.owner };
+      }),
     );
     for (const { id, isHidden, owner } of notes) {
       // Of several copies, others may have one.
