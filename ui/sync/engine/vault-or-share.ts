@@ -178,8 +178,9 @@ async function isInItsPlace(
   const noteId = bytes && noteIdIn(path, bytes);
   if (noteId === null || isHidden(revision)) return false;
   const place = engine.remote.placeInShare(path, noteId);
-  // Its share may have brought the note before it can tell, and given it another name.
-  return place === undefined ? hasGoneToShare(engine, known) : place === path;
+  if (place !== undefined) return place === path;
+  // Its share may have brought the note before it can tell, maybe even before the vault did, or under another name.
+  return (await hasNoteAt(engine.vault.fs, path, noteId)) || hasGoneToShare(engine, known);
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {
