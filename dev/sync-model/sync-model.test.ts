@@ -6556,6 +6556,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "all computers have what one wrote just before the server was restored, also if that was still storing the answer",
+    vaultSync,
+    { devices: 3, updating: [0] },
+    [
+      [2, "create", 954874078],
+      [0, "rest", 749507604],
+      [0, "backUp", 796830250],
+      [0, "remove", 1041280906],
+      [2, "pause", 176491374],
+      [1, "setBack", 754022928],
+    ],
+  ],
+  [
     "a restored server may bring back what a computer had put there while it exchanged two notes",
     vaultSync,
     { devices: 3 },

@@ -771,6 +771,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** What goes first over a new line, but for the account's own members. */
   async buildSubscribe(vaultKey: string): Promise<readonly FileSyncSubscribe[]> {
     await this.started;
+    // A server that was restored since has lost what it had taken. It says so only of revisions that this device names.
+    if (this.loop.storing) await this.loop.storing;
     return buildSubscribe(this.engine, vaultKey);
   }
 

@@ -22,6 +22,8 @@ export class EngineLoop {
   /** Paths to look at, and whether their files are to be read although they seem unchanged. */
   private readonly due = new Map<string, boolean>();
   private readonly answers: OutboxAnswer[] = [];
+  /** Settles once the answers are stored that are being taken in, whether or not that works; null while there are none. */
+  storing: Promise<unknown> | null = null;
   private readonly asked: Work[] = [];
   /** How many paths are being looked at, and how many of these were read. */
   private observing = 0;
@@ -205,8 +207,11 @@ export class EngineLoop {
       if (first.has(answer.clientSeq)) this.answers.push(answer);
       else first.set(answer.clientSeq, answer);
     }
-    const taken = await Promise.allSettled([...first.values()].map((answer) => takeAnswer(this.engine, answer)));
-    for (const result of taken) if (result.status === "rejected") throw result.reason;
+    const taken = Promise.allSettled([...first.values()].map((answer) => takeAnswer(this.engine, answer)));
+    this.storing = taken;
+    const results = await taken;
+    this.storing = null;
+    for (const result of results) if (result.status === "rejected") throw result.reason;
   }
 
   private async observe(paths: ReadonlyMap<string, boolean>): Promise<void> {
