@@ -2,7 +2,7 @@ import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths"
 import { Slices } from "../../../shared/slices";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
-import { areAlike } from "../../records/sync/path-kinds";
+import { areAlike, isSpelledLike } from "../../records/sync/path-kinds";
 import { hasOpenValues, isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */
@@ -157,12 +157,21 @@ export class Worklist {
     const before = this.places.get(file);
     if (place !== null) this.places.set(file, place);
     else this.places.delete(file);
+    if (place !== null && before !== place) this.nameTaken(place);
     if (before !== undefined && before !== place) {
       this.nameFreed(before);
       if (place !== null) this.listeners.onMove?.(before, place);
     }
     if (entry && entry.serverRevId !== null && entry.serverPath === null) this.homeless.add(file);
     else this.homeless.delete(file);
+  }
+
+  /** Of two files that only letter case tells apart, the one that hasn't its own name anyway may get another. */
+  private nameTaken(path: string): void {
+    for (const file of this.odd) {
+      const other = this.manifest.get(file)?.path;
+      if (other != null && isSpelledLike(other, path)) this.renamable.add(file);
+    }
   }
 
   /** Nothing is at this path any more: another file may have waited for the name, or for that of its folder. */
