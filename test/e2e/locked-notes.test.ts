@@ -124,7 +124,7 @@ it("locks a note that a canvas and another note show, and takes it off both with
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */
-function filesWith(word: string, folders: readonly string[]): string[] {
+function filesWith(word: string, folders: readonly string[], tries = 5): string[] {
   const pattern = `${word}|${[...word].join("\\x00")}`;
   try {
     const found = execFileSync("grep", ["-rlaP", pattern, ...folders], { encoding: "utf8" });
@@ -135,6 +135,8 @@ function filesWith(word: string, folders: readonly string[]): string[] {
   } catch (error) {
     // It ends with 1 when there is none.
     if ((error as { status?: number }).status === 1) return [];
+    // The browser may have thrown away a file of its own while it was being read.
+    if (tries > 1) return filesWith(word, folders, tries - 1);
     throw error;
   }
 }
