@@ -55,9 +55,12 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
   for (const ending of NOTE_COMPANION_SUFFIXES) {
     const [left, place] = [pathBesideNote(from, ending), pathBesideNote(to, ending)];
     const entry = manifest.at(left);
-    if (!entry || entry.serverRevId !== null || entry.conflict || entry.applying) continue;
-    if (!(await moveHere(engine, left, place))) engine.lookNow([left, place]);
-    else await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
+    if (!engine.isSyncedHere(left) || (entry && (entry.serverRevId !== null || entry.conflict || entry.applying)))
+      continue;
+    // Another program may have written it just now, before anybody has looked there.
+    const isMoved = await moveHere(engine, left, place);
+    if (entry && isMoved) await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
+    else if (entry || isMoved) engine.lookNow([left, place]);
   }
 }
 

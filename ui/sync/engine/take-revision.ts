@@ -10,6 +10,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
+import { areOtherNotes } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -340,8 +341,8 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
     return isInTheWay ? rest(engine, one, "cannot-be-written") : AGAIN;
   }
-  for (const note of [before, inTheWay]) {
-    const to = note && manifest.get(note.file)?.path;
+  for (const note of new Set([before, inTheWay])) {
+    const to = note && placeNow(engine, note);
     if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
   }
   // Of old news, which came once more, nothing was taken in.
@@ -453,6 +454,14 @@ async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): P
   const { path, serverRevId, conflict } = entry;
   if (path === null || serverRevId !== null || conflict || !isCarriedByShare(engine, entry)) return false;
   return (await engine.vault.fs.stat(path)) === null;
+}
+
+/** Where a note lies by now. If what came had its number by chance, it has another one since. */
+function placeNow({ manifest }: EngineInternals, { file, noteId }: ManifestEntry): string | null {
+  const entry = manifest.get(file);
+  if (!entry || !areOtherNotes(entry.noteId, noteId)) return entry?.path ?? null;
+  const [same] = manifest.withNoteId(noteId);
+  return same?.path ?? null;
 }
 
 /** Asks the server what is about to be needed of it: in the file's turn its editor can't save, however long that takes. */

@@ -31,6 +31,16 @@ it("takes in what sync wrote, moved and deleted with one event, and what moved s
   await data.shutdown();
 });
 
+it("knows both notes if the watcher has seen a move first, and another note at the old path", async () => {
+  const { data, fs } = await openTestVault({ "Board.md": noteText("mine", "Board") });
+  await fs.rename("Board.md", "Board-2.md");
+  await fs.write("Board.md", new TextEncoder().encode(noteText("theirs", "Board")));
+  await data.index.catchUpVault(fs);
+  await data.applySyncedPathChanges([{ kind: "move", from: "Board.md", to: "Board-2.md" }]);
+  expect(["Board.md", "Board-2.md"].map((path) => data.index.getNoteMetaByPath(path)?.id)).toEqual(["theirs", "mine"]);
+  await data.shutdown();
+});
+
 it("lets links follow a note that somebody else has renamed, where nobody but this device has them", async () => {
   const links = "[[Road]], [[ways/road|it]], [[Roadside]]";
   const { data, fs } = await openTestVault({

@@ -49,9 +49,14 @@ async function applyChange(
   if (change.kind === "move") {
     const noteId = data.index.getNoteMetaByPath(change.from)?.id;
     const description = { oldPath: change.from, newPath: change.to, ...(noteId !== undefined && { noteId }) };
-    applyPathChangeToIndex(data.index, batch, description);
+    // If the watcher has been there first, the index knows the file already, and maybe another one at the old path.
+    const isSeen = data.index.getFileKey(change.to) !== null;
+    if (!isSeen) applyPathChangeToIndex(data.index, batch, description);
     data.deps.observer?.markExpectedPathChange(change.from, { kind: "delete", modifiedAt: null });
-    return applyChange(data, { kind: "upsert", path: change.to }, batch);
+    await applyChange(data, { kind: "upsert", path: change.to }, batch);
+    if (!isSeen) return;
+    const isThere = (await data.fs.stat(change.from)) !== null;
+    return applyChange(data, { kind: isThere ? "upsert" : "delete", path: change.from }, batch);
   }
   const { path } = change;
   data.workspace.policy.assertCanRead(path, "sync-apply");
