@@ -1197,10 +1197,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 }
 
-/**
- * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
- * folder, and where it lay on the server: here, somebody may have moved it on since. Null for all else.
- */
 /** A note that follows another device into a shared folder. */
 interface Follower {
   readonly entry: PresentEntry;
@@ -1212,6 +1208,10 @@ interface Follower {
   readonly isPrivate: boolean;
 }
 
+/**
+ * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
+ * folder, and where it lay on the server: here, somebody may have moved it on since. Null for all else.
+ */
 async function versionBeforeDeletion(engine: EngineInternals, { conflict }: ManifestEntry) {
   if (conflict?.remote !== null) return null;
   const bytes = await keptBytes(engine, conflict.evidenceRefs?.ancestorBytesRef);

@@ -52,6 +52,7 @@ class Observation {
   private readonly inodes = new Map<string, ReadonlyMap<number, string>>();
   private allInodes: ReadonlyMap<number, string> | null = null;
   private newNotes: readonly string[] | null = null;
+  private inShares: ReturnType<typeof notesInShares> | null = null;
   private readonly unreadable = new Set<string>();
   /** Of new files, this device's storage doesn't give some yet. Null until all was looked at. */
   private hasUnread: boolean | null = null;
@@ -228,8 +229,10 @@ class Observation {
     if (entry.noteId !== null && sight.noteId === null) {
       if (wasKeptHere || isUnsent) return true;
       // The note that had the place has left the folder, or has come to a shared one, and has taken its number along.
-      if ((await options.before?.isOutside(entry.noteId, entry.inode)) || (await hasGoneToShare(this.engine, entry)))
-        return true;
+      if (await options.before?.isOutside(entry.noteId, entry.inode)) return true;
+      // A program may have taken the ids out of thousands of notes.
+      this.inShares ??= notesInShares(this.engine);
+      if (await hasGoneToShare(this.engine, entry, this.inShares)) return true;
     }
     // A note hasn't got its id just now if the vault knows it from another place.
     if (entry.noteId === null && sight.noteId !== null) {
@@ -661,17 +664,36 @@ export async function isCopyOfPrivate(
   return bytes !== null && !isHiddenNote(path, bytes);
 }
 
-/** Whether the note that was at a path lies in a shared folder by now, at whose files the vault doesn't look. */
+/**
+ * Whether the note that was at a path lies in a shared folder by now, among these files that the vault itself doesn't look at.
+ */
 export async function hasGoneToShare(
-  { isShared, remote, vault }: EngineInternals,
+  { vault }: EngineInternals,
   { path: from, noteId, lastSeenAt }: ManifestEntry,
+  notes: Promise<readonly SharedNote[]>,
 ): Promise<boolean> {
-  if (!remote.hasShares) return false;
-  for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(""))) {
-    const isNew = kind === "file" && changedAt >= lastSeenAt && isMarkdownPath(path) && path !== from;
-    if (isNew && isShared(path) && (await hasNoteAt(vault.fs, path, noteId))) return true;
+  for (const { path, changedAt } of await notes) {
+    if (changedAt >= lastSeenAt && path !== from && (await hasNoteAt(vault.fs, path, noteId))) return true;
   }
   return false;
+}
+
+/** What lies in shared folders, all of them or a part of one. */
+export async function notesInShares(
+  { isShared, remote, vault }: EngineInternals,
+  folder = "",
+): Promise<readonly SharedNote[]> {
+  const notes: SharedNote[] = [];
+  if (!remote.hasShares) return notes;
+  for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(folder))) {
+    if (kind === "file" && isMarkdownPath(path) && isShared(path)) notes.push({ path, changedAt });
+  }
+  return notes;
+}
+
+interface SharedNote {
+  readonly path: string;
+  readonly changedAt: number;
 }
 
 /** Whether this device's storage doesn't give some new files for now. */

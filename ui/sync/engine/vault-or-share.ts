@@ -1,4 +1,4 @@
-import { isMarkdownPath } from "../../../shared/fs/paths";
+import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -24,7 +24,7 @@ import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
-import { hasGoneToShare, lookAtFile } from "./observe";
+import { hasGoneToShare, lookAtFile, notesInShares } from "./observe";
 import { type FileHistory, NO_HISTORY } from "./remote";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
@@ -180,7 +180,10 @@ async function isInItsPlace(
   const place = engine.remote.placeInShare(path, noteId);
   if (place !== undefined) return place === path;
   // Its share may have brought the note before it can tell, maybe even before the vault did, or under another name.
-  return (await hasNoteAt(engine.vault.fs, path, noteId)) || hasGoneToShare(engine, known);
+  return (
+    (await hasNoteAt(engine.vault.fs, path, noteId)) ||
+    hasGoneToShare(engine, known, notesInShares(engine, folderOf(path)))
+  );
 }
 
 export function isHidden({ path, bytes }: IncomingRevision): boolean {

@@ -104,7 +104,9 @@ export class Worklist {
   private take({ files, heads }: SyncRecordsChange): void {
     for (const file of files?.keys() ?? []) {
       const wasSecret = this.secret.has(file);
+      const place = this.places.get(file);
       this.takeFile(file);
+      this.nameTaken(file, place);
       const { path = null } = this.manifest.get(file) ?? {};
       if (!wasSecret && this.secret.has(file) && path !== null) this.listeners.onSecret?.(path);
     }
@@ -157,7 +159,6 @@ export class Worklist {
     const before = this.places.get(file);
     if (place !== null) this.places.set(file, place);
     else this.places.delete(file);
-    if (place !== null && before !== place) this.nameTaken(place);
     if (before !== undefined && before !== place) {
       this.nameFreed(before);
       if (place !== null) this.listeners.onMove?.(before, place);
@@ -167,10 +168,12 @@ export class Worklist {
   }
 
   /** Of two files that only letter case tells apart, the one that hasn't its own name anyway may get another. */
-  private nameTaken(path: string): void {
-    for (const file of this.odd) {
-      const other = this.manifest.get(file)?.path;
-      if (other != null && isSpelledLike(other, path)) this.renamable.add(file);
+  private nameTaken(file: string, before: string | undefined): void {
+    const path = this.places.get(file);
+    if (path === undefined || path === before) return;
+    for (const odd of this.odd) {
+      const other = this.manifest.get(odd)?.path;
+      if (other != null && isSpelledLike(other, path)) this.renamable.add(odd);
     }
   }
 
