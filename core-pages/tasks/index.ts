@@ -65,13 +65,14 @@ class TasksPage {
     void this.layout.open().then(() => this.receive(params));
   }
 
-  /** The first task, once there is one to go on from. */
+  /** The first task, once there is one to go on from, unless somebody is in the list by then to write one. */
   focus(): void {
     const mayTakeFocus = claimFocus();
     this.stopFocusing();
     this.stopFocusing = tryUntilListed(this.results, () => {
       const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]:not(input, button)');
-      if (row && mayTakeFocus()) row.focus({ preventScroll: true });
+      const isThere = this.results.contains(document.activeElement);
+      if (row && !isThere && mayTakeFocus()) row.focus({ preventScroll: true });
       return row !== null;
     });
   }

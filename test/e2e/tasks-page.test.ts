@@ -86,6 +86,19 @@ it("writes, dates, moves and finishes tasks without the mouse", async () => {
   await expect.poll(() => application.read("tasks/Buy bread.md")).toContain("type: task");
 });
 
+it("takes one title after the other, from the first task on", async () => {
+  const application = await openTasks({});
+  const { keyboard } = application.page;
+  await application.page.getByRole("button", { name: "New row" }).click();
+  for (const title of ["Bread", "Milk"]) {
+    await keyboard.type(title);
+    await keyboard.press("Enter");
+    await application.page.getByText(`“${title}” was created.`).waitFor();
+    await application.page.locator(`.tasks-search-view tr[data-id]`, { hasText: title }).waitFor();
+  }
+  await expect.poll(() => application.read("tasks/Milk.md")).toContain("type: task");
+});
+
 it("passes over templates, of which only the search knows", async () => {
   const late = "status: todo\ndue: 2020-01-02\nremindAt: 2020-01-02T09:00";
   const application = await openTasks({
