@@ -160,7 +160,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     },
     {
       paths: unportable,
-      text: `${count(unportable, "1 file has a name", "files have names")} your phone and the web app can't store, so ${unportable.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
+      text: `${count(unportable, "1 file has a name", "files have names")} your phone and the web app can't store, so ${unportable.length === 1 ? "it isn't synced. Rename it to sync it" : "they aren't synced. Rename them to sync them"}.`,
       actions: (path, failure) => [
         actionButton("Rename", `Rename ${path}`, failure, () => askForName(path, controller.deps.data)),
       ],
@@ -171,7 +171,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     },
     {
       paths: unrepresentablePaths,
-      text: `${count(unrepresentablePaths, "1 file", "files")} can't be stored or opened on this device and ${unrepresentablePaths.length === 1 ? "isn't" : "aren't"} synced here. Rename them where they can be opened, such as the desktop app or your computer's file manager (for example, remove ":" from the name), to sync them.`,
+      text: `${count(unrepresentablePaths, "1 file", "files")} can't be stored or opened on this device and ${unrepresentablePaths.length === 1 ? "isn't" : "aren't"} synced here. Rename ${unrepresentablePaths.length === 1 ? "it where it" : "them where they"} can be opened, such as the desktop app or your computer's file manager (for example, remove ":" from the name), to sync ${unrepresentablePaths.length === 1 ? "it" : "them"}.`,
     },
     {
       paths: takenNames,

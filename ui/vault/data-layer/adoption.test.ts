@@ -91,6 +91,14 @@ it("dates a file back to the first time it was seen, whoever has written it sinc
   await data.shutdown();
 });
 
+it("leaves a file its age that was saved as UTF-8 first", async () => {
+  const { data, fs } = await openTestVault({ "Old.md": "" });
+  const created = new Date((await fs.stat("Old.md"))!.modifiedAt).toISOString();
+  await fs.write("Old.md", new Uint8Array([0x63, 0x61, 0x66, 0xe9]));
+  await data.saveAsUtf8("Old.md");
+  expect(await data.get(await data.ensureId("bare:Old.md"))).toMatchObject({ created, content: "café" });
+});
+
 it("changes a property in the headers of other programs, and nothing beside it", async () => {
   const toml = '+++\ntitle = "Sea"\nrating = 5 # of ten\ntags = ["a"]\n\n[params]\nrating = 1\n+++\nText';
   const changed = await adopt(toml, { rating: 8, tags: ["a", "b"], note: 'say "hi"\nthere' });

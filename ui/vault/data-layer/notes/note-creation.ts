@@ -216,7 +216,9 @@ export async function adoptBareFile(
       const { ink } = file.frontmatter["type"] === "ink" ? data : {};
       const header = ink ? await ink.claimInkOfCopy(path, titled, id) : titled;
       const updated = file.lastModified || data.now();
-      const created = data.index.getBareFile(path)?.seenSince ?? updated;
+      // The index may not have heard yet that the file was written again, and still knows its time from before.
+      const { seenSince, lastModified } = data.index.getBareFile(path) ?? {};
+      const created = Math.min(seenSince ?? updated, lastModified || updated, updated);
       const frontmatter = adoptedHeader(header, id, { created, updated });
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
