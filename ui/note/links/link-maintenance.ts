@@ -2,7 +2,13 @@ import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { headingFinder, linkableHeading } from "../text/headings";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
-import { isLinkableTitle, replaceLinkBlock, replaceLinkHeading, replaceLinkTarget } from "./link-text";
+import {
+  isLinkableTitle,
+  replaceLinkAlias,
+  replaceLinkBlock,
+  replaceLinkHeading,
+  replaceLinkTarget,
+} from "./link-text";
 import type {
   LinkedNotes,
   LinkIndex,
@@ -361,7 +367,10 @@ function ownRewrite(
   // How somebody wrote a name that stays is theirs.
   if (isSameName && noteTitleKey(path) === noteTitleKey(link.target)) return null;
   const newRaw = replaceLinkTarget(link.raw, path, link);
-  return newRaw === null ? null : { newRaw, isSideEffect: false };
+  if (newRaw === null) return null;
+  // A link that has to name the file, as with a slash in the title, shows the title as its alias.
+  const showsTitle = link.alias === before.title;
+  return { newRaw: showsTitle ? replaceLinkAlias(newRaw, after.title) : newRaw, isSideEffect: false };
 }
 
 /** How many folders a link names before its file. */

@@ -17,6 +17,11 @@ export function replaceLinkTarget(
   return replaced !== inner && readsAs(replaced, newTarget) ? replaced : null;
 }
 
+/** The same showing another title. The link must have an alias. It stays where the title has signs that end a link. */
+export function replaceLinkAlias(inner: string, title: string): string {
+  return /[[\]|]/.test(title) ? inner : inner.slice(0, inner.indexOf("|") + 1) + title;
+}
+
 /** The same with another heading. The link must have one. */
 export function replaceLinkHeading(
   inner: string,

@@ -43,6 +43,13 @@ it.each([
   expect(await vault.text("A.md")).toContain("[[Plan]] [p](Plan.md)");
 });
 
+it("lets links that name a file and show its title follow both", async () => {
+  const words = "[[a-b|a/b]] [[a-b#Goals\\|a/b]] [[a-b|mine]]";
+  const vault = await open({ "a-b.md": noteText("a", "a/b"), "A.md": noteText("b", "A", words) });
+  await vault.data.rename("a", "c/d");
+  expect(await vault.text("A.md")).toContain("[[c-d|c/d]] [[c-d#Goals\\|c/d]] [[c-d|mine]]");
+});
+
 it("renames two notes that link to each other at the same time", async () => {
   const vault = await open({
     "One.md": noteText("a", "One", "[[Two]]"),
