@@ -90,6 +90,9 @@ it("takes one title after the other, from the first task on", async () => {
   const application = await openTasks({});
   const { keyboard } = application.page;
   await application.page.getByRole("button", { name: "New row" }).click();
+  // The line shows what the task gets unless somebody chooses otherwise.
+  const priority = application.page.getByRole("combobox", { name: "Priority" });
+  await expect.poll(() => priority.inputValue()).toBe("medium");
   for (const title of ["Bread", "Milk"]) {
     await keyboard.type(title);
     await keyboard.press("Enter");

@@ -3,6 +3,7 @@ import { createPropertyControlAdapter } from "../../editor/properties/property-c
 import { buildElement } from "../../kit/build-element";
 import { PropertyFieldClass } from "../../note/properties/field-class";
 import { notePropertyField } from "../../note/properties/schema";
+import { newNoteFields } from "../../note-actions/create-note";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { cellPropertyName } from "../cells/cell-field";
 import type { TableColumn } from "../contract/columns";
@@ -94,10 +95,11 @@ export class EntryLine {
     const field = this.fieldOf(column, name);
     if (!field) return cell;
     cell.classList.add("quimbel-search-new-row-cell");
+    const { type, values } = this.ports;
     const control = createPropertyControlAdapter(
       cell,
       field,
-      this.ports.values()[name] ?? field.default ?? "",
+      values()[name] ?? newNoteFields(type)[name] ?? field.default ?? "",
       (_, value) => this.ports.onChange(name, value),
       {
         vault: this.ports.vault,
