@@ -342,6 +342,7 @@ it("comes back to the page of a long table", async () => {
   await summary.waitFor({ state: "detached" });
   await page.keyboard.press("Alt+ArrowLeft");
   await summary.waitFor();
+  await page.locator(".quimbel-search-pagination button:focus").waitFor();
 
   // Who deletes rows by keys is at the next one.
   await page.locator('.quimbel-search-data-row [data-col-key="title"]').first().focus();

@@ -47,6 +47,14 @@ it("has a tab stop also where it was drawn before it is shown", () => {
   stop();
 });
 
+it("begins at the control that has the focus already", () => {
+  document.body.innerHTML = "<ul><button>First</button><button>Second</button></ul>";
+  document.querySelectorAll("button")[1]!.focus();
+  const stop = joinTabStops(document.querySelector("ul")!, "button");
+  expect([...document.querySelectorAll("button")].map(({ tabIndex }) => tabIndex)).toEqual([-1, 0]);
+  stop();
+});
+
 it("goes to the ends of what is listed, not of the controls beside it", () => {
   const row = (name: string) => `<li><button class="entry">${name}</button><button>More</button></li>`;
   document.body.innerHTML = `<ul><button>Group</button>${row("First")}${row("Last")}</ul>`;

@@ -57,7 +57,9 @@ export function joinTabStops(root: HTMLElement, selector: string, entries?: stri
     void nextTurn().then(() => signal.aborted || settle());
   });
   drawn.observe(root, { childList: true, subtree: true, attributeFilter: ["disabled", "hidden"] });
-  for (const control of controls()) setStop(control, false);
+  // One of them may have the focus already.
+  current = controlOf(root.ownerDocument.activeElement);
+  for (const control of controls()) setStop(control, control === current);
   keepOne();
 
   root.addEventListener(

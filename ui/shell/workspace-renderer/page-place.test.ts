@@ -6,9 +6,10 @@ const page = (names: string) =>
   `<input>${names.replace(/\w+/g, (name) => `<article><button class="row">${name}</button></article>`)}`;
 
 it.each([
-  ["the control one was at, once the page has drawn it again", "", "Second"],
-  ["nowhere when one has gone on meanwhile", "x", ""],
-])("leads back to %s", async (_, key, expected) => {
+  ["the control one was at, once the page has drawn it again", "", false, "Second"],
+  ["nowhere when one has gone on meanwhile", "x", false, ""],
+  ["nowhere else when a screen reader has gone on from there", "", true, "New"],
+])("leads back to %s", async (_, key, goesOn, expected) => {
   const container = document.createElement("main");
   document.body.replaceChildren(container);
   const follower = new PlaceFollower(container);
@@ -23,6 +24,10 @@ it.each([
   vi.advanceTimersByTime(60);
   if (key) document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
   container.insertAdjacentHTML("beforeend", page("New First Second"));
+  if (goesOn) {
+    await vi.advanceTimersByTimeAsync(0);
+    container.querySelector("button")!.focus();
+  }
   vi.runAllTimers();
   vi.useRealTimers();
   expect(document.activeElement?.textContent).toBe(expected);

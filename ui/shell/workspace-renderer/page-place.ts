@@ -1,4 +1,4 @@
-import { canTakeFocus } from "../../kit/focus";
+import { canTakeFocus, claimFocus } from "../../kit/focus";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
 import type { ElementMark, PagePlace } from "../../records/workspace/page-place";
 
@@ -51,16 +51,21 @@ const ATTEMPTS_MS = [0, 50, 100, 200, 400, 800, 1600];
 export function returnToPlace(container: HTMLElement, place: PagePlace, movesFocus: boolean): void {
   const listening = new AbortController();
   const { signal } = listening;
+  let focus = movesFocus ? place.focus : null;
+  const focusBack = () => {
+    const control = focus && find(container, focus);
+    const isFree = document.activeElement === document.body || container.contains(document.activeElement);
+    if (!control || !canTakeFocus(control) || !isFree || hasOpenKeyLayer()) return;
+    focus = null;
+    // The page may still wait for its rows to give one of them the focus.
+    claimFocus();
+    control.focus({ preventScroll: place.scrolls.length > 0 });
+  };
   const goOn = (attempt: number) => {
     if (signal.aborted || !container.isConnected) return listening.abort();
     const scrolls = place.scrolls.filter(({ mark, top, left }) => !scrollBack(find(container, mark), top, left));
-    const { focus } = place;
-    const control = focus && movesFocus ? find(container, focus) : null;
-    const isFree = document.activeElement === document.body || container.contains(document.activeElement);
-    const isBack = control !== null && canTakeFocus(control) && isFree && !hasOpenKeyLayer();
-    if (isBack) control.focus({ preventScroll: place.scrolls.length > 0 });
-    const isDone = scrolls.length === 0 && (isBack || !focus || !movesFocus);
-    if (isDone || attempt >= ATTEMPTS_MS.length) listening.abort();
+    focusBack();
+    if ((scrolls.length === 0 && !focus) || attempt >= ATTEMPTS_MS.length) listening.abort();
     else setTimeout(() => goOn(attempt + 1), ATTEMPTS_MS[attempt]);
   };
   // The key that leads back is still being pressed.
@@ -68,6 +73,10 @@ export function returnToPlace(container: HTMLElement, place: PagePlace, movesFoc
     for (const type of ["keydown", "pointerdown", "wheel"]) {
       document.addEventListener(type, () => listening.abort(), { capture: true, passive: true, signal });
     }
+    // Once the control is seen it's too late: a screen reader goes on from there without a key.
+    const drawn = new MutationObserver(focusBack);
+    drawn.observe(container, { childList: true, subtree: true });
+    signal.addEventListener("abort", () => drawn.disconnect());
     goOn(0);
   });
 }
