@@ -371,7 +371,15 @@ export class People {
    * the deletion follows it: so it may have the very text that was deleted.
    */
   private isMovedMeanwhile({ id, device, from }: Deletion): boolean {
-    return [...this.moves.values()].some((move) => move.id === id && move.device !== device && move.from === from);
+    const places = this.placesElsewhere(device, id, from);
+    const isMoved = (move: Move) => move.id === id && move.device !== device && places.includes(move.from);
+    return [...this.moves.values()].some(isMoved);
+  }
+
+  /** Where others may still have a note that a device has at this path: there, and wherever that has moved it from. */
+  private placesElsewhere(device: ModelDevice, id: string, path: string): readonly string[] {
+    const isFrom = (move: Move) => move.id === id && move.device === device && move.to === path;
+    return [path, ...[...this.moves.values()].filter(isFrom).map(({ from }) => from)];
   }
 
   /**
@@ -913,8 +921,7 @@ export class People {
   /** Whoever moves a note on has moved it from where others still have it. */
   private rememberMove(device: ModelDevice, id: string, path: string, to: string): void {
     const moves = [...this.moves.values()].filter((move) => move.id === id);
-    const places = moves.flatMap((move) => (move.device === device && move.to === path ? [move.from] : []));
-    for (const from of [path, ...places]) {
+    for (const from of this.placesElsewhere(device, id, path)) {
       const isElsewhere = (move: Move) => move.device !== device && move.from === from && move.to !== to;
       if (moves.some(isElsewhere)) this.scatteredIds.add(id);
       this.moves.set(`${id} ${device.name} ${from}`, { id, device, from, to });

@@ -7783,6 +7783,30 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "show", 1999600901],
     ],
   ],
+  [
+    "a note stays that one device moves into a shared folder, and another one elsewhere before it deletes it there",
+    folderSync,
+    { devices: 3, indexed: [2] },
+    [
+      [2, "create", 1121729205],
+      [1, "rest", 45260067],
+      [1, "edit", 337878514],
+      [1, "edit", 215603295],
+      [2, "work", 1802829917],
+      [0, "type", 195559199],
+      [1, "move", 1108267222],
+      [0, "remove", 1364433351],
+      [2, "move", 1655328181],
+      [0, "pause", 1741350116],
+      [0, "create", 1517610927],
+      [0, "pause", 1233733955],
+      [2, "connect", 1545064644],
+      [2, "pause", 1027354284],
+      [1, "move", 917870071],
+      [0, "edit", 1042818840],
+      [1, "delete", 2020165001],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
