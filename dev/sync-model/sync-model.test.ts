@@ -7807,6 +7807,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "delete", 2020165001],
     ],
   ],
+  [
+    "a word stays removed from a note that one device moves out of a shared folder as another one deletes it there",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 43492635],
+      [2, "rest", 392006698],
+      [2, "edit", 1030441799],
+      [1, "createLong", 14377508],
+      [0, "delete", 443209658],
+      [2, "move", 2023589985],
+      [2, "retouch", 1302912451],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -14,7 +14,7 @@ import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
-import { NO_HISTORY } from "./remote";
+import { type FileHistory, NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
@@ -196,12 +196,9 @@ export function isTakenOutThere(
  * it to the vault to say so. What lies at its old place here joins it. True, too, if somebody writes there just then: the
  * next look joins what they wrote.
  */
-export async function joinFromShare(
-  engine: EngineInternals,
-  from: string,
-  { file, noteId, path, serverPath, serverRevId, baseHash }: ManifestEntry,
-): Promise<boolean> {
-  const { line, remote, vault } = engine;
+export async function joinFromShare(engine: EngineInternals, from: string, entry: ManifestEntry): Promise<boolean> {
+  const { remote, vault } = engine;
+  const { file, noteId, path, serverRevId, baseHash } = entry;
   if (path === null || serverRevId === null || noteId === null) return false;
   const shared = await remote.sharedContent(from, file);
   const left = await readOrNull(vault.fs, from);
@@ -211,15 +208,18 @@ export async function joinFromShare(
   // Where this device has lost what the share had, the words of both sides stay.
   const sharedHash = shared && (await hashOf(shared));
   const isSame = sharedHash === baseHash;
-  // Whoever moved it may not have had the last words that were written in the folder. Where another file has its place on
-  // the server, nobody can tell.
-  const isTold = serverPath !== null && line !== "none";
-  const history = isTold ? await remote.historyAt(serverPath).catch(() => NO_HISTORY) : NO_HISTORY;
+  // Whoever moved it may not have had the last words that were written in the folder.
+  const history = await historyOf(engine, entry);
   const isNext = history.after !== undefined && isAfter(history, sharedHash);
   const base = isSame || isNext || history.versions.includes(sharedHash) ? shared : null;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);
   return there === null || !sameBytes(there, left);
+}
+
+/** Where another file has its place on the server, nobody can tell. */
+async function historyOf({ line, remote }: EngineInternals, { serverPath }: ManifestEntry): Promise<FileHistory> {
+  return serverPath === null || line === "none" ? NO_HISTORY : remote.historyAt(serverPath).catch(() => NO_HISTORY);
 }
 
 /**
@@ -284,6 +284,12 @@ export async function joinMoved(
   const isFromHere = entry.lastAppliedRemoteAt === null;
   const isMoved = entry.file === file || (inode !== undefined && entry.inode === inode);
   if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
+  if (changed && !isFromHere && entry.contentHash === entry.baseHash) {
+    // Nothing in it is from here. Whoever moved it there may have had these words already, and taken them out since.
+    const history = await historyOf(engine, entry);
+    if (history.after !== undefined && isAfter(history, await hashOf(changed))) return true;
+    if (manifest.get(entry.file)?.path !== entry.path) return false;
+  }
   const to = entry.path!;
   const files = new LocalFiles(engine);
   engine.joining.add(entry.file);
