@@ -7821,6 +7821,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "retouch", 1302912451],
     ],
   ],
+  [
+    "a word stays removed from a file in which nothing is left, also if another device has a new one of its name",
+    folderSync,
+    { devices: 3, indexed: [0] },
+    [
+      [2, "pause", 1699320926],
+      [0, "move", 1137955755],
+      [0, "swap", 2116247895],
+      [2, "start", 1396216444],
+      [0, "create", 1117137582],
+      [2, "connect", 798530457],
+      [1, "remove", 785095831],
+      [2, "pause", 1073666469],
+      [0, "connect", 1719481883],
+      [1, "edit", 472918096],
+      [1, "set", 1601576027],
+      [0, "remove", 1207754213],
+      [0, "work", 1461559800],
+      [1, "create", 562027407],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -142,7 +142,10 @@ async function applyText(
   // It is the very file that was synced before, and may have been moved here since.
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
   const isSame = place !== undefined && known === unsent;
-  const isOther = isKept || (isUnknownThere && !isSame && (await isOtherFile(context, unsent, revision)));
+  // Without a word, only its number tells that it isn't the one that comes, and that others may have it as it was.
+  const isEmptied = unsent?.size === 0 && meta.size > 0 && unsent.file !== file && !isNumberOfPath(unsent.file, path);
+  const isNamesake = async () => isEmptied || isOtherFile(context, unsent!, revision);
+  const isOther = isKept || (isUnknownThere && !isSame && (await isNamesake()));
   const isByChance = place === undefined ? isOther || known?.path !== path : isKept && known === unsent;
   if (isUnsent && isByChance) {
     // Somebody else made a file there first, and this one has had its number by chance.
