@@ -136,7 +136,10 @@ function refused(
     engine.receive(current, { isAnswer: true, file: outgoing.file });
     // Nobody has heard of a file that was deleted before it got there.
     const isForgotten = entry.serverRevId === null && entry.path === null && !entry.conflict;
-    return isForgotten ? { files: new Map([[entry.file, null]]) } : {};
+    if (isForgotten) return { files: new Map([[entry.file, null]]) };
+    // An earlier answer came late, after which this device took that for lost.
+    const isStillThere = entry.lost !== undefined && current.revId === entry.serverRevId;
+    return isStillThere ? { files: new Map([[entry.file, { ...entry, lost: undefined }]]) } : {};
   }
   // The server has lost what was to be moved.
   const isLost = outgoing.kind === "move" && path === entry.serverPath;
