@@ -6580,6 +6580,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "what somebody chose to delete from a shared folder goes everywhere, also if a full server can't keep it in the trash",
+    shareSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 1847748006],
+      [2, "rest", 884561228],
+      [1, "type", 375672406],
+      [2, "delete", 41644599],
+      [0, "rest", 2137301842],
+      [2, "choose", 928764959],
+      [2, "full", 1574460340],
+    ],
+  ],
+  [
     "a computer goes on once it has heard twice that a shared note has changed, the older answer last",
     folderSync,
     { devices: 3, indexed: [0, 1, 2] },

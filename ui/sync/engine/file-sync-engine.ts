@@ -1017,8 +1017,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         (this.engine.line === "live" && !isOutOfPlace(this.engine, entry)) || outbox.mayHaveArrived(entry.file),
     });
     // A video is refused beside the loop, or turns out not to have left before the last start. Whoever waits for it must
-    // not do so for ever.
-    const isNews = (entry: FileOutboxEntry | null) => entry?.blockedReason || (entry?.kind === "put" && entry.blobRef);
+    // not do so for ever. What is taken back there, such as a deletion whose content a full server refuses, is sealed anew.
+    const isNews = (entry: FileOutboxEntry | null) =>
+      !entry || entry.blockedReason || (entry.kind === "put" && entry.blobRef);
     manifest.onChange(({ outbox: changed, files }) => {
       for (const [file, entry] of files ?? []) if (entry?.serverRevId !== null) this.engine.olderCopy.hasSettled(file);
       if ([...(changed?.values() ?? [])].some(isNews)) this.loop.wake();
