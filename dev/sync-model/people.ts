@@ -785,8 +785,7 @@ export class People {
     const versions = this.ownVersions(device, path, text);
     for (const version of versions) this.attachments.hide(device, version, this.devices());
     // So may somebody else, and that is taken back with it.
-    const others = this.devices().filter(({ owner }) => owner !== device.owner);
-    for (const version of others.flatMap((other) => this.ownVersions(other, path, text))) {
+    for (const version of this.versionsOfOthers(device, path, text)) {
       const added = version.split("\n").filter((line) => !text.includes(line));
       this.attachments.doubt(added.join("\n"), this.devices());
     }
@@ -815,6 +814,12 @@ export class People {
     return own.flatMap(({ disk }) => Object.entries(disk.texts()).flatMap((file) => (isIt(file) ? file[1] : [])));
   }
 
+  /** And on those of everybody else. */
+  private versionsOfOthers(device: ModelDevice, path: string, text: string): string[] {
+    const others = this.devices().filter(({ owner }) => owner !== device.owner);
+    return others.flatMap((other) => this.ownVersions(other, path, text));
+  }
+
   /** What somebody has in their files beside any word of a text, on all their devices: it may have another name there. */
   private wordsBeside({ owner }: ModelDevice, text: string): string[] {
     const words = wordsIn(text);
@@ -838,7 +843,10 @@ export class People {
     const id = idIn(text);
     // Nobody may have noticed yet that it was published.
     const isTheirsAlone = isPrivate(text) || (id !== undefined && this.hidden.has(id));
-    for (const trait of isTheirsAlone ? [id ?? [], wordsIn(text)].flat() : []) this.leftWithOthers.add(trait);
+    // What others have of it may be older, and have no word that is still in it.
+    for (const version of isTheirsAlone ? [text, ...this.versionsOfOthers(device, path, text)] : []) {
+      for (const trait of [idIn(version) ?? [], wordsIn(version)].flat()) this.leftWithOthers.add(trait);
+    }
     if (id) this.deletions.push({ id, device, from: path, text });
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.

@@ -386,7 +386,11 @@ class Run {
       folders.some(({ [path]: text = "" }) =>
         [...traitsOf(text), ...this.people.mistakenFor(text)].some((trait) => traits.has(trait)),
       );
-    const unusable = all.filter((path) => isHidden(path) || (isFolded && all.some((other) => areAlike(path, other))));
+    // Beside a private note, its owner has the file of that name under the next one. Whoever can't have both knows its own.
+    const ownName = (path: string) =>
+      hidden.map(([at]) => at).find((at) => path !== at && path.replace(/-\d+(?=\.\w+$)/, "") === at) ?? path;
+    const isFoldedAway = (path: string) => all.some((other) => areAlike(ownName(path), other));
+    const unusable = all.filter((path) => isHidden(path) || (isFolded && isFoldedAway(path)));
     // A device that can't have both leaves the second one out, or where it was.
     const texts = new Set(folders.flatMap((files) => unusable.map((path) => files[path])));
     const isBack = (path: string) => this.mayBeBack(path) && folders.some((files) => !(path in files));
