@@ -6580,6 +6580,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that somebody deletes isn't taken for the private one that comes to its place from another of their computers",
+    ownerSync,
+    { devices: 2 },
+    [
+      [0, "create", 1288303951],
+      [1, "rest", 37193026],
+      [1, "renew", 558595119],
+      [1, "hide", 480255358],
+      [0, "delete", 1581355180],
+      [0, "kill", 513339016],
+    ],
+  ],
+  [
     "others may keep a version of a deleted private note in which there is no word of the last one",
     ownerSync,
     { devices: 3, indexed: [0, 1, 2] },

@@ -234,10 +234,13 @@ class Observation {
       this.inShares ??= notesInShares(this.engine);
       if (await hasGoneToShare(this.engine, entry, this.inShares)) return true;
     }
-    // A note hasn't got its id just now if the vault knows it from another place.
-    if (entry.noteId === null && sight.noteId !== null) {
+    // A note hasn't got its id just now if the vault knows it from another place. Nor has one lost it if the vault has put a
+    // private one there, after somebody deleted it.
+    if ((entry.noteId === null) !== (sight.noteId === null)) {
       const known = await options.before?.numberOf(path, sight.noteId, sight.inode);
       if (known && known !== entry.file) return true;
+    }
+    if (entry.noteId === null && sight.noteId !== null) {
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
     }
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
