@@ -121,8 +121,12 @@ it("keeps a closed note that can't be saved, says so, and saves it when asked", 
   await page.keyboard.type("precious");
   // It stays in its place while one types on, and the text below it, too.
   const notice = await page.getByRole("alert").filter({ hasText: "The note could not be saved" }).elementHandle();
-  await page.keyboard.type(" words");
-  for (const status of ["Saving…", "Save failed"]) await page.getByText(status, { exact: true }).waitFor();
+  const status = (text: string) => page.getByText(text, { exact: true }).waitFor();
+  await application.whileHostWaits(async () => {
+    await page.keyboard.type(" words");
+    await status("Saving…");
+  });
+  await status("Save failed");
   expect(await notice?.isVisible()).toBe(true);
   await page.getByRole("treeitem", { name: "Road" }).click();
   await application.page.getByText("“Plan” is not saved yet").waitFor();
