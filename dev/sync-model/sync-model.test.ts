@@ -7933,6 +7933,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 562027407],
     ],
   ],
+  [
+    "a note without an id stays deleted whose folder begins to be shared, also if another device has a new one of its name",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [1, "connect", 916879012],
+      [0, "work", 43171799],
+      [1, "create", 798177047],
+      [1, "type", 553700594],
+      [0, "set", 317396757],
+      [2, "create", 746460154],
+      [0, "jot", 654425903],
+      [1, "edit", 896369478],
+      [0, "edit", 2139656150],
+      [0, "disconnect", 1830426784],
+      [1, "work", 303109516],
+      [1, "start", 603581418],
+      [2, "create", 1218708988],
+      [0, "work", 460980718],
+      [1, "jot", 1125328182],
+      [0, "delete", 1713647088],
+      [1, "delete", 1366943691],
+      [0, "connect", 1992126120],
+      [0, "pause", 1827126958],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
