@@ -37,9 +37,10 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
     recordAffectedType(batch, bareFile.type);
     recordKeyChange(batch, { kind: "adopted", from: bareFile.id, id: note.id, meta: after });
   }
-  if (holder && !before && isSameWithOtherId(holder, note)) {
-    store.followNoteId(holder.id, note.id);
-    recordKeyChange(batch, { kind: "adopted", from: holder.id, id: note.id, meta: after });
+  const former = before ? null : holder && isSameWithOtherId(holder, note) ? holder : goneFrom(store, path, note);
+  if (former) {
+    store.followNoteId(former.id, note.id);
+    recordKeyChange(batch, { kind: "adopted", from: former.id, id: note.id, meta: after });
   }
   if (!before || !sameText) {
     links.indexNoteLinks(note.id, source.body);
@@ -62,6 +63,13 @@ export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSou
 function isSameWithOtherId(before: NoteMeta, after: NoteMeta): boolean {
   const isSame = before.title === after.title || (before.created !== undefined && before.created === after.created);
   return isSame && !before.locked && !after.locked;
+}
+
+/** Sync deletes a note first whose id was changed on another device, and brings it a moment later. */
+function goneFrom(store: IndexInternals["store"], path: string, note: NoteMeta): NoteMeta | null {
+  const former = store.getFormerNote(path);
+  const isSame = former !== null && former.created !== undefined && former.created === note.created && !note.locked;
+  return isSame && store.getNoteMeta(former.id) === null ? former : null;
 }
 
 export function applyBareFile(

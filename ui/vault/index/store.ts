@@ -42,7 +42,7 @@ export class IndexStore implements StoreOperations {
   readonly duplicates = new DuplicateIds();
   readonly fingerprints: SourceFingerprints;
   readonly searchRevisions = new Map<string, string>();
-  private readonly formerNoteIds = new Map<string, string>();
+  private readonly formerNotes = new Map<string, NoteMeta>();
   private readonly notes = new Map<string, NoteMeta>();
   private readonly noteIdsByPath = new Map<string, string>();
   private readonly bareFiles = new Map<string, NoteMeta>();
@@ -232,11 +232,16 @@ export class IndexStore implements StoreOperations {
   }
 
   getFormerNoteId(path: string): string | null {
-    return this.formerNoteIds.get(canonicalPath(path)) ?? null;
+    return this.getFormerNote(path)?.id ?? null;
+  }
+
+  /** The note that was at a path last. */
+  getFormerNote(path: string): NoteMeta | null {
+    return this.formerNotes.get(canonicalPath(path)) ?? null;
   }
 
   rememberFormerNote(note: NoteMeta): void {
-    this.formerNoteIds.set(notePath(note), note.id);
+    this.formerNotes.set(notePath(note), note);
   }
 
   /** Whoever knows the file of a note by its old id finds it, until another file has that one. */

@@ -98,6 +98,14 @@ it("follows a note that gets another id, but none that has made room for a new o
   expect(await put({ "Plan.md": noteText("a", "Plan") })).toEqual([[], "a"]);
   expect(await put({ "Plan.md": noteText("c", "Plan"), "old/Plan.md": noteText("a", "Plan") })).toEqual([[], "a"]);
   expect(await put({ "old/Plan.md": null })).toEqual([[], undefined]);
+  // Sync deletes it first. A new note of its name is another one.
+  await put({ "Way.md": created("a", "Way") });
+  expect(await put({ "Way.md": null })).toEqual([[], undefined]);
+  expect(await put({ "Way.md": noteText("e", "Way") })).toEqual([[], undefined]);
+  expect(await put({ "Way.md": null })).toEqual([[], undefined]);
+  await put({ "Way.md": created("a", "Way") });
+  await put({ "Way.md": null });
+  expect(await put({ "Way.md": created("f", "Way") })).toEqual([[["a", "f"]], "f"]);
   await data.shutdown();
 });
 
