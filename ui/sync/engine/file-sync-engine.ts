@@ -328,7 +328,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         other === file && received.path === to && !received.deleted && engine.resting.has(received.revId);
       if (isAway && incoming.revisions().some(isMovedHere)) return "later";
       const isComing = incoming.concerns(path, isGoneThere ? null : file);
-      if (!isAway || hasLeftShare(engine, entry!) || isComing || (await vault.fs.stat(to))) return false;
+      const isOfVault = isComing && !isGoneThere;
+      if (!isAway || hasLeftShare(engine, entry!) || isOfVault || (await vault.fs.stat(to))) return false;
+      // What has just been taken in may come once more. Nothing else brings a note along about which somebody is asked.
+      if (isComing) return "later";
       // Somebody has put another file in its place, as by exchanging the two, and the next look tells where it went.
       const isTaken = (await vault.fs.stat(path)) !== null && !(await hasNoteAt(vault.fs, path, noteId));
       if (isTaken) {
