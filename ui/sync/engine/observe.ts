@@ -336,9 +336,12 @@ class Observation {
   }
 
   private leaveForLater(path: string): void {
+    const { lookLater, manifest, now, unreadable } = this.engine;
     this.sights.delete(path);
     this.unreadable.add(path);
-    this.engine.lookLater([path], UNREADABLE_MS);
+    // Until then, a file that may be this one isn't gone.
+    if (!manifest.at(path)) unreadable.set(path, now());
+    lookLater([path], UNREADABLE_MS);
   }
 
   private async unseenCandidates(): Promise<ReadonlySet<string>> {
