@@ -262,7 +262,7 @@ function numberOfCopy({ remote, createNumber }: EngineInternals, { file, path, n
 export async function isKnownInVault(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, options, withheld } = engine;
   const { file, path, noteId } = entry;
-  const known = noteId === null ? null : await options.before?.numberOf(path!, noteId);
+  const known = await options.before?.numberOf(path!, noteId);
   if (known == null || known === file || manifest.get(known) || manifest.head(known)?.file) return false;
   withheld.set(known, "private-note");
   const files = new Map([[file, null] as const, [known, { ...entry, file: known }] as const]);
