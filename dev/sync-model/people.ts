@@ -956,10 +956,22 @@ export class People {
 
   /** Once somebody has put a file there. */
   private takePlace(device: ModelDevice, path: string): void {
-    if (idIn(device.disk.texts()[path]!)) return;
+    const text = device.disk.texts()[path]!;
+    for (const other of this.devices()) this.mistakeEmpty(text, other.disk.texts()[path] ?? text);
+    if (idIn(text)) return;
     for (const gone of [...this.moves.values(), ...this.deletions]) {
       if (gone.device === device && gone.from === path) this.scatteredIds.add(gone.id);
     }
+  }
+
+  /**
+   * Nothing but its name tells what a note without words is. If another device has a file there that has no id, both become
+   * one, and the note may still lie elsewhere for somebody who has gone on with it.
+   */
+  private mistakeEmpty(one: string, other: string): void {
+    const ids = [one, other].flatMap((text) => idIn(text) ?? []);
+    const isEmpty = [one, other].some((text) => wordsIn(text).length === 0);
+    if (ids.length === 1 && isEmpty) this.scatteredIds.add(ids[0]!);
   }
 
   private withWord(path: string, text: string, word: string): string {

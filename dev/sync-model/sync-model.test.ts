@@ -7914,6 +7914,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file without an id may become a note that has no words, and still lies where somebody goes on with it",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 1163386369],
+      [0, "remove", 1918104058],
+      [0, "create", 865908956],
+      [0, "hide", 596788914],
+      [1, "rest", 71708177],
+      [1, "move", 755023190],
+      [1, "show", 731925138],
+      [0, "move", 1294027535],
+      [1, "mention", 1897164735],
+    ],
+  ],
+  [
     "a new file may stay with its owner that a note shows which they make private on their other computer",
     ownerSync,
     { devices: 3, indexed: [0, 1, 2] },
