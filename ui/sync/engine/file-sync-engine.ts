@@ -299,6 +299,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMovedThere = hasLeft && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
     // A file that was moved to its old place has another past.
     const isKnown = agreedAt >= 0 || (isReplaced && isMovedThere);
+    // It has moved on there, and its new place is about to come.
+    if (!isKnown && same && isReplaced && this.engine.incoming.concerns(place, file))
+      return { ...agreed, theirs: "unknown" };
     if (!isKnown || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
     // Somebody may have moved it before its folder was shared.
