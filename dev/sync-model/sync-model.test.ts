@@ -2418,6 +2418,18 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "create", 912441188],
     ],
   ],
+  [
+    "a note stays that somebody had moved away and back into it just before it was shared",
+    { devices: 3 },
+    [
+      [0, "connect", 509404230],
+      [0, "create", 1991485446],
+      [0, "move", 1700033423],
+      [2, "copy", 1600579615],
+      [0, "move", 259677348],
+      [0, "rest", 544074460],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

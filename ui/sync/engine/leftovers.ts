@@ -66,8 +66,10 @@ async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry
   const isKnown = ancestors.some(({ contentHash }) => contentHash === entry.contentHash);
   const leftover = { revId: deletion.revId, contentHash: entry.contentHash! };
   if (engine.olderCopy.hasReturned(entry.file)) {
-    // What was deleted before its folder was shared says nothing of a file that somebody made there since.
-    const isSince = deletion.meta.file === entry.file || cameFromShare(ancestors);
+    // What was deleted before its folder was shared says nothing of a file that somebody made there since, nor of one that
+    // was only moved away, and back into the folder.
+    const isDeleted = deletion.meta.file === entry.file && deletion.meta.movedTo === undefined;
+    const isSince = isDeleted || cameFromShare(ancestors);
     if (isSince && isKnown) return toBeDeleted({ ...entry, leftover });
     // What the folder had while it was shared, the vault doesn't know.
     return isSince && engine.olderCopy.mayAsk ? { ...entry, leftover } : null;
