@@ -937,7 +937,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (isOutOfReach && engine.remote.fetchUnknown) return engine.remote.fetchUnknown();
     // Without a line, the next one brings it.
     const revision = engine.line === "none" ? null : await engine.remote.askForHead(path, file);
-    if (revision) engine.receive(revision);
+    if (!revision) return;
+    engine.receive(revision);
+    // This device may have the file elsewhere, and must not send it from there before this is taken in.
+    const item = engine.incoming.revision(revision.revId);
+    const meta = item?.file === null ? await engine.remote.openMeta(revision).catch(() => null) : null;
+    if (item && meta) item.file = meta.file;
   }
 
   /** Tries until this device's storage gives what it knows. */
