@@ -3628,6 +3628,22 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "renew", 1433644187],
     ],
   ],
+  [
+    "a word stays in a note that follows another device into a shared folder, although a private copy there never had it",
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 763951843],
+      [0, "hide", 22178220],
+      [0, "rest", 1430715479],
+      [0, "copy", 1303481519],
+      [0, "fault", 823525591],
+      [1, "show", 1008214295],
+      [1, "create", 1736931234],
+      [0, "move", 1420662896],
+      [1, "edit", 1768591191],
+      [0, "set", 698297631],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

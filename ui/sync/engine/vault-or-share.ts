@@ -303,6 +303,7 @@ export async function whatWasAgreedBefore(
   const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
+  if (await isOfOtherCopy(engine, revision)) return null;
   const agreed = await options.before.agreedOn(file, path, contentHash);
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
   const isOfVault = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
@@ -311,6 +312,20 @@ export async function whatWasAgreedBefore(
   if (agreed.place === path) engine.departed.givenToShare.add(file);
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash);
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/**
+ * Whether this device has a note twice, and what the vault knows is about the one at this path. The other one, which has the
+ * note's number in the share, never held that: words that it lacks would seem to be removed.
+ */
+async function isOfOtherCopy(
+  { manifest, vault }: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+): Promise<boolean> {
+  const { path: here = null, contentHash = null } = manifest.get(meta.file) ?? {};
+  if (here === null || here === path || contentHash === meta.contentHash) return false;
+  const noteId = noteIdIn(path, bytes!);
+  return (await hasNoteAt(vault.fs, path, noteId)) && hasNoteAt(vault.fs, here, noteId);
 }
 
 /**
