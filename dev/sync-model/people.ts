@@ -194,6 +194,8 @@ export class People {
   private readonly barred = new Set<ModelDevice>();
   /** What was written into copies of what others share, with no right to change it there. */
   private readonly scribbles = new Map<string, ModelDevice>();
+  /** Of these and what stood beside them, what comes to lie beside the folder since all came to rest. */
+  private readonly parting = new Set<string>();
 
   /** Somebody may write no more. What they have just done, the others may get or not. */
   bar(device: ModelDevice): void {
@@ -260,11 +262,16 @@ export class People {
         const isForNobody = this.barred.has(device) || theirs.some((word) => this.scribbles.has(word));
         const isIt = isForNobody && theirs.some((word) => words.includes(word));
         for (const word of isIt ? this.onlyWith(device, theirs) : []) {
-          this.words.setApart(word);
-          this.scribbles.set(word, device);
+          this.parting.add(word);
+          this.setApart(device, word);
         }
       }
     }
+  }
+
+  private setApart(device: ModelDevice, word: string): void {
+    this.words.setApart(word);
+    this.scribbles.set(word, device);
   }
 
   /** Somebody who may write again puts a file there for the others, unless it is a private note. */
@@ -335,6 +342,7 @@ export class People {
     this.publishedNameless.clear();
     this.news.clear();
     this.barred.clear();
+    this.parting.clear();
     this.isTyped = false;
     this.isSetBack = false;
     this.typed.clear();
@@ -897,6 +905,10 @@ export class People {
   private write(device: ModelDevice, word: string): void {
     this.words.write(word);
     this.addNews(device, [word]);
+    // Whoever hasn't heard yet that others may see the note again goes on with their own version of it.
+    const texts = Object.values(device.files()).map(wordsIn);
+    const isParting = texts.some((words) => words.includes(word) && words.some((other) => this.parting.has(other)));
+    if (isParting) this.setApart(device, word);
   }
 
   private addNews(device: ModelDevice, words: readonly string[]): void {

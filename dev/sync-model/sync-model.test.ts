@@ -1582,6 +1582,21 @@ it.each<readonly [string, number, readonly Step[]]>([
       [1, "edit", 1188637153],
     ],
   ],
+  [
+    "somebody keeps what they add to their version of a private note just as others may see that again",
+    3,
+    [
+      [1, "create", 660202548],
+      [2, "rest", 1451943955],
+      [0, "hide", 1765905500],
+      [0, "rest", 1650832369],
+      [1, "bar", 1027601667],
+      [1, "retouch", 771770156],
+      [2, "rest", 1867519175],
+      [0, "show", 1254468934],
+      [1, "edit", 520292800],
+    ],
+  ],
 ])("of people who may only read a shared folder for a while, %s", async (_, devices, steps) => {
   const { problem, log } = await play(readersSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();
