@@ -113,6 +113,9 @@ export class SecretFiles {
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
+    // A note that changed while the others were looked at may have been left out.
+    const { pendingSources } = this.data._referenceSources().status();
+    if (!isShown && pendingSources > 0) throw new UndecidedError("A note that may show the file has just changed.");
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
     return isShown ? "owner" : null;
