@@ -90,11 +90,16 @@ async function staysPublished(engine: EngineInternals, revision: IncomingRevisio
   if (place == null || !isCarriedByShare(engine, { ...known, path: place })) return false;
   const before = await acceptedContent(engine, known.file, known.serverRevId);
   if (!before || !isHiddenNote(revision.path, before)) return false;
-  // Somebody may have published it in between, and made it private anew. Outside a shared folder, no deletion tells of that.
-  const { serverRevId } = known;
-  const isNext = async () =>
-    engine.isShared(revision.path) &&
-    sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
+  // Somebody may have published it in between, and made it private anew. Outside a shared folder, no deletion tells of that,
+  // but nobody has if there was no other text in between, as with a note that was moved there and then changed.
+  const { serverRevId, baseHash } = known;
+  const isNext = async () => {
+    const versions = sinceDeletion(await engine.lineageOf(revision));
+    const last = versions.findIndex(({ revId }) => revId === serverRevId);
+    const between = versions.slice(0, last).map(({ contentHash }) => contentHash);
+    const isSame = (hash: string | null) => hash === baseHash || hash === revision.meta.contentHash;
+    return last >= 0 && (engine.isShared(revision.path) || between.every(isSame));
+  };
   if (![revision.revId, revision.parentRevId].includes(serverRevId) && !(await isNext())) return false;
   const here = await readOrNull(vault.fs, place);
   return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
