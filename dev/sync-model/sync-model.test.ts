@@ -2488,6 +2488,42 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "rest", 544074460],
     ],
   ],
+  [
+    "a word stays removed from a note that was moved out with all that another device has just written in it",
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 1722422108],
+      [0, "create", 899742813],
+      [0, "rest", 537897403],
+      [1, "remove", 456034575],
+      [0, "mention", 789370755],
+      [0, "trouble", 540359548],
+      [1, "full", 840425721],
+      [1, "kill", 477696668],
+      [0, "work", 1871142226],
+      [0, "remove", 2082221393],
+      [0, "mention", 1963227319],
+      [1, "move", 178237432],
+      [0, "mention", 1374712359],
+      [0, "fault", 590601988],
+      [1, "create", 150541875],
+    ],
+  ],
+  [
+    "a word stays removed from a note that was moved out, also if its old place seems deleted to whoever writes there",
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 1722422108],
+      [0, "create", 899742813],
+      [0, "rest", 537897403],
+      [1, "remove", 456034575],
+      [0, "mention", 789370755],
+      [1, "kill", 477696668],
+      [1, "move", 178237432],
+      [1, "create", 150541875],
+      [0, "kill", 742492787],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

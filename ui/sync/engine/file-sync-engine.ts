@@ -655,8 +655,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
     const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
     const entry = isMeant ? same : there;
-    if (!entry) return path === null ? this.departed.contentOf(file) : null;
-    return acceptedContent(this.engine, entry.file, entry.serverRevId);
+    const bytes = entry ? await acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
+    if (bytes || path !== null) return bytes;
+    // Another device has taken it away from there, and somebody may be asked since it has changed here.
+    const deleted = entry && (await versionBeforeDeletion(this.engine, entry));
+    if (deleted) return deleted.bytes;
+    // The server may have accepted its deletion just then, and this engine has let go of what it kept.
+    return entry && manifest.get(file) ? null : this.departed.contentOf(file);
   }
 
   /**

@@ -210,8 +210,10 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const isSame = sharedHash === baseHash;
   // Whoever moved it may not have had the last words that were written in the folder.
   const history = await historyOf(engine, entry);
-  const isNext = history.after !== undefined && isAfter(history, sharedHash);
-  const base = isSame || isNext || history.versions.includes(sharedHash) ? shared : null;
+  const isNextTo = (contentHash: string | null) => history.after !== undefined && isAfter(history, contentHash);
+  const known = isSame || isNextTo(sharedHash) || history.versions.includes(sharedHash) ? shared : null;
+  // Or they had all that lies here, before this device took in that the share has it.
+  const base = isNextTo(await hashOf(left)) ? left : known;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);
   return there === null || !sameBytes(there, left);
