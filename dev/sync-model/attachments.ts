@@ -176,6 +176,12 @@ export class Attachments {
     if (this.words.keptBy(before, owner).length > 0) this.words.keep(word, owner);
   }
 
+  /** Somebody takes words out of a file. */
+  cut({ owner }: ModelDevice, path: string, text: string, after: string): void {
+    if (this.isStray(path, after)) this.release(wordsIn(text), owner);
+    if (wordsIn(after).length === 0 && this.mayBeSecret(path, text)) this.emptied.add(path);
+  }
+
   /** Its owner has another file there, or none. Of two with one name, that may be the one with the other name by now. */
   touch(owner: string, path: string, text = ""): void {
     this.touched.set(`${owner} ${path}`, text);
@@ -186,11 +192,6 @@ export class Attachments {
   /** Whether somebody has let others see a file. A name alone leads to it wherever it lies. */
   private isShown(owner: string, path: string): boolean {
     return ATTACHMENTS.some((name) => isNamedBy(path, name) && this.shown.has(`${owner} ${name}`));
-  }
-
-  /** Somebody has taken all words out of a file. */
-  empty(path: string, text: string): void {
-    if (this.mayBeSecret(path, text)) this.emptied.add(path);
   }
 
   /** Whether a file is somebody's alone for sure. */

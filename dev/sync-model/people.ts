@@ -481,7 +481,7 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       const after = text.replaceAll(`${word}\n`, "");
-      if (wordsIn(after).length === 0) this.attachments.empty(path, text);
+      this.attachments.cut(device, path, text, after);
       this.change(device, path, text, word);
       device.disk.put(path, after);
       this.words.changeFile(after);
