@@ -44,6 +44,37 @@ it("keeps on this device what its rules name, until they no longer do", async ()
   await stop();
 });
 
+it("follows a note that is moved after its old place was looked at, and before its new one is", async () => {
+  const note = "---\nid: n\n---\none\n";
+  const { here, send, there, text, stop } = await openTwo({});
+  here.put("a.md", note);
+  await send("a.md");
+  await expect.poll(() => text("a.md")).toBe(note);
+  const [stat, read] = [here.stat.bind(here), here.read.bind(here)];
+  const wasRead = new Promise<void>((resolve) => {
+    vi.spyOn(here, "read").mockImplementation(async (path) => {
+      const bytes = await read(path);
+      if (path === "a.md") resolve();
+      return bytes;
+    });
+  });
+  let looks = 0;
+  vi.spyOn(here, "stat").mockImplementation(async (path) => {
+    // The first time, the engine only asks whether it is a folder.
+    if (path === "b.md" && ++looks === 2) {
+      await wasRead;
+      await here.rename("a.md", "b.md");
+    }
+    return stat(path);
+  });
+  await send("a.md", "b.md");
+  // By now, the system has told of the move, too.
+  await send("a.md", "b.md");
+  // Of a note that was deleted and came anew, there would be a copy in the trash.
+  await expect.poll(() => there.texts()).toEqual({ "b.md": note });
+  await stop();
+});
+
 it("sends what was written here while a file that has come can't be written", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "a.md": "a" });

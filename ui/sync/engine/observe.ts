@@ -187,10 +187,29 @@ class Observation {
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
     await runWithConcurrency(paths, READ_AT_ONCE, (path) => this.lookAt(path));
-    for (const path of paths) {
+    const copied = this.copiedOf(paths);
+    await runWithConcurrency(copied, READ_AT_ONCE, (path) => this.lookAt(path));
+    for (const path of new Set([...paths, ...copied])) {
       await this.restIfDue();
       if (await this.isReplaced(path)) this.replaced.add(path);
     }
+  }
+
+  /**
+   * Where the notes lie of which new ones seem to be copies. Somebody may have moved such a note after it was looked at, and
+   * before its new place was: taken for a copy, it would be another file for everybody else.
+   */
+  private copiedOf(paths: readonly string[]): readonly string[] {
+    const { manifest } = this.engine;
+    const copied = new Set<string>();
+    for (const path of paths) {
+      const noteId = this.sights.get(path)?.noteId ?? null;
+      if (noteId === null || manifest.at(path)) continue;
+      for (const { path: other } of someOf(manifest.withNoteId(noteId))) {
+        if (other !== null && this.sights.get(other)?.noteId === noteId) copied.add(other);
+      }
+    }
+    return [...copied];
   }
 
   private async restIfDue(): Promise<void> {
