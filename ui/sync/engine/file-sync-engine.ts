@@ -447,7 +447,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest, vault, isShared } = this.engine;
     const { noteId, inode } = there;
     // Once the folder is shared no longer, the vault may be about to send the note from there. Whoever asks next has to know.
-    await this.loop.do(async () => {});
+    const isBegun = ({ path, serverRevId }: ManifestEntry) => path !== null && serverRevId === null && !isShared(path);
+    if ([...manifest.withNoteId(noteId)].some(isBegun)) await this.loop.do(async () => {});
     // Of one that isn't at its old place any more, whoever took it out of the folder knew if this device had brought it there.
     const isAway = (path: string | null) => (path === null ? !isFromHere(there) : !isShared(path));
     // A copy of it may have been deleted there.
