@@ -1,5 +1,5 @@
 import { diffLists } from "../note/text/compare-lists";
-import { diffTextToEdits } from "../note/text/diff-text";
+import { diffTextToEdits, type TextEdit } from "../note/text/diff-text";
 import { endsLine, hasLinesOf, mergeTexts, type TextMerge, withMarkerEnded } from "../note/text/reconcile-text";
 import { withoutTablePadding } from "../note/text/table-padding";
 
@@ -37,9 +37,25 @@ function joinBodies(base: string, typed: string, written: string): string {
  * have grown from there.
  */
 export function mergeKeptWords(base: string, typed: string, current: string): string {
-  const onlyAdds = (from: string, to: string) => diffTextToEdits(from, to).every(({ removed }) => removed === "");
-  const hasThem = current !== base && onlyAdds(base, typed) && onlyAdds(typed, current);
-  return hasThem ? current : mergeBodies(base, typed, current);
+  return current !== base && hasWordsOf(base, typed, current) ? current : mergeBodies(base, typed, current);
+}
+
+/** Whether all that was added to a text still stands in what became of it, however that has changed elsewhere. */
+function hasWordsOf(base: string, typed: string, current: string): boolean {
+  const added = diffTextToEdits(base, typed);
+  if (added.some(({ removed }) => removed !== "")) return false;
+  let before = 0;
+  const places = added.map(({ position, inserted }) => {
+    const from = position + before;
+    before += inserted.length;
+    return [from, from + inserted.length] as const;
+  });
+  // Words that only begin or end alike may share an edit with those beside them.
+  const isGone = ({ removed, inserted }: TextEdit) => !inserted.startsWith(removed) && !inserted.endsWith(removed);
+  const gone = diffTextToEdits(typed, current).filter(isGone);
+  return !gone.some(({ position, removed }) =>
+    places.some(([from, to]) => position < to && position + removed.length > from),
+  );
 }
 
 function joinLines(base: string, typed: string, written: string): string {

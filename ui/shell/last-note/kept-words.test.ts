@@ -25,6 +25,7 @@ it.each([
   ["as it was", "One.\n\nTwo.\n", "One, typed.\n\nTwo.\n"],
   ["changed by another program", "One.\n\nTwo, theirs.\n", "One, typed.\n\nTwo, theirs.\n"],
   ["with the words, and more", "One, typed on.\n\nTwo.\n", "One, typed on.\n\nTwo.\n"],
+  ["with the words, and changed elsewhere", "One, typed on.\n\n2.\n", "One, typed on.\n\n2.\n"],
   ["with other line ends", "One.\r\n\r\nTwo.\r\n", "One, typed.\r\n\r\nTwo.\r\n"],
 ])("puts kept words into a note %s", async (_, body, expected) => {
   const fs = await filesWithKeptWords({ "Renamed.md": header + body });
