@@ -63,7 +63,7 @@ export interface IndexLookups {
 
   getBareFile(path: string): NoteMeta | null;
   /** The note that stood at a path until another program deleted it, or wrote the file without its id. */
-  getFormerNoteId(path: string): string | null;
+  getFormerNote(path: string): NoteMeta | null;
   listBareFiles(): readonly NoteMeta[];
   /** Notes and files without an id in which two versions stand until somebody chooses. The same list until that changes. */
   listClashedFiles(): readonly NoteMeta[];

@@ -231,11 +231,6 @@ export class IndexStore implements StoreOperations {
     return this.bareFiles.get(canonicalPath(path)) ?? null;
   }
 
-  getFormerNoteId(path: string): string | null {
-    return this.getFormerNote(path)?.id ?? null;
-  }
-
-  /** The note that was at a path last. */
   getFormerNote(path: string): NoteMeta | null {
     return this.formerNotes.get(canonicalPath(path)) ?? null;
   }

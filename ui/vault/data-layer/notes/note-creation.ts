@@ -202,7 +202,7 @@ export async function adoptBareFile(
   return untilReplaced(path, async () => {
     const file = await readNoteFile(data.fs, path);
     assertUtf8(file, path);
-    const ownId = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNoteId(path));
+    const ownId = usableId(data, file.frontmatter["id"]) ?? usableId(data, data.index.getFormerNote(path)?.id);
     newId ??= usableId(data, await data.idOfFile(path, file.rawText)) ?? data.createId();
     const id = ownId ?? newId;
     await registerMissingDefinitions(data, file.frontmatter);
