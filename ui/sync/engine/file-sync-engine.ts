@@ -2,6 +2,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import type { VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, NewFile, NoteMovedOut, PresentEntry, SyncedBefore } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
@@ -66,6 +67,7 @@ import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
 import {
   hasUnreadFiles,
+  isAsSeen,
   isBelow,
   isCopyOfPrivate,
   isNewInPrivatePlace,
@@ -480,8 +482,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest, vault, isShared } = this.engine;
     const known = [...manifest.withNoteId(noteId)].flatMap(({ path }) => (path === null || isShared(path) ? [] : path));
     for (const path of known) if (await hasNoteAt(vault.fs, path, noteId)) return true;
-    // Another program may have moved it just now.
-    for (const path of await unknownNotes(this.engine, inode)) if (await hasNoteAt(vault.fs, path, noteId)) return true;
+    // Another program may have moved it just now, maybe to the name of another one, and have written in it as well.
+    const isOther = (entry: ManifestEntry, there: VaultFsStat) =>
+      (inode !== undefined && there.inode === inode) || !isAsSeen(entry, there);
+    for (const path of await unknownNotes(this.engine, isOther)) {
+      if (await hasNoteAt(vault.fs, path, noteId)) return true;
+    }
     return false;
   }
 

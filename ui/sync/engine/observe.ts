@@ -728,16 +728,18 @@ export function hasUnreadFiles({ manifest, now, unreadable }: EngineInternals): 
 
 /**
  * Notes at names of which nothing is known yet. One in which somebody types has another number with each save, so that only
- * its id tells where it went. With a number of this device's storage, also what has that: it may have taken a known name.
+ * its id tells where it went. It may have taken a known name, too: `isOther` tells whether something else lies there now.
  */
 export async function unknownNotes(
   { manifest, vault, isSyncedHere }: EngineInternals,
-  moved?: number,
+  isOther: (known: ManifestEntry, there: VaultFsStat) => boolean = () => false,
 ): Promise<readonly string[]> {
   const unknown: string[] = [];
-  for await (const { path, kind, inode } of untilGone(vault.fs.walk(""))) {
-    const mayBeNew = !manifest.at(path) || (moved !== undefined && inode === moved);
-    if (kind === "file" && isMarkdownPath(path) && mayBeNew && isSyncedHere(path)) unknown.push(path);
+  for await (const there of untilGone(vault.fs.walk(""))) {
+    const { path, kind } = there;
+    if (kind !== "file" || !isMarkdownPath(path) || !isSyncedHere(path)) continue;
+    const known = manifest.at(path);
+    if (!known || isOther(known, there)) unknown.push(path);
   }
   return unknown;
 }
