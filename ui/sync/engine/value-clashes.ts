@@ -1,3 +1,5 @@
+import { fileChangedError } from "../../../shared/fs/errors";
+import { hashOfFile } from "../../../shared/json/digest";
 import { jsonEqual } from "../../../shared/json/values";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview, ReviewedValue } from "../../records/sync/conflict-review";
@@ -5,7 +7,7 @@ import type { ManifestEntry, ValueClash } from "../../records/sync/manifest";
 import type { PassedClashes } from "../../records/sync/passed-clashes";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { keptValue } from "../apply/clashing-values";
-import { areOtherNotes } from "../apply/note-identity";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { rewrite } from "../apply/private-note";
 import { namesOnTheWay, readMember, writeMember } from "../merge/member-values";
 import { conflictIdOf } from "../safety/conflict-state";
@@ -27,9 +29,26 @@ export function nextValueReview(engine: EngineInternals, isFree: (file: string) 
     const entry = manifest.get(file)!;
     if (!hasOpenValues(entry) || joining.has(file) || !isFree(file)) continue;
     if (entry.path !== null && !asksHere(engine, entry)) return workOn(engine, file, () => leave(engine, entry));
+    if (!isLookedAt(engine, entry)) continue;
     if (entry.clashes.seenHash !== entry.contentHash) return workOn(engine, file, () => review(engine, entry));
   }
   return nextPassedHere(engine, isFree);
+}
+
+/** Nobody would find out what has come to the place of a file that the person has sync ignore. */
+function isLookedAt({ isSyncedHere }: EngineInternals, { path }: ManifestEntry): boolean {
+  return path === null || isSyncedHere(path);
+}
+
+/**
+ * What a file holds. Null if that isn't what was seen there last: somebody may have put another one in its place, which has
+ * answered nothing. The next look tells.
+ */
+async function readAsSeen(engine: EngineInternals, { path, contentHash }: ManifestEntry): Promise<Uint8Array | null> {
+  const bytes = await readOrNull(engine.vault.fs, path!);
+  if (bytes && (await hashOfFile(bytes)) === contentHash) return bytes;
+  engine.lookNow([path!]);
+  return null;
 }
 
 /** What may keep the file from leaving stays as it was: nothing here asks about that. */
@@ -71,7 +90,8 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
       (notes.length > 0 ? notes.includes(entry) : !areOtherNotes(entry.noteId, noteId)) &&
       !entry.applying &&
       isFree(entry.file) &&
-      asksHere(engine, entry);
+      asksHere(engine, entry) &&
+      isLookedAt(engine, entry);
     const entry = [manifest.get(file), ...notes].find(isHere);
     if (entry) return workOn(engine, entry.file, () => takeUp(engine, entry, passed));
   }
@@ -81,8 +101,8 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
 async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, values }: PassedClashes): Promise<void> {
   const { manifest, passedClashes, revisions } = engine;
   const { file, path, contentHash, clashes } = entry;
-  const bytes = await readOrNull(engine.vault.fs, path!);
-  if (!bytes) return engine.lookNow([path!]);
+  const bytes = await readAsSeen(engine, entry);
+  if (!bytes) return;
   // Whatever the others have made of it by now, nobody has answered.
   const presentBytesRef = await revisions.putBaseBytes(file, `${id} present values`, bytes);
   const open: ValueClash[] = [];
@@ -107,7 +127,8 @@ async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, value
 }
 
 async function review(engine: EngineInternals, entry: ClashingEntry): Promise<void> {
-  const bytes = entry.path === null ? null : await readOrNull(engine.vault.fs, entry.path);
+  const bytes = entry.path === null ? null : await readAsSeen(engine, entry);
+  if (entry.path !== null && !bytes) return;
   const open: ValueClash[] = [];
   for (const clash of bytes ? entry.clashes.values : []) {
     const present = await keptValue(engine, entry.path!, clash, "present");
@@ -147,11 +168,14 @@ export async function chooseValues(
     values.map(async (clash) => [clash.member, await keptValue(engine, entry.path!, clash, "local")] as const),
   );
   if (wanted.length > 0) {
-    const withWanted = (bytes: Uint8Array) =>
-      wanted.reduce(
+    const withWanted = (bytes: Uint8Array) => {
+      // Another note may have its place by now.
+      if (areOtherNotes(entry.noteId, noteIdIn(path!, bytes))) throw fileChangedError();
+      return wanted.reduce(
         (file, [member, value]) => (value === undefined ? file : writeMember(path!, file, member, value)),
         bytes,
       );
+    };
     const isDone = path !== null && (await rewrite(engine, path, withWanted));
     if (path !== null) engine.lookNow([path]);
     if (!isDone) return { ...request, kind: "review-required" };
