@@ -161,8 +161,13 @@ async function joinMovedIn(
   const isDeletion = bytes === null && !moved && movedTo === undefined;
   const entry = isDeletion ? engine.manifest.get(file) : undefined;
   // Where somebody has moved it here, it stays.
-  if (!entry || entry.path !== from || entry.serverPath !== from) return null;
+  if (!entry || entry.serverPath !== from || !isWhereItWas(entry, from)) return null;
   return entry.serverRevId !== null && isNewer(revId, entry.serverRevId) ? joinInShare(engine, entry) : null;
+}
+
+/** Whether a file is still at its place on the server, or where it was left since something else had that place here. */
+export function isWhereItWas({ path, serverPath, staysAt }: ManifestEntry, from: string): boolean {
+  return path === from || (path !== null && serverPath === from && staysAt === path);
 }
 
 /** The same of a note whose place another one has by now. */

@@ -24,7 +24,7 @@ import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
-import { isTakenOutThere, joinWhereItLies } from "./moved-out";
+import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
 import { bringBeside, rememberSent } from "./step-aside";
@@ -81,6 +81,7 @@ type Question = (engine: EngineInternals, one: Arriving) => Promise<End | null>;
 /** In this order. Each knows how the way of a revision ends, or leaves it to the next one. */
 const QUESTIONS: readonly Question[] = [
   wasDeletedSince,
+  isLeftOutside,
   isMadePrivate,
   isOfShare,
   isBeforeItsNotes,
@@ -144,9 +145,9 @@ function asDeletionIfTwice(
   const { path, bytes, meta } = revision;
   const { moved, ...deletion } = meta;
   const known = bytes === null && moved ? manifest.get(meta.file) : undefined;
-  if (known?.path == null || known.path !== path || isShared(path)) return revision;
+  if (known?.path == null || !isWhereItWas(known, path) || isShared(known.path)) return revision;
   const place = remote.placeInShare(path, known.noteId, meta.file);
-  return place == null || place === path ? revision : { ...revision, meta: deletion };
+  return place == null || place === known.path ? revision : { ...revision, meta: deletion };
 }
 
 /** It is tried again after a while, and skipped once that has failed too often. */
@@ -170,6 +171,20 @@ async function wasDeletedSince({ addressing, manifest }: EngineInternals, { revi
   if (!isNewer(revId, head.revId) || (parentRevId !== null && !isNewer(head.revId, parentRevId))) return null;
   await manifest.write({ heads: new Map([[file, { ...head, revId }]]) });
   return DONE;
+}
+
+/**
+ * Whether a shared folder is still to bring a file that was left elsewhere here, since something else had its place there. Once
+ * it has, that one goes.
+ */
+async function isLeftOutside(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { manifest, remote, isShared } = engine;
+  const { path, bytes, meta } = one.revision;
+  const known = bytes === null && meta.moved ? manifest.get(meta.file) : undefined;
+  if (known?.path == null || known.path === path || !isWhereItWas(known, path) || isShared(known.path)) return null;
+  const place = remote.placeInShare(path, known.noteId, meta.file);
+  if (place === undefined) return { kind: "not-ours", reason: "moved-to-share" };
+  return place === null && mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
 }
 
 /** Whether another device of the owner has made private what a shared folder has here. */
