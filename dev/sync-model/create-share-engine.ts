@@ -465,6 +465,7 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         expects: (path) => this.vault.expects(path),
         isOutside: (...note) => this.vault.isOutside(...note),
+        findUnsent: (...note) => this.vault.findUnsent(...note),
         isLooking: () => this.vault.isLooking(),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),

@@ -6285,6 +6285,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a new note that somebody moves out of a shared folder lies in one place, also if the application ended as it was written",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "rest", 305259769],
+      [1, "create", 310437127],
+      [1, "connect", 1113778097],
+      [0, "create", 877425128],
+      [0, "renew", 1699925782],
+      [2, "kill", 784879109],
+      [2, "move", 545839545],
+    ],
+  ],
+  [
     "a note lies in one place that another device has moved into a shared folder, also where a new file has its name there",
     folderSync,
     { devices: 3 },

@@ -1,5 +1,5 @@
 import type { FilePayloadMeta } from "./file-payload";
-import type { ManifestEntry, ManifestStore } from "./manifest";
+import type { FileSight, ManifestEntry, ManifestStore } from "./manifest";
 import type { HandwritingMerger } from "./merge-outcome";
 import type { PassedClashStore } from "./passed-clashes";
 import type { RevisionStore } from "./revision-store";
@@ -158,6 +158,8 @@ export interface SyncedBefore {
   expects(path: string): boolean;
   /** Whether a note lies in the vault where no folder is shared. `inode` is the number that the storage had for it. */
   isOutside(noteId: string, inode?: number): Promise<boolean>;
+  /** A note with this id and content in the vault that was never sent from there, as somebody has just moved it. */
+  findUnsent(noteId: string, contentHash: string | null): Promise<FileSight | null>;
   /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */
   isLooking(): boolean;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */

@@ -59,6 +59,9 @@ export interface ValueClashes {
  */
 export type FileMark = "secret" | "shared";
 
+/** A file as it was seen. */
+export type FileSight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "changedAt" | "inode" | "noteId">;
+
 /** What a device knows of one file. The file is its number, not its path: it may move here, there, or both. */
 export interface ManifestEntry extends AcceptedVersion {
   /** Given by the device that sent it first, and kept through every move. */

@@ -75,6 +75,28 @@ it("follows a note that is moved after its old place was looked at, and before i
   await stop();
 });
 
+it("finds a new note where somebody has moved it, also if the application ended as soon as it had written it", async () => {
+  const [server, state, note] = [new BenchServer(), new MemorySyncStateStore(), "---\nid: n\n---\none\n"];
+  const [here, there] = [new MemoryVaultFs({ "a.md": note }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  let known = state;
+  const write = there.writeNew.bind(there);
+  vi.spyOn(there, "writeNew").mockImplementation(async (path, bytes) => {
+    const written = await write(path, bytes);
+    known = state.copy();
+    return written;
+  });
+  const before = await server.connect("b", there, state);
+  await expect.poll(() => there.texts()).toEqual({ "a.md": note });
+  await before.stop();
+  await there.rename("a.md", "b.md");
+  const theirs = await server.connect("b", there, known);
+  await expect.poll(() => here.texts()).toEqual({ "b.md": note });
+  expect(there.texts()).toEqual({ "b.md": note });
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("sends what was written here while a file that has come can't be written", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "a.md": "a" });

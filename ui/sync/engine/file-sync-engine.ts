@@ -10,7 +10,7 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
-import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
+import type { FileMark, FileSight, ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -88,7 +88,7 @@ import { hasReturned } from "./returned-files";
 import { scan } from "./scan";
 import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
-import { settleApplying } from "./settle-applying";
+import { findUnsent, settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
 import { moveHere, writtenBeside } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
@@ -489,6 +489,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (await hasNoteAt(vault.fs, path, noteId)) return true;
     }
     return false;
+  }
+
+  findUnsent(noteId: string, contentHash: string | null): Promise<FileSight | null> {
+    return findUnsent(this.engine, noteId, contentHash);
   }
 
   isLooking(): boolean {

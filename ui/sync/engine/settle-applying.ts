@@ -6,24 +6,24 @@ import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, TAKEN_IN } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
-import { lookAtFile } from "./observe";
+import { lookAtFile, unknownNotes } from "./observe";
 import type { Sight } from "./sight";
 
 /**
  * After a crash or a failure, files may hold a revision of which their entries don't know yet. Before somebody changes
  * them is the moment to tell.
  */
-export async function settleApplying(
-  engine: EngineInternals,
-  entries: Iterable<ManifestEntry> = engine.manifest.entries(),
-): Promise<void> {
+export async function settleApplying(engine: EngineInternals, entries?: Iterable<ManifestEntry>): Promise<void> {
   const { manifest, privatePlaces, forNobody } = engine;
   const files = new Map<string, ManifestEntry | null>();
-  for (const entry of entries) {
+  for (const entry of entries ?? engine.manifest.entries()) {
     const { file, path, applying, contentHash, noteId } = entry;
     if (!applying) continue;
-    const sight = path === null ? null : await lookAtFile(engine.vault.fs, path);
+    const there = path === null ? null : await lookAtFile(engine.vault.fs, path);
     const wasNowhere = contentHash === null;
+    // While the application wasn't running, somebody may have moved it.
+    const mayBeMoved = !entries && !there && wasNowhere;
+    const sight = there ?? (mayBeMoved ? await findUnsent(engine, noteId, applying.contentHash) : null);
     const mayBeChanged = wasNowhere && noteId !== null && sight?.noteId === noteId;
     const isWritten =
       sight?.contentHash === applying.contentHash || (mayBeChanged && !(await isFromElsewhere(engine, entry, sight)));
@@ -48,6 +48,27 @@ export async function settleApplying(
     files.set(file, { ...settled, isOwn: isOwn || undefined });
   }
   if (files.size > 0) await manifest.write({ files });
+}
+
+/**
+ * A note with this id and content that was never sent from where it lies, in a shared folder or outside: whoever moved it there
+ * has done so after it was written.
+ */
+export async function findUnsent(
+  engine: EngineInternals,
+  noteId: string | null,
+  contentHash: string | null,
+): Promise<Sight | null> {
+  const { manifest, options, outbox, vault } = engine;
+  if (noteId === null) return null;
+  const known = [...manifest.withNoteId(noteId)];
+  if (known.some(({ file, serverRevId }) => serverRevId !== null || outbox.mayHaveArrived(file))) return null;
+  const paths = known.flatMap(({ path }) => path ?? []);
+  for (const path of [...paths, ...(await unknownNotes(engine))]) {
+    const sight = await lookAtFile(vault.fs, path);
+    if (sight?.noteId === noteId && sight.contentHash === contentHash) return sight;
+  }
+  return (await options.before?.findUnsent(noteId, contentHash)) ?? null;
 }
 
 /** Whether somebody has moved or copied a note here to where a new one with its id was to be written. */

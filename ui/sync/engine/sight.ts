@@ -1,8 +1,7 @@
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { FileSight } from "../../records/sync/manifest";
 
 /** A file as it was just seen. */
-export interface Sight
-  extends Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "changedAt" | "inode" | "noteId"> {
+export interface Sight extends FileSight {
   /** When it was read, if that was a while ago. */
   readonly readAt?: number;
 }

@@ -127,6 +127,7 @@ class Device {
           isPrivateAway: async () => false,
           expects: () => false,
           isOutside: async () => false,
+          findUnsent: async () => null,
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
