@@ -6299,6 +6299,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "what was written in a note joins it in the folder to which another device has moved it, also if that has lost what it was",
+    folderSync,
+    { devices: 2, forgetful: [0, 1] },
+    [
+      [0, "create", 271396843],
+      [0, "move", 1407866435],
+      [0, "rest", 1303666929],
+      [1, "kill", 773661696],
+      [0, "edit", 301631227],
+      [0, "fault", 299214888],
+      [0, "edit", 1799056534],
+      [1, "move", 997985919],
+      [0, "kill", 323261891],
+    ],
+  ],
+  [
     "a note lies in one place that another device has moved into a shared folder, also where a new file has its name there",
     folderSync,
     { devices: 3 },

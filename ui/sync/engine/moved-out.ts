@@ -82,9 +82,12 @@ async function joinMovedOut(
   }
   // Members, who may have written in between, could give a file the id of any note.
   const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isUnsent || meta.withdrawn === true);
-  const base = await acceptedContent(engine, file, serverRevId);
+  const kept = await acceptedContent(engine, file, serverRevId);
+  const base = kept ?? (isGoneHere ? await agreedInShare(engine, entry) : null);
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
-  if ((!base && !isUnsent) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
+  // Without it, the words of both sides stay where somebody has moved the note.
+  const isBaseNeeded = !isUnsent && !isGoneHere;
+  if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoined = await joinMoved({ ...note, ...(isByNumber && { isByNumber }) });
@@ -109,6 +112,15 @@ async function joinMovedOut(
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
   const mayCome = isGoneHere || isDirty(entry);
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/** What was agreed on for a note that this device no longer keeps. The folder into which it went may still have it. */
+async function agreedInShare(
+  { remote }: EngineInternals,
+  { file, baseHash }: ManifestEntry,
+): Promise<Uint8Array | null> {
+  const there = await remote.sharedContent(null, file);
+  return there && (await hashOf(there)) === baseHash ? there : null;
 }
 
 /**
