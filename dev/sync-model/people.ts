@@ -486,6 +486,7 @@ export class People {
       device.disk.put(path, after);
       this.words.changeFile(after);
       this.removeWord(device, path, word);
+      this.mistakeEmpty(path, after);
     },
     /** A program that leaves a file as long as it was, and gives it the time that it had. */
     retouch: async (device: ModelDevice) => {
@@ -969,7 +970,7 @@ export class People {
   /** Once somebody has put a file there. */
   private takePlace(device: ModelDevice, path: string): void {
     const text = device.disk.texts()[path]!;
-    for (const other of this.devices()) this.mistakeEmpty(text, other.disk.texts()[path] ?? text);
+    this.mistakeEmpty(path, text);
     if (idIn(text)) return;
     for (const gone of [...this.moves.values(), ...this.deletions]) {
       if (gone.device === device && gone.from === path) this.scatteredIds.add(gone.id);
@@ -980,10 +981,13 @@ export class People {
    * Nothing but its name tells what a note without words is. If another device has a file there that has no id, both become
    * one, and the note may still lie elsewhere for somebody who has gone on with it.
    */
-  private mistakeEmpty(one: string, other: string): void {
-    const ids = [one, other].flatMap((text) => idIn(text) ?? []);
-    const isEmpty = [one, other].some((text) => wordsIn(text).length === 0);
-    if (ids.length === 1 && isEmpty) this.scatteredIds.add(ids[0]!);
+  private mistakeEmpty(path: string, text: string): void {
+    for (const { disk } of this.devices()) {
+      const texts = [text, disk.texts()[path] ?? text];
+      const ids = texts.flatMap((one) => idIn(one) ?? []);
+      const isEmpty = texts.some((one) => wordsIn(one).length === 0);
+      if (ids.length === 1 && isEmpty) this.scatteredIds.add(ids[0]!);
+    }
   }
 
   private withWord(path: string, text: string, word: string): string {
