@@ -10,6 +10,8 @@ export interface ServerHead {
   readonly revId: string;
   /** The number of the file there, null once it was deleted or went elsewhere. */
   readonly file: string | null;
+  /** The owner of a shared folder has taken the file back. */
+  readonly isWithdrawn?: true;
 }
 
 /** What a device and the server agree on, for one file. */

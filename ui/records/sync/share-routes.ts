@@ -66,6 +66,8 @@ export interface ShareHoldings {
    * whether the version that holds this is still to be taken in here.
    */
   isOutdated(file: string, contentHash?: string): boolean;
+  /** Whether the last thing that the members have heard of a file is that its owner has taken it back. */
+  isTakenBack(file: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
@@ -92,6 +94,7 @@ export interface ShareRouteTable {
   sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean;
+  isTakenBack(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has yet to find out if it takes a file that holds this by now. */

@@ -113,8 +113,8 @@ async function applyDeletion(
   return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();
 }
 
-function deletedHead({ revId, meta: { file } }: IncomingRevision): ReadonlyMap<string, ServerHead> {
-  return new Map([[file, { path: file, revId, file: null }]]);
+function deletedHead({ revId, meta: { file, withdrawn } }: IncomingRevision): ReadonlyMap<string, ServerHead> {
+  return new Map([[file, { path: file, revId, file: null, ...(withdrawn && { isWithdrawn: true }) }]]);
 }
 
 async function applyText(
@@ -193,10 +193,11 @@ async function renumber(manifest: ManifestStore, entry: ManifestEntry, path: str
 async function keepWithdrawn(
   context: RemoteApplyContext,
   { conflict, settles, mustSend: _, applying: __, keptApart: ___, ...entry }: ManifestEntry,
-  { revId, parentRevId }: IncomingRevision,
+  revision: IncomingRevision,
 ): Promise<ApplyResult> {
   const { manifest, mayWithdraw } = context;
   const { file, serverRevId } = entry;
+  const { revId, parentRevId } = revision;
   await leaveReports(context, { conflict, settles });
   // Other devices of the owner are to find out why, and when it may go again.
   const isOwners = mayWithdraw?.() === true;
@@ -210,7 +211,7 @@ async function keepWithdrawn(
   };
   await manifest.write({
     files: new Map([[file, { ...entry, serverRevId: revId, conflict: null, ...withdrawn }]]),
-    heads: new Map([[file, { path: file, revId, file: null }]]),
+    heads: deletedHead(revision),
   });
   return { kind: "applied" };
 }

@@ -74,7 +74,8 @@ function putAccepted(
   const { file } = entry;
   if (put.deleted) {
     const address = addressing === "by-file" ? file : put.path;
-    const heads = new Map([[address, { path: address, revId, file: null }]]);
+    const isWithdrawn = put.withdrawn && { isWithdrawn: true as const };
+    const heads = new Map([[address, { path: address, revId, file: null, ...isWithdrawn }]]);
     // The older one of two places, or the file is back already.
     if (addressing === "by-path" && entry.serverPath !== put.path) return { heads };
     // Once others may see it again, it goes to them even if it is what they had.

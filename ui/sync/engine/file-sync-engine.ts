@@ -27,7 +27,7 @@ import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty, isInPlace } from "../safety/manifest-entry";
+import { isDirty, isInPlace, isNewer } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { QuietPaths } from "../safety/quiet-paths";
@@ -684,6 +684,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = ({ file: other, meta }: WaitingRevision) => other === file && meta?.contentHash === contentHash;
     const isComing = contentHash !== undefined && incoming.revisions().some(isMeant);
     return isComing || manifest.get(file)?.isOutdated === true;
+  }
+
+  /** Whether the last thing that the others have heard of a file is that its owner has taken it back. It may be gone here. */
+  wasTakenBack(file: string): boolean {
+    const { manifest } = this.engine;
+    const head = manifest.head(file);
+    return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */

@@ -114,6 +114,8 @@ export interface SyncRemote extends OutboxWire {
    * whether the version that holds this is still to be taken in here.
    */
   isOutdatedInShare(file: string, contentHash?: string): boolean;
+  /** Whether its owner has taken a file back from such a folder, and hasn't published it since. */
+  isTakenBackInShare(file: string): boolean;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */

@@ -134,6 +134,7 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   // What the vault has here, such as a copy of a private note, the share doesn't take here either. But it may have brought a
   // note already that has just moved into the folder.
   if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision, known);
+  if (await isDeletedPrivate(engine, revision)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
     ? checkNoteAdmission(bytes).ok
@@ -269,14 +270,17 @@ export async function isPrivateAway(engine: EngineInternals, revision: IncomingR
 
 /**
  * Whether the owner has made a note private in a shared folder here, and deleted it before their other devices could know. What
- * these have of it doesn't say so. The folder's share does, until it sees that the note is gone.
+ * these have of it doesn't say so, but the folder's share knows.
  */
 async function isDeletedPrivate(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const { manifest, remote, isShared } = engine;
+  const { manifest, remote, vault, isShared } = engine;
   const { path, bytes, meta } = revision;
   if (bytes === null || !isMarkdownPath(path) || !checkNoteAdmission(bytes).ok || manifest.get(meta.file)) return false;
-  const isWithheld = remote.isInSharedFolder(path) && !isShared(path);
-  return isWithheld && remote.placeInShare(path, null, meta.file) === path;
+  if (!remote.isInSharedFolder(path)) return false;
+  const place = remote.placeInShare(path, null, meta.file);
+  if (!isShared(path)) return place === path;
+  // The share has forgotten where it was, and would never bring what comes.
+  return place === null && remote.isTakenBackInShare(meta.file) && (await vault.fs.stat(path)) === null;
 }
 
 /**

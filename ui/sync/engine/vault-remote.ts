@@ -50,6 +50,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "isOpening"
         | "isOutdated"
         | "isSecret"
+        | "isTakenBack"
         | "isUndecided"
         | "joinMoved"
         | "makeWay"
@@ -132,6 +133,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isOutdatedInShare(file: string, contentHash?: string): boolean {
     return this.options.routes?.isOutdated?.(file, contentHash) ?? false;
+  }
+
+  isTakenBackInShare(file: string): boolean {
+    return this.options.routes?.isTakenBack?.(file) ?? false;
   }
 
   get hasShares(): boolean {

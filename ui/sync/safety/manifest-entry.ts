@@ -162,7 +162,12 @@ export const isManifestEntry = holding<ManifestEntry>({
   made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),
 });
 
-export const isServerHead = holding<ServerHead>({ path: isPath, revId: isPath, file: orNull(isPath) });
+export const isServerHead = holding<ServerHead>({
+  path: isPath,
+  revId: isPath,
+  file: orNull(isPath),
+  isWithdrawn: optional(isTrue),
+});
 
 const OUTBOX_MEMBERS = {
   file: isPath,

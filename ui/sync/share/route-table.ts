@@ -34,6 +34,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   refuses: async () => false,
   sharedContent: async () => null,
   isOutdated: () => false,
+  isTakenBack: () => false,
   holdBack() {},
   isChanging: () => false,
 };
@@ -104,6 +105,10 @@ class RouteTable implements ShareRouteTable {
 
   isOutdated(file: string, contentHash?: string): boolean {
     return [...this.holdings.values()].some((share) => share.isOutdated(file, contentHash));
+  }
+
+  isTakenBack(file: string): boolean {
+    return [...this.holdings.values()].some((share) => share.isTakenBack(file));
   }
 
   async refuses(path: string, bytes: Uint8Array): Promise<boolean> {

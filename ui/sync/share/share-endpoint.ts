@@ -373,6 +373,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.some(({ engine }) => engine.isOutdated(file, contentHash));
   }
 
+  isTakenBack(file: string): boolean {
+    return this.roots.some(({ engine }) => engine.wasTakenBack(file));
+  }
+
   async backToShared(path: string): Promise<void> {
     for (const { vault: folder, engine } of this.roots) {
       const inside = folder.inside(path);

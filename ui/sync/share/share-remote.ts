@@ -192,6 +192,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  isTakenBackInShare(): boolean {
+    return false;
+  }
+
   readonly hasShares = false;
   readonly isShareOpening = false;
 
