@@ -82,6 +82,25 @@ it("follows changes of texts, titles, files and definitions", async () => {
   ]);
 });
 
+it("counts a note that changes while what was found is saved", async () => {
+  const vault = await open(FILES);
+  const { data, fs } = vault;
+  const plan: ReferenceTarget = { kind: "note", id: "plan" };
+  await referring(vault, plan);
+  const drawAgain = async (text: string) => {
+    await fs.write("Board.canvas.json", bytes(text));
+    data._referenceSources().invalidate("Board.canvas.json");
+  };
+  await drawAgain("{}");
+  const changes = [() => drawAgain('{"nodes":[]}'), () => data.update("board", {}, "[[Plan]]")];
+  fs.beforeStep = async ({ operation, path }) => {
+    const isSaved = operation === "rename" && /file-references-v1\/\.\d+\.json/.test(path);
+    if (isSaved) await changes.shift()?.();
+  };
+  expect(await referring(vault, plan)).toContain("Board.md wikilink");
+  expect(changes).toEqual([]);
+});
+
 it("counts what open notes and canvases hold before it is saved", async () => {
   const vault = await open(FILES);
   const { data } = vault;

@@ -51,6 +51,8 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
 
 /** Few enough to be taken in at once. */
 const FOLLOWED_AT_ONCE = 200;
+/** Another program may go on writing for as long as it likes. The answer's status tells what is missing. */
+const MAX_ROUNDS = 10;
 
 class VaultReferences {
   readonly views: OpenReferenceViews;
@@ -121,11 +123,19 @@ class VaultReferences {
     } else await service.ensurePrepared();
     assertWorkspace();
     this.lookAtOpenViews(service);
-    this.followNow();
-    await service.flush();
+    await this.takeInChanges(service);
     assertWorkspace();
     const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
     return service.query(this.withPaths(targets), excluded, query.offset, query.limit);
+  }
+
+  /** Also those that come while what was found so far is saved. */
+  private async takeInChanges(service: ReferenceIndex): Promise<void> {
+    for (let round = 0; round < MAX_ROUNDS; round += 1) {
+      this.followNow();
+      await service.flush();
+      if (this.unfollowed.length === 0 && service.status().pendingSources === 0) return;
+    }
   }
 
   /** Markdown links name a note by its file. */
