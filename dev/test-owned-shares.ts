@@ -97,6 +97,7 @@ export async function openOn(
           isBornSecret: () => false,
           placesWith: () => [],
           writtenBeside: () => [],
+          asksAbout: () => false,
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

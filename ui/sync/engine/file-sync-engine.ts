@@ -92,7 +92,7 @@ import { findUnsent, settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
 import { moveHere, writtenBeside } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
-import { settleForgotten } from "./unfinished-reports";
+import { asksAbout, settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
 import { passOn } from "./value-clashes";
 import { isDeletedBetween, isPrivateElsewhere } from "./vault-or-share";
@@ -588,6 +588,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   isBornSecret(...file: Parameters<SyncedBefore["isBornSecret"]>): boolean {
     return isBornSecret(this.engine, ...file);
+  }
+
+  asksAbout(conflictId: string): boolean {
+    return asksAbout(this.engine, conflictId);
   }
 
   placesWith(contentHash: string): readonly string[] {

@@ -6,18 +6,29 @@ import type { Work } from "./work";
 
 /** Removes sections that no conflict needs any more. A revision that is still to come may need them after all. */
 export function nextUnfinishedReport(engine: EngineInternals): Work | null {
-  const { unfinishedReports, incoming, resting, manifest } = engine;
+  const { unfinishedReports, incoming, resting, options, remote } = engine;
   const unfinished = unfinishedReports.first();
   if (!unfinished || incoming.size > 0 || resting.has(unfinished.conflictId)) return null;
   const { conflictId, report } = unfinished;
   return () =>
     engine.guard(conflictId, async () => {
-      const isRecorded = manifest
-        .summary()
-        .conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
-      if (!isRecorded) await removeSections(engine, report, [conflictId]);
+      // A file that has gone from a shared folder to the vault may have the same two versions there.
+      const isNeeded =
+        isRecorded(engine, conflictId) ||
+        options.before?.asksAbout(conflictId) === true ||
+        remote.asksAboutInShare(conflictId);
+      if (!isNeeded) await removeSections(engine, report, [conflictId]);
       await unfinishedReports.end(conflictId);
     });
+}
+
+/** Whether somebody is asked about two versions, or will be in a moment: their section in the report is written first. */
+export function asksAbout(engine: EngineInternals, conflictId: string): boolean {
+  return isRecorded(engine, conflictId) || engine.unfinishedReports.reportOf(conflictId) !== undefined;
+}
+
+function isRecorded({ manifest }: EngineInternals, conflictId: string): boolean {
+  return manifest.summary().conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
 }
 
 /**

@@ -42,6 +42,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
     Partial<
       Pick<
         ShareRouteTable,
+        | "asksAbout"
         | "closedFolders"
         | "hasLike"
         | "hasRoutes"
@@ -166,6 +167,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   writtenInShares(file: NewFile): readonly string[] {
     return this.options.routes?.writtenBeside?.(file) ?? [];
+  }
+
+  asksAboutInShare(conflictId: string): boolean {
+    return this.options.routes?.asksAbout?.(conflictId) ?? false;
   }
 
   get closedShares(): readonly string[] {

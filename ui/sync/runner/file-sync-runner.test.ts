@@ -140,6 +140,7 @@ function openFolder() {
             isBornSecret: () => false,
             placesWith: () => [],
             writtenBeside: () => [],
+            asksAbout: () => false,
             markAt: () => undefined,
             keepSecret: async () => {},
             takeMark: () => {},

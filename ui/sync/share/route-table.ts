@@ -30,6 +30,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   isUndecided: () => false,
   isSecret: () => false,
   writtenBeside: () => [],
+  asksAbout: () => false,
   makeWay() {},
   refuses: async () => false,
   sharedContent: async () => null,
@@ -128,6 +129,10 @@ class RouteTable implements ShareRouteTable {
 
   writtenBeside(file: NewFile): readonly string[] {
     return [...this.holdings.values()].flatMap((share) => share.writtenBeside(file));
+  }
+
+  asksAbout(conflictId: string): boolean {
+    return [...this.holdings.values()].some((share) => share.asksAbout(conflictId));
   }
 
   makeWay(path: string, file: SecretFile | null): void {

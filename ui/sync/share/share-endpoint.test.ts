@@ -135,6 +135,7 @@ class Device {
           isBornSecret: () => false,
           placesWith: () => [],
           writtenBeside: () => [],
+          asksAbout: () => false,
           takeMark: () => {},
           reveal: async () => {},
           letGo() {},

@@ -343,6 +343,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.flatMap(({ vault, engine }) => engine.writtenBeside(file).map((path) => vault.outside(path)));
   }
 
+  asksAbout(conflictId: string): boolean {
+    return this.roots.some(({ engine }) => engine.asksAbout(conflictId));
+  }
+
   makeWay(path: string, file: SecretFile | null): void {
     const at = this.find(path);
     at?.engine.makeWay(at.path, file);

@@ -224,6 +224,10 @@ export class ShareRemote implements SyncRemote {
     return [];
   }
 
+  asksAboutInShare(): boolean {
+    return false;
+  }
+
   readonly closedShares: readonly string[] = [];
 
   makeWayInShare(): void {}
