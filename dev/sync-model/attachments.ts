@@ -117,9 +117,15 @@ export class Attachments {
     for (const { path } of this.placed.filter(isIt)) this.touch(owner, path);
   }
 
-  /** Somebody deletes a file. */
+  /** Somebody deletes a file. If nobody has had time to look at it, nobody can tell later what a copy was made of. */
   delete(device: ModelDevice, path: string, text: string, devices: readonly ModelDevice[]): void {
-    this.touch(device.owner, path, text);
+    const { owner, disk } = device;
+    const words = wordsIn(text);
+    const isCopied = Object.entries(disk.texts()).some(
+      ([at, other]) => at !== path && wordsIn(other).some((word) => words.includes(word)),
+    );
+    if (isCopied && this.isUnseen(owner, path)) this.release(words, owner);
+    this.touch(owner, path, text);
     if (isPrivate(text)) this.leave(device, text, devices);
   }
 
@@ -127,10 +133,13 @@ export class Attachments {
   move(device: ModelDevice, path: string, to: string, devices: readonly ModelDevice[]): void {
     const { owner, disk } = device;
     const text = disk.texts()[path]!;
-    const isNew = this.unseen.some((file) => file.owner === owner && file.path === path);
-    if (isNew || this.isStray(to, text)) this.release(wordsIn(text), owner);
+    if (this.isUnseen(owner, path) || this.isStray(to, text)) this.release(wordsIn(text), owner);
     for (const place of [path, to]) this.touch(owner, place);
     this.take(device, to, text, devices);
+  }
+
+  private isUnseen(owner: string, path: string): boolean {
+    return this.unseen.some((file) => file.owner === owner && file.path === path);
   }
 
   /** Another program copies a file. Its content alone tells of the copy whose it is. */

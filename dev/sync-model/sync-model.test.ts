@@ -8496,6 +8496,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "swap", 1367569987],
     ],
   ],
+  [
+    "two versions of a picture stay in their report once its folder's share has left it to the vault, with the same question",
+    ownerSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1761871261],
+      [0, "create", 836168317],
+      [0, "mention", 1719078541],
+      [1, "rest", 1557851257],
+      [1, "edit", 524733955],
+      [0, "hide", 1422418632],
+      [1, "pause", 684597695],
+      [0, "attach", 1260146396],
+      [1, "delete", 1100299165],
+      [0, "attach", 374613856],
+      [1, "trouble", 1873187527],
+      [0, "edit", 1419129150],
+      [0, "jot", 1268309730],
+      [0, "remove", 91775013],
+      [1, "work", 103695345],
+    ],
+  ],
+  [
+    "nobody can tell that a file is the copy of a private note's picture that was gone before anybody looked",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "createLong", 1103077985],
+      [0, "hide", 680286368],
+      [0, "attach", 2029914905],
+      [0, "copy", 1768656497],
+      [0, "delete", 1347150640],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
