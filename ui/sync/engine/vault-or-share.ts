@@ -48,7 +48,8 @@ export async function hideAsOwnerDid(
   // One whose conflict is about a file of the server isn't left: the server has it, too.
   const isLeft = (entry: ManifestEntry) =>
     entry.serverRevId === null && entry.path !== null && !entry.conflict && !isCarriedByShare(engine, entry);
-  const left = known ? undefined : [...manifest.withNoteId(noteId)].find(isLeft);
+  const isNew = !known && !(await isStillInShare(engine, revision));
+  const left = isNew ? [...manifest.withNoteId(noteId)].find(isLeft) : undefined;
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
     const files = new Map([[left.file, null] as const, [meta.file, { ...left, file: meta.file }] as const]);
@@ -70,6 +71,19 @@ export async function hideAsOwnerDid(
   if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
   engine.lookNow([place]);
   return "wait";
+}
+
+/**
+ * Whether the very note that comes to the vault still lies in a shared folder here. One with its id outside is a copy of it, and
+ * may lack what was written in the folder since.
+ */
+async function isStillInShare(
+  { isShared, remote, vault }: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+): Promise<boolean> {
+  const noteId = bytes && noteIdIn(path, bytes);
+  const place = noteId === null ? null : remote.placeInShare(path, null, meta.file);
+  return place != null && place !== path && isShared(place) && hasNoteAt(vault.fs, place, noteId);
 }
 
 async function wasInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
@@ -368,6 +382,7 @@ async function agreedInShare(
   const { file, contentHash: theirs } = meta;
   if (!remote.hasShares) return null;
   if (remote.isInSharedFolder(path)) return agreedBeforePrivate(engine, revision);
+  if (await isStillInShare(engine, revision)) return null;
   const present = manifest.at(path);
   // Two devices may have moved it to the same place.
   const same = manifest.get(file) ?? (present?.noteId === noteId && present.serverRevId === null ? present : undefined);
