@@ -8586,6 +8586,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "type", 1849424128],
     ],
   ],
+  [
+    "two versions of a line stand once each in a note that one computer moves out of a shared folder as others change it and make it private",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1233461147],
+      [0, "rest", 2014278720],
+      [0, "retouch", 313200295],
+      [1, "move", 44236361],
+      [2, "start", 1861855647],
+      [2, "retouch", 1793317696],
+      [0, "jot", 1208238419],
+      [0, "hide", 35817013],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

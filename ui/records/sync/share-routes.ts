@@ -114,6 +114,8 @@ export interface ShareRouteTable {
    * one that isn't open yet.
    */
   isChanging(path: string | null): boolean;
+  /** Whether the governing share has taken in all that its server has. */
+  hasCaughtUp(path: string): boolean;
   /** Whether a share isn't open yet, and nobody can tell what it has. */
   isOpening(): boolean;
   /** The folders of such shares. */

@@ -229,8 +229,11 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const history = await historyOf(engine, entry);
   const isNextTo = (contentHash: string | null) => history.after !== undefined && isAfter(history, contentHash);
   const known = isSame || isNextTo(sharedHash) || history.versions.includes(sharedHash) ? shared : null;
+  // Nobody has written in it since it left the folder, which has gone on with it.
+  const isAsItLeft = !known && isNextTo(baseHash) && remote.hasShareCaughtUp(from);
+  const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : known;
   // Or they had all that lies here, before this device took in that the share has it.
-  const base = isNextTo(await hashOf(left)) ? left : known;
+  const base = isNextTo(await hashOf(left)) ? left : begun;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);
   return there === null || !sameBytes(there, left);

@@ -143,7 +143,9 @@ export interface SyncRemote extends OutboxWire {
   holdBack(path: string): void;
   /** Whether a shared folder that lets go of its files may still change the one at a path, or null for any. */
   isChangingInShare(path: string | null): boolean;
-  /** Whether a path lies in such a folder. */
+  /** Whether the shared folder in which a path lies has taken in here all that its server has. */
+  hasShareCaughtUp(path: string): boolean;
+  /** Whether a path lies in a shared folder that lets go of its files. */
   isGivenBack(path: string): boolean;
   /** Whether one of them isn't open yet, and nobody can tell what it has. */
   readonly isShareOpening: boolean;

@@ -44,6 +44,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         ShareRouteTable,
         | "asksAbout"
         | "closedFolders"
+        | "hasCaughtUp"
         | "hasLike"
         | "hasRoutes"
         | "holdBack"
@@ -187,6 +188,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isChangingInShare(path: string | null): boolean {
     return this.options.routes?.isChanging?.(path) ?? false;
+  }
+
+  hasShareCaughtUp(path: string): boolean {
+    return this.options.routes?.hasCaughtUp?.(path) ?? false;
   }
 
   isGivenBack(path: string): boolean {

@@ -351,6 +351,9 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   expect((merge("a.md", belowItem(1), belowItem(2), belowItem(3)) as string).match(/```|End/g)).toHaveLength(3);
   const atEnd = (value: number) => `\`\`\`\n${value}\n\`\`\``;
   expect(parseClashBlocks((merge("a.md", atEnd(1), atEnd(2), atEnd(3)) as string).split("\n"))).toHaveLength(1);
+  // Whoever takes in one of them once more, after both were joined, has nothing to add.
+  expect(merge("a.md", code(10), code(12), merged)).toBe(merged);
+  expect(merge("a.md", code(10), merged, code(15))).toBe(merged);
   // Nobody has chosen yet, and both go on in the lines that clash: there is never a clash in a clash.
   const again = merge("a.md", merged, merged.replace("Costs 12", "Costs 13"), merged.replace("Costs 12", "Costs 14"));
   const withoutMarkers = (again as string).replace(/<!-- quimbel:clash-.*\n/g, "");

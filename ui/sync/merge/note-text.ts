@@ -2,7 +2,7 @@ import { compareText } from "../../../shared/json/values";
 import { readColumnMarker } from "../../note/structure/column-format";
 import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
 import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
-import { reconcileText, type TextPart } from "../../note/text/reconcile-text";
+import { hasLinesOf, reconcileText, type TextPart } from "../../note/text/reconcile-text";
 import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "../../note/text/table-padding";
 import {
   type AnyCalendarFrontmatter,
@@ -15,6 +15,7 @@ import {
   withTypedLinesBelow,
 } from "../../records/calendar/managed-body";
 import { mergeCalendarEventNote } from "../../records/calendar/merge-event-notes";
+import { firstClashLine } from "../../records/editor/clash-blocks";
 import { type ClashAuthors, hasTornClash, withoutClashes, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
@@ -113,12 +114,26 @@ function mergeSides(
 }
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
+  const [before, mine, other] = bodies;
+  if (before !== null && showsChange(other, before, mine)) return other;
+  if (before !== null && showsChange(mine, before, other)) return mine;
   const merged = joinBodies(bodies, authors, lineEnd);
   const isTorn = hasTornClash(merged) && !bodies.some((body) => body !== null && hasTornClash(body));
   if (!isTorn) return merged;
   // Two clashes that nobody has settled have met.
   const [base, ours, theirs] = bodies;
   return joinBodies([base && withoutClashes(base), withoutClashes(ours), withoutClashes(theirs)], authors, lineEnd);
+}
+
+/**
+ * Whether a text has a clash, and with it all that somebody has changed: they were joined already, by another way. Joined once
+ * more, their words would stand in both versions.
+ */
+function showsChange(text: string, base: string, changed: string): boolean {
+  if (firstClashLine(text) === undefined || firstClashLine(base) !== undefined || !hasLinesOf(text, changed))
+    return false;
+  const [lines, kept] = [text, changed].map((one) => new Set(one.split("\n")));
+  return base.split("\n").every((line) => kept!.has(line) || !lines!.has(line));
 }
 
 function joinBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {

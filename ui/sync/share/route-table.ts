@@ -169,6 +169,10 @@ class RouteTable implements ShareRouteTable {
     return this.holdings.get(route.shareSpaceId)?.isChanging(path) ?? true;
   }
 
+  hasCaughtUp(path: string): boolean {
+    return this.holdingsFor(path)?.isChanging(null) === false;
+  }
+
   isOpening(): boolean {
     const isOpening = !this.current.every(({ shareSpaceId }) => this.holdings.has(shareSpaceId));
     this.isAwaited ||= isOpening;

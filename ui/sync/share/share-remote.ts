@@ -242,6 +242,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  hasShareCaughtUp(): boolean {
+    return false;
+  }
+
   followsNotes(path: string): boolean {
     return sidecarKindOf(path) !== null;
   }
