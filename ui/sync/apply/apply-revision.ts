@@ -7,7 +7,7 @@ import { mergeBeside } from "../merge/merge-beside";
 import { newsOf } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
 import { isNewer, neverSent } from "../safety/manifest-entry";
-import { applyByFile, CARRIED_REVISION, freeNumber, settleNamesake } from "./apply-by-file";
+import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { comesAfter } from "./comes-after";
 import { isFromBefore } from "./decide";
@@ -103,7 +103,8 @@ async function applyText(
   if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
   const known = manifest.get(meta.file);
   if (known && (await isSuccessor(context, known, revision))) {
-    const file = freeNumber(manifest, known.path!);
+    // Not one that a shared folder may have given to a file of this name.
+    const file = context.createNumber(known.path!, known.noteId);
     await manifest.write({
       files: new Map([[known.file, null] as const, [file, neverSent({ ...known, file })] as const]),
     });

@@ -144,8 +144,6 @@ export interface EngineInternals extends RemoteApplyContext {
   isSyncedHere(path: string): boolean;
   /** Whether a shared folder carries what lies at a path. */
   isShared(path: string): boolean;
-  /** For a new file at this path, maybe a note with this id. */
-  createNumber(path: string, noteId: string | null): string;
   /** Looks into these files before anything else happens: they aren't as this device thought. */
   lookNow(paths: readonly string[]): void;
   /** Looks at them after this time. */
