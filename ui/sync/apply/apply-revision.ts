@@ -1,20 +1,16 @@
-import { fileChangedError } from "../../../shared/fs/errors";
-import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { leaveReports } from "../conflicts/report-file";
-import { mergeBeside } from "../merge/merge-beside";
 import { newsOf } from "../safety/file-state";
-import { keptBytes } from "../safety/kept-bytes";
 import { isNewer, neverSent } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { comesAfter } from "./comes-after";
 import { isFromBefore } from "./decide";
 import { freePathBeside } from "./free-path";
-import { isOutdated, LocalFiles } from "./local-files";
 import { isOtherFile, isSuccessor, wasSharedAt } from "./note-identity";
 import { publishHere } from "./private-note";
+import { joinWithTwin } from "./twin";
 
 /**
  * The one road of files that come from elsewhere. What a revision says of a file's place and of its content is compared
@@ -100,7 +96,9 @@ async function applyText(
   const displaced = before?.file === meta.file ? undefined : before;
   if (displaced && !(await comesAfter(context, revision, manifest.head(path)!.revId)))
     return applyBeside(context, revision, displaced);
-  if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
+  const joined = await joinWithTwin(context, revision);
+  if (joined === "wait") return { kind: "retry", look: [path] };
+  if (joined) return applyText(context, { ...revision, agreedBefore: joined }, before);
   const known = manifest.get(meta.file);
   if (known && (await isSuccessor(context, known, revision))) {
     // Not one that a shared folder may have given to a file of this name.
@@ -164,58 +162,6 @@ async function isBackWhereItWas(
   const head = context.manifest.head(revision.path);
   if (here === null || serverRevId === null || serverPath === null || serverPath === revision.path) return false;
   return head?.file === null && !(await comesAfter(context, revision, head.revId));
-}
-
-/**
- * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. False if
- * somebody is changing that.
- */
-async function joinWithTwin(context: RemoteApplyContext, revision: IncomingRevision): Promise<boolean> {
-  const { manifest, vault } = context;
-  const { path, meta } = revision;
-  const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
-  if (!known || !twin || known === twin || known.path === null || known.noteId === null) return true;
-  const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
-  if (!isUnsent || twin.noteId !== known.noteId || known.conflict) return true;
-  // What was written at the new place since goes on there, unless the note was only copied there.
-  const isChanged = known.contentHash !== known.baseHash;
-  const isSame = twin.contentHash === known.contentHash && !isChanged;
-  const shared = isSame ? null : ((await context.sharedContent?.(path)) ?? null);
-  if (!isSame && !shared) return true;
-  // What was written at both places follows what this device had, if whoever moved the note had that, too.
-  const agreed =
-    isChanged && revision.parentRevId === known.serverRevId ? await keptBytes(context, known.baseBytesRef) : null;
-  if (isChanged && !agreed) return true;
-  const sharedHash = shared && (await hashOf(shared));
-  // The share may have begun with an older text than the vault has by now.
-  const isOlder =
-    agreed !== null ||
-    (sharedHash !== null && (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash));
-  const from = known.path;
-  try {
-    const here = await vault.inTurn([from, path], async (open) => {
-      const files = new LocalFiles(context);
-      const [there, before] = [await files.read(from, open.get(from)), await files.read(path, open.get(path))];
-      if (there.hash !== known.contentHash || before.hash !== twin.contentHash) throw fileChangedError();
-      const versions = { path, base: agreed ?? shared ?? there.bytes, ours: before.bytes, theirs: there.bytes };
-      const isBaseUnknown = !isSame && !isOlder && { isBaseUnknown: true };
-      const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isBaseUnknown }, context.handwriting);
-      if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return null;
-      const isAsBefore = await files.hashes.areSame(merged.bytes, before.bytes);
-      if (!isAsBefore) await files.write(path, before, merged.bytes);
-      await files.delete(from, there);
-      await vault.changed(files.changes);
-      return files.describe(path, merged.bytes, isAsBefore ? before : null);
-    });
-    if (here) {
-      const joined = { ...known, ...here };
-      await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
-    }
-    return true;
-  } catch (error) {
-    if (isOutdated(error)) return false;
-    throw error;
-  }
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */

@@ -1,0 +1,112 @@
+import { fileChangedError } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
+import type { AgreedBefore, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { leaveReports } from "../conflicts/report-file";
+import { mergeBeside } from "../merge/merge-beside";
+import { keptBytes } from "../safety/kept-bytes";
+import { isAfter } from "../safety/payload";
+import { isOutdated, LocalFiles, type LocalMembers } from "./local-files";
+
+/**
+ * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. "wait" if
+ * somebody is changing that. Gives what the folder had if nobody needs to be asked any more about the old one.
+ */
+export async function joinWithTwin(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+): Promise<"wait" | AgreedBefore | null> {
+  const { manifest } = context;
+  const { path, meta } = revision;
+  const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
+  if (!known || !twin || known.path === null || !isTwin(context, known, twin)) return null;
+  const before = await beforeTwin(context, revision, known, twin);
+  if (!before) return null;
+  try {
+    const here = await moveIntoTwin(context, known, twin, before);
+    if (!here) return null;
+    const { conflict } = known;
+    if (conflict) await leaveReports(context, { conflict });
+    const joined = { ...known, ...here, conflict: null };
+    await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
+    return conflict && before.shared && (await agreedInShare(revision, before.shared));
+  } catch (error) {
+    if (isOutdated(error)) return "wait";
+    throw error;
+  }
+}
+
+/** Whether a file that nobody has sent is one that the vault knows elsewhere. */
+function isTwin(context: RemoteApplyContext, known: ManifestEntry, twin: ManifestEntry): boolean {
+  const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
+  // What seemed to be deleted at the old place was only moved.
+  if (known === twin || !isUnsent || known.conflict?.remote) return false;
+  if (known.noteId !== null) return twin.noteId === known.noteId;
+  // It may have got its id only in the folder, which knows it by its number all the same.
+  return context.isInShareAs?.(twin.path!, known.file) === true;
+}
+
+/** With what a note and its twin began. */
+interface BeforeTwin {
+  /** Null if both are the same. */
+  readonly base: Uint8Array | null;
+  readonly isBaseUnknown?: true;
+  /** What the shared folder had last. */
+  readonly shared: Uint8Array | null;
+}
+
+async function beforeTwin(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  { contentHash, baseHash, baseBytesRef, serverRevId, conflict }: ManifestEntry,
+  twin: ManifestEntry,
+): Promise<BeforeTwin | null> {
+  // What was written at the new place since goes on there, unless the note was only copied there.
+  const isChanged = contentHash !== baseHash;
+  if (twin.contentHash === contentHash && !isChanged) return { base: null, shared: null };
+  const shared = (await context.sharedContent?.(revision.path)) ?? null;
+  if (!shared) return null;
+  if (isChanged) {
+    // What was written at both places follows what this device had, if whoever moved the note had that, too.
+    const isNext = conflict !== null || revision.parentRevId === serverRevId;
+    const ref = conflict ? conflict.evidenceRefs?.ancestorBytesRef : baseBytesRef;
+    const base = isNext ? await keptBytes(context, ref) : null;
+    return base && { base, shared };
+  }
+  const sharedHash = await hashOf(shared);
+  // The share may have begun with an older text than the vault has by now.
+  const isOlder = (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash);
+  return { base: shared, shared, ...(!isOlder && { isBaseUnknown: true }) };
+}
+
+/** Has the file at the new place take up what the old one holds, which goes. Null if they can't be joined. */
+function moveIntoTwin(
+  context: RemoteApplyContext,
+  { path: from, contentHash }: ManifestEntry,
+  { path: to, contentHash: contentThere }: ManifestEntry,
+  { base, isBaseUnknown }: BeforeTwin,
+): Promise<LocalMembers | null> {
+  const { vault, handwriting } = context;
+  return vault.inTurn([from!, to!], async (open) => {
+    const files = new LocalFiles(context);
+    const [old, there] = [await files.read(from!, open.get(from!)), await files.read(to!, open.get(to!))];
+    if (old.hash !== contentHash || there.hash !== contentThere) throw fileChangedError();
+    const versions = { path: to!, base: base ?? old.bytes, ours: there.bytes, theirs: old.bytes };
+    const isUnknown = isBaseUnknown && { isBaseUnknown };
+    const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isUnknown }, handwriting);
+    if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return null;
+    const isAsBefore = await files.hashes.areSame(merged.bytes, there.bytes);
+    if (!isAsBefore) await files.write(to!, there, merged.bytes);
+    await files.delete(from!, old);
+    await vault.changed(files.changes);
+    return files.describe(to!, merged.bytes, isAsBefore ? there : null);
+  });
+}
+
+/** What a shared folder had of a note, for the vault's revision that brings the same one. */
+async function agreedInShare({ meta }: IncomingRevision, bytes: Uint8Array): Promise<AgreedBefore> {
+  const contentHash = await hashOf(bytes);
+  if (meta.contentHash === contentHash) return { contentHash, bytes: null, theirs: "earlier" };
+  const isLater = meta.after !== undefined && isAfter(meta, contentHash);
+  return isLater ? { contentHash, bytes, theirs: "later" } : { contentHash, bytes: null, theirs: "unknown" };
+}
