@@ -265,7 +265,7 @@ class Observation {
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
     const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
     if (known !== null && known !== entry.file) return true;
-    if (!wasKeptHere && !remote.isInSharedFolder(path)) return false;
+    if (!wasKeptHere && !remote.isInSharedFolder(path) && !remote.isGivenBack(path)) return false;
     return isNewInPrivatePlace(this.engine, entry, path, wasKeptHere);
   }
 
