@@ -236,9 +236,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       serverRevId !== null || conflict !== null || applying !== undefined || mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) {
-      // The vault may not have noticed yet that the private note lies elsewhere.
-      const isOther = noteId !== here.noteId && (await isNewInPrivatePlace(this.engine, here, path));
-      return isKnown(here) && !isOther ? here.file : null;
+      if (!isKnown(here)) return null;
+      if (noteId === here.noteId) return here.file;
+      // The vault may not have noticed yet that the private note lies elsewhere, nor a share that any of its notes does.
+      if (await isNewInPrivatePlace(this.engine, here, path)) return null;
+      const hasLeft = addressing === "by-file" && noteId === null && (await this.isOutside(here.noteId!, here.inode));
+      return hasLeft ? null : here.file;
     }
     let isCopy = false;
     for (const entry of manifest.withNoteId(noteId)) {
