@@ -8587,6 +8587,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "two notes that can't have their own names have the same others everywhere, also if only letter case tells them apart",
+    ownerSync,
+    { devices: 2 },
+    [
+      [1, "create", 764172808],
+      [0, "create", 1407088632],
+      [0, "create", 176734451],
+      [1, "createLong", 1321524860],
+      [1, "hide", 1524424383],
+      [1, "move", 1279360754],
+      [0, "hide", 1872318296],
+    ],
+  ],
+  [
     "somebody is still asked which status they meant, also if another program exchanges two notes as sync looks for an answer",
     stoppingSync,
     { devices: 2, indexed: [0] },

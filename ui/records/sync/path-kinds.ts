@@ -88,11 +88,6 @@ export function foldCase(name: string): string {
   return name.normalize("NFC").toUpperCase().toLowerCase().normalize("NFC");
 }
 
-/** Whether these are two paths that only letter case tells apart. */
-export function isSpelledLike(path: string, other: string): boolean {
-  return path !== other && foldCase(path) === foldCase(other);
-}
-
 /** Whether a storage that folds letter case can't have both paths: the names of one file or folder, spelled in two ways. */
 export function areAlike(path: string, other: string): boolean {
   const [names, others] = [path.split("/"), other.split("/")];

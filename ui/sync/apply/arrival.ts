@@ -25,7 +25,7 @@ import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { type Choice, decide, isFromHere } from "./decide";
-import { freePathBeside, freePathHere, pathAsSpelledHere } from "./free-path";
+import { freePathBeside, freePathHere, pathAsSpelledHere, spareNameHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
 import { isHiddenNote, isPrivateNote, withMark } from "./private-note";
@@ -339,7 +339,7 @@ export class Arrival {
     const hasName = canBeMarked(to) || (isMarkdownPath(to) && bytes !== null && !hasOwnFiles(bytes));
     if (hasName && context.manifest.at(to) && (await isSecretHere(context, to))) {
       // Everybody else has it under its own name. One that was here before gets the same as where it was given that name.
-      const spare = freePathBeside(context.manifest, to, undefined, entry?.file);
+      const spare = await spareNameHere(context, to, entry?.file);
       if (from === spare) return { path: from, staysAt: from };
       if (from !== null && before) await context.privatePlaces.leave(from, before.bytes);
       const path = from === null || (await local.move(from, spare)) ? spare : from;
@@ -382,8 +382,10 @@ export class Arrival {
     if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
     // Where a private file has its own name, it gets the same other one as where it comes only now.
     const own = context.addressing === "by-file" && occupant.staysAt !== undefined ? occupant.serverPath : null;
-    const named = own === null ? (above ?? path) : await pathAsSpelledHere(context.vault.fs, own);
-    const spare = await freePathHere(context, named);
+    const spare =
+      own === null
+        ? await freePathHere(context, above ?? path)
+        : await spareNameHere(context, await pathAsSpelledHere(context.vault.fs, own));
     if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;

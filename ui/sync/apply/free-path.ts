@@ -7,29 +7,40 @@ import type { SyncedFiles } from "../../records/sync/synced-vault";
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
 
-/**
- * The first path beside this one that no file has, here or on the server, and that nothing is about to take. With a file's
- * number, the one that it would have if it weren't here yet.
- */
+/** The first path beside this one that no file has, here or on the server, and that nothing is about to take. */
 export function freePathBeside(
   manifest: ManifestStore,
   path: string,
   isPromised: (path: string) => boolean = () => false,
-  file?: string,
 ): string {
-  const isOther = (other: string | null | undefined) => other != null && other !== file;
-  const taken = [...manifest.entries()].flatMap((entry) =>
-    entry.path === null || !isOther(entry.file) ? [] : [foldCase(entry.path)],
-  );
+  const taken = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [foldCase(entry.path)]));
   for (let number = 2; ; number += 1) {
     const free = numberedPath(path, number);
     const folded = foldCase(free);
     const isTaken =
-      isOther(manifest.at(free)?.file) ||
-      isOther(manifest.head(free)?.file) ||
+      manifest.at(free) !== undefined ||
+      manifest.head(free)?.file != null ||
       // Another folder may be spelled like this one but for letter case: only whole paths tell.
       taken.some((other) => other === folded || other.startsWith(`${folded}/`));
     if (!isTaken && !isPromised(free)) return free;
+  }
+}
+
+/**
+ * The name that a file has on its owner's devices alone, where a private one has its own. That may not depend on which files
+ * came first: so one that differs from it in letter case alone is only in its way if the storage takes both for the same.
+ */
+export async function spareNameHere(
+  { manifest, vault }: Pick<RemoteApplyContext, "manifest" | "vault">,
+  own: string,
+  file?: string,
+): Promise<string> {
+  for (let number = 2; ; number += 1) {
+    const spare = numberedPath(own, number);
+    const there = manifest.at(spare);
+    if (there && there.file === file) return spare;
+    const known = manifest.head(spare)?.file ?? file;
+    if (!there && known === file && (await vault.fs.stat(spare)) === null) return spare;
   }
 }
 

@@ -2,7 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { SecretFile } from "../../records/sync/share-routes";
 import { movedAside } from "../apply/arrival";
-import { freePathBeside } from "../apply/free-path";
+import { freePathBeside, spareNameHere } from "../apply/free-path";
 import { canBeMarked, isSecretHere } from "../apply/secrecy";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -195,14 +195,14 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
     return engine.lookNow([path]);
   }
   if (await isSecretHere(engine, path)) return;
-  const to = freePathBeside(manifest, path);
+  const hasNameThere = entry.serverPath === path;
+  const to = hasNameThere ? await spareNameHere(engine, path) : freePathBeside(manifest, path);
   if (entry.serverRevId === null) return stepAside(engine, { entry, to });
   if (!(await moveHere(engine, path, to))) return engine.lookNow([path]);
   // The name isn't free: the secret file is about to come there.
   await privatePlaces.keep(path);
   // Everybody else has it under its own name, unless it was only just moved to this one. What was taken back there is the
   // secret file, and not this one.
-  const hasNameThere = entry.serverPath === path;
   const moved = isTakenBack(engine, entry) ? null : { ...movedAside(entry, to), ...(hasNameThere && { staysAt: to }) };
   await manifest.write({ files: new Map([[entry.file, moved]]) });
   if (!moved) engine.lookNow([to]);

@@ -2,7 +2,7 @@ import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths"
 import { Slices } from "../../../shared/slices";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
-import { areAlike, isSpelledLike } from "../../records/sync/path-kinds";
+import { areAlike } from "../../records/sync/path-kinds";
 import { hasOpenValues, isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */
@@ -104,9 +104,7 @@ export class Worklist {
   private take({ files, heads }: SyncRecordsChange): void {
     for (const file of files?.keys() ?? []) {
       const wasSecret = this.secret.has(file);
-      const place = this.places.get(file);
       this.takeFile(file);
-      this.nameTaken(file, place);
       const { path = null } = this.manifest.get(file) ?? {};
       if (!wasSecret && this.secret.has(file) && path !== null) this.listeners.onSecret?.(path);
     }
@@ -165,16 +163,6 @@ export class Worklist {
     }
     if (entry && entry.serverRevId !== null && entry.serverPath === null) this.homeless.add(file);
     else this.homeless.delete(file);
-  }
-
-  /** Of two files that only letter case tells apart, the one that hasn't its own name anyway may get another. */
-  private nameTaken(file: string, before: string | undefined): void {
-    const path = this.places.get(file);
-    if (path === undefined || path === before) return;
-    for (const odd of this.odd) {
-      const other = this.manifest.get(odd)?.path;
-      if (other != null && isSpelledLike(other, path)) this.renamable.add(odd);
-    }
   }
 
   /** Nothing is at this path any more: another file may have waited for the name, or for that of its folder. */
