@@ -3900,6 +3900,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a word stays removed from a text file that is changed as it comes, before the application could say that it has it",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "rest", 1663602588],
+      [1, "create", 536005685],
+      [2, "kill", 160500572],
+      [1, "edit", 1251448853],
+      [0, "swap", 777475345],
+      [2, "start", 1506899131],
+      [1, "move", 264593042],
+      [0, "kill", 2057448884],
+      [0, "remove", 1347388044],
+      [1, "retouch", 1571864748],
+    ],
+  ],
+  [
     "a note that one device moves into a folder that is shared no longer is one, with what another one has written at its old place",
     stoppingSync,
     { devices: 3 },

@@ -1,7 +1,7 @@
 import type { AcceptedVersion, ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { isNoteAt } from "../apply/note-identity";
+import { isNoteAt, isVersionOf } from "../apply/note-identity";
 import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, TAKEN_IN } from "../safety/manifest-entry";
@@ -24,7 +24,7 @@ export async function settleApplying(engine: EngineInternals, entries?: Iterable
     // While the application wasn't running, somebody may have moved it.
     const mayBeMoved = !entries && !there && wasNowhere;
     const sight = there ?? (mayBeMoved ? await findUnsent(engine, noteId, applying.contentHash) : null);
-    const mayBeChanged = wasNowhere && noteId !== null && sight?.noteId === noteId;
+    const mayBeChanged = wasNowhere && sight?.noteId === noteId && (await isStillIt(engine, entry, applying));
     const isWritten =
       sight?.contentHash === applying.contentHash || (mayBeChanged && !(await isFromElsewhere(engine, entry, sight)));
     const { contentHash: _, ...accepted } = applying;
@@ -71,13 +71,29 @@ export async function findUnsent(
   return (await options.before?.findUnsent(noteId, contentHash)) ?? null;
 }
 
-/** Whether somebody has moved or copied a note here to where a new one with its id was to be written. */
+/**
+ * Whether a new file may be what lies at its path, with somebody's changes since it was written. Without an id, only its words
+ * tell that: taken for another file, it would keep what the others remove.
+ */
+async function isStillIt(
+  engine: EngineInternals,
+  { path, noteId }: ManifestEntry,
+  { baseBytesRef }: AcceptedVersion,
+): Promise<boolean> {
+  if (noteId !== null) return true;
+  const written = await keptBytes(engine, baseBytesRef);
+  const here = written && (await readOrNull(engine.vault.fs, path!));
+  // Somebody may have begun an empty one there before anything was written.
+  return written !== null && here !== null && here.length > 0 && isVersionOf(here, written);
+}
+
+/** Whether somebody has moved or copied a file here to where a new one was to be written that seems to be the same. */
 async function isFromElsewhere(
   { manifest, vault }: EngineInternals,
   { file, noteId }: ManifestEntry,
   { contentHash }: Sight,
 ): Promise<boolean> {
-  for (const other of manifest.withNoteId(noteId)) {
+  for (const other of noteId === null ? manifest.withContent(contentHash) : manifest.withNoteId(noteId)) {
     if (other.file === file || other.path === null) continue;
     if (other.contentHash === contentHash || !(await isNoteAt(vault.fs, other.path, noteId))) return true;
   }
