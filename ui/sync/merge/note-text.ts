@@ -122,7 +122,37 @@ function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): str
   if (!isTorn) return merged;
   // Two clashes that nobody has settled have met.
   const [base, ours, theirs] = bodies;
-  return joinBodies([base && withoutClashes(base), withoutClashes(ours), withoutClashes(theirs)], authors, lineEnd);
+  const plain = [base && withoutClashes(base), withoutClashes(ours), withoutClashes(theirs)] as const;
+  const joined = joinBodies(plain, authors, lineEnd);
+  const doubled = linesAddedTwice(plain, joined);
+  return doubled.size > 0 ? joinBodies(withoutLines(plain, doubled), authors, lineEnd) : joined;
+}
+
+const linesOf = (text: string) => text.split(/(?<=\n)/);
+
+/** Lines that both sides have added once, and that stand twice: in their clashes, they were at different places. */
+function linesAddedTwice([base, ours, theirs]: Texts, joined: string): ReadonlySet<string> {
+  if (base === null) return new Set();
+  const [before, left, right] = [base, ours, theirs].map(countLines);
+  const isNew = (line: string) => line.trim() !== "" && !before!.has(line);
+  const isDoubled = (line: string, count: number) => count === 2 && left!.get(line) === 1 && right!.get(line) === 1;
+  const doubled = [...countLines(joined)].filter(([line, count]) => isNew(line) && isDoubled(line, count));
+  return new Set(doubled.map(([line]) => line));
+}
+
+function countLines(text: string): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const line of linesOf(text)) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return counts;
+}
+
+/** The same without these lines on one side, which all devices leave to the same other one. */
+function withoutLines([base, ours, theirs]: Texts, lines: ReadonlySet<string>): Texts {
+  const without = (text: string) =>
+    linesOf(text)
+      .filter((line) => !lines.has(line))
+      .join("");
+  return compareText(ours, theirs) > 0 ? [base, ours, without(theirs)] : [base, without(ours), theirs];
 }
 
 /**
