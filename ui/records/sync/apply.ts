@@ -103,6 +103,8 @@ export interface AgreedBefore {
   readonly bytes: Uint8Array | null;
   /** Where the share's version stands: what was agreed on has all of it, or the other way round. */
   readonly theirs: "earlier" | "later" | "unknown";
+  /** Of an earlier one: somebody may have gone back to it later, as whoever did may tell in a moment. */
+  readonly mayBeBack?: true;
   /** Where it lay, if the share has it under the same number. It may have been moved or deleted since. */
   readonly place?: string | null;
   readonly isGone?: boolean;

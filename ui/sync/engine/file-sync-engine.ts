@@ -308,11 +308,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!isKnown && same && isReplaced && this.engine.incoming.concerns(place, file))
       return { ...agreed, theirs: "unknown" };
     if (!isKnown || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
-    if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
+    // Somebody may as well have gone back to that text. Whoever takes the file off the server has put all into the share.
+    const isBack = theirsAt > agreedAt;
+    if (isBack && !isMovedThere) return { ...agreed, theirs: "earlier", mayBeBack: true };
     // Somebody may have moved it before its folder was shared.
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
-    if (theirsAt < 0 && !isMovedThere && !(await isShared())) return { ...agreed, theirs: "unknown" };
+    const isKnownBase = isMovedThere || (same && isOnlyVersion(history, contentHash));
+    if (theirsAt < 0 && !isKnownBase && !(await isShared())) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
   }
@@ -1262,6 +1265,16 @@ async function versionBeforeDeletion(engine: EngineInternals, { conflict }: Mani
   const bytes = await keptBytes(engine, conflict.evidenceRefs?.ancestorBytesRef);
   const deletion = [...engine.manifest.heads()].find(({ revId }) => revId === conflict.remoteRevId);
   return bytes && { bytes, path: deletion?.path };
+}
+
+/**
+ * Whether the vault has never had anything else of a file, wherever that lay until it left. Then whoever has moved it into a
+ * shared folder began with that.
+ */
+function isOnlyVersion({ versions, after }: FileHistory, contentHash: string): boolean {
+  const hasLeft = versions[0] === null || versions[0] === SHARED;
+  const known = hasLeft ? versions.slice(1) : versions;
+  return after === undefined && known.length > 0 && known.every((version) => version === contentHash);
 }
 
 /** Whether a file went into a shared folder after it had this content. */

@@ -277,7 +277,8 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
   const { item, revision, agreedBefore } = one;
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, revision));
   const isSettling = isGone || (await isBeingPublished(engine, revision, agreedBefore));
-  const isUnknown = agreedBefore?.theirs === "unknown" || isJoinedElsewhere(engine, revision, agreedBefore);
+  const isOpen = agreedBefore?.theirs === "unknown" || agreedBefore?.mayBeBack;
+  const isUnknown = isOpen || isJoinedElsewhere(engine, revision, agreedBefore);
   // Whoever could tell may have joined both by now.
   if (isUnknown && engine.incoming.overtake(item)) return AGAIN;
   const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
