@@ -3959,6 +3959,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a word stays removed that somebody takes out again just as its folder is shared no longer",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [2, "create", 567618257],
+      [0, "rest", 1077423997],
+      [0, "edit", 1564192036],
+      [0, "connect", 401417443],
+      [0, "disconnect", 801966055],
+      [0, "remove", 698480095],
+      [0, "kill", 1541777592],
+    ],
+  ],
+  [
     "a note that one device moves into a folder that is shared no longer is one, with what another one has written at its old place",
     stoppingSync,
     { devices: 3 },

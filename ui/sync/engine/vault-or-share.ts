@@ -324,7 +324,8 @@ export async function whatWasAgreedBefore(
   // Once its owner had taken it back, the vault alone went on with it.
   const isBack = serverRevId !== null && isTakenBack(engine, manifest.get(file)!);
   const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
-  if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
+  if (manifest.at(path)?.contentHash === contentHash) return null;
+  if (!isNew) return remote.isGivenBack(path) ? agreedAtLast(engine, revision) : null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   if (await isOfOtherCopy(engine, revision)) return null;
   const agreed = await options.before.agreedOn(file, path, contentHash);
@@ -335,6 +336,25 @@ export async function whatWasAgreedBefore(
   if (agreed.place === path) engine.departed.givenToShare.add(file);
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash);
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/**
+ * What a shared folder took from this device at last, if somebody has changed that here since. The folder takes nothing more,
+ * and the vault had the file already as it was before both: without this, what comes from the folder would seem to be newer.
+ */
+async function agreedAtLast(engine: EngineInternals, revision: IncomingRevision): Promise<AgreedBefore | null> {
+  const { manifest, remote } = engine;
+  const { path, bytes, meta, parentRevId } = revision;
+  const entry = bytes === null ? undefined : manifest.get(meta.file);
+  const isUnsent = entry?.path === path && entry.lastUploadedAt === null && entry.contentHash === entry.baseHash;
+  if (!isUnsent || entry.conflict || parentRevId !== entry.serverRevId) return null;
+  const shared = await remote.sharedContent(path, meta.file);
+  const contentHash = shared && (await hashOf(shared));
+  if (contentHash === null || contentHash === entry.contentHash) return null;
+  if (contentHash !== meta.contentHash && !hasAllOf(revision, shared!)) return null;
+  const [first] = await engine.lineageOf(revision);
+  const isFirst = first?.revId === entry.serverRevId && first.parentRevId === null && first.after !== undefined;
+  return isFirst && !isAfter(first, contentHash) ? { contentHash, bytes: shared, theirs: "later" } : null;
 }
 
 /**
