@@ -60,9 +60,10 @@ export interface ShareHoldings {
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
    * What the members have of a file, as far as this device knows and still keeps it. Another one may have its place here by
-   * now: its number tells them apart. Without a path, it alone tells which one is meant.
+   * now: its number tells them apart. Without a path, it alone tells which one is meant. With the beginning of a hash, it is
+   * what somebody else last wrote in it, if that was this version: this device may have gone on with it since.
    */
-  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
   /**
    * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.
@@ -70,6 +71,8 @@ export interface ShareHoldings {
   isOutdated(file: string, contentHash?: string): boolean;
   /** Whether the last thing that the members have heard of a file is that its owner has taken it back. */
   isTakenBack(file: string): boolean;
+  /** Whether a version of a file is on its way to its server, or may be there by now. */
+  isSending(file: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
@@ -92,11 +95,12 @@ export interface ShareRouteTable {
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
-  /** What the members of the governing share have of a file. Null if that isn't known. Its number as above. */
-  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  /** What the members of the governing share have of a file. Null if that isn't known. Its number and version as above. */
+  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean;
   isTakenBack(file: string): boolean;
+  isSending(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has yet to find out if it takes a file that holds this by now. */

@@ -1,3 +1,4 @@
+import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 
 /** Nobody moves that many at the same time. */
@@ -22,6 +23,8 @@ export class Departed {
   readonly takenAway = new Set<string>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */
   private readonly left = new Map<string, Uint8Array>();
+  /** What others last wrote in notes of this shared folder: one that somebody has moved out may have begun with that. */
+  private readonly came = new Map<string, Uint8Array>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -43,6 +46,15 @@ export class Departed {
 
   contentOf(file: string): Uint8Array | null {
     return this.left.get(file) ?? null;
+  }
+
+  keepCame(file: string, bytes: Uint8Array): void {
+    if (bytes.length <= SHORT_BYTES) keepLast(this.came, file, bytes);
+    else this.came.delete(file);
+  }
+
+  cameLast(file: string): Uint8Array | null {
+    return this.came.get(file) ?? null;
   }
 
   keepNumber(noteId: string, file: string): void {

@@ -30,6 +30,7 @@ import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, isInPlace, isNewer } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
+import { isAfter } from "../safety/payload";
 import { QuietPaths } from "../safety/quiet-paths";
 import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
@@ -685,6 +686,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry && manifest.get(file) ? null : this.departed.contentOf(file);
   }
 
+  /** What somebody else last wrote in a file, if its hash begins like this. This device may have gone on with it since. */
+  async contentByOthers(file: string, after: string): Promise<Uint8Array | null> {
+    const bytes = this.departed.cameLast(file);
+    return bytes && isAfter({ after }, await hashOf(bytes)) ? bytes : null;
+  }
+
   /**
    * Whether the others had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.
@@ -701,6 +708,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest } = this.engine;
     const head = manifest.head(file);
     return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
+  }
+
+  /** Whether a version of a file is on its way to the server, or may be there by now. */
+  isSending(file: string): boolean {
+    const outgoing = this.engine.manifest.outgoing(file);
+    return outgoing?.kind === "put" && !outgoing.deleted && !outgoing.blockedReason;
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */

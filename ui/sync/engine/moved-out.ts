@@ -231,7 +231,10 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const known = isSame || isNextTo(sharedHash) || history.versions.includes(sharedHash) ? shared : null;
   // Nobody has written in it since it left the folder, which has gone on with it.
   const isAsItLeft = !known && isNextTo(baseHash) && remote.hasShareCaughtUp(from);
-  const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : known;
+  // Or somebody has, and this device has gone on with what both had.
+  const isChanged = !known && !isAsItLeft && history.after !== undefined;
+  const before = isChanged ? await remote.sharedContent(from, file, history.after) : known;
+  const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.
   const base = isNextTo(await hashOf(left)) ? left : begun;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;

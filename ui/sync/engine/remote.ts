@@ -107,8 +107,11 @@ export interface SyncRemote extends OutboxWire {
   numberInShare(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up what came of it here, if a shared folder has it by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
-  /** What the members of a shared folder have of a file that this remote is to have from now on. */
-  sharedContent(path: string | null, file?: string): Promise<Uint8Array | null>;
+  /**
+   * What the members of a shared folder have of a file that this remote is to have from now on. With the beginning of a hash,
+   * what somebody else last wrote in it there, if that was this version.
+   */
+  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
   /**
    * Whether such a folder had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.
@@ -116,6 +119,8 @@ export interface SyncRemote extends OutboxWire {
   isOutdatedInShare(file: string, contentHash?: string): boolean;
   /** Whether its owner has taken a file back from such a folder, and hasn't published it since. */
   isTakenBackInShare(file: string): boolean;
+  /** Whether a version of a file is on its way to a shared folder's server, or may be there by now. */
+  isSendingInShare(file: string): boolean;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */

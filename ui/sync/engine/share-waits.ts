@@ -18,7 +18,7 @@ export class ShareWaits {
   constructor(
     private readonly remote: Pick<
       SyncRemote,
-      "isChangingInShare" | "isUndecidedInShare" | "placeInShare" | "isHandedOver"
+      "isChangingInShare" | "isSendingInShare" | "isUndecidedInShare" | "placeInShare" | "isHandedOver"
     >,
     /** The vault, for a shared folder in it. */
     private readonly before: Pick<SyncedBefore, "isLooking"> | undefined,
@@ -34,13 +34,15 @@ export class ShareWaits {
 
   /**
    * The same of a file that the server hasn't had yet. And a note that was private until now may be for all: the folder that
-   * has left it to the vault carries it as soon as it knows.
+   * has left it to the vault carries it as soon as it knows. One that has just changed in such a folder names what it had there,
+   * which others have only once the folder's server has taken that.
    */
   holdsNew({ file, path, noteId, contentHash }: ManifestEntry): boolean {
     // A note may have come from any of them.
     const places = noteId === null ? [path] : [path, null];
     const isUndecided = this.remote.isUndecidedInShare(path!, contentHash!);
-    return this.waits(file, isUndecided || places.some((place) => this.remote.isChangingInShare(place)));
+    const isOpen = isUndecided || this.remote.isSendingInShare(file);
+    return this.waits(file, isOpen || places.some((place) => this.remote.isChangingInShare(place)));
   }
 
   /**

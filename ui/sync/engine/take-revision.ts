@@ -279,10 +279,16 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
   const isSettling = isGone || (await isBeingPublished(engine, revision, agreedBefore));
   const isOpen = agreedBefore?.theirs === "unknown" || agreedBefore?.mayBeBack;
   const isUnknown = isOpen || isJoinedElsewhere(engine, revision, agreedBefore);
-  // Whoever could tell may have joined both by now.
-  if (isUnknown && engine.incoming.overtake(item)) return AGAIN;
+  // Whoever could tell may have joined both by now. So may whoever moved a note out that is gone from here.
+  if ((isUnknown || isGoneFromShare(engine, revision)) && engine.incoming.overtake(item)) return AGAIN;
   const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
   return tries > 0 && mayRest(engine, one, tries) ? AGAIN : null;
+}
+
+/** Whether a shared folder brings what others did to a note that isn't there any more on this device. */
+function isGoneFromShare({ manifest, options }: EngineInternals, { meta }: IncomingRevision): boolean {
+  const entry = options.before && manifest.get(meta.file);
+  return entry?.path === null && entry.noteId !== null && entry.staysAt !== null && !entry.conflict;
 }
 
 /**
@@ -367,8 +373,8 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   }
   engine.incoming.remove(item);
   resting.delete(revId);
-  if (revision.bytes !== null) engine.departed.takenAway.delete(file);
-  else rememberDeletion(engine, revision, before);
+  if (revision.bytes === null) rememberDeletion(engine, revision, before);
+  else rememberText(engine, file, revision.bytes);
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
   const applied = manifest.get(file);
@@ -377,6 +383,11 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
   if (moved || wasMoved) engine.lookNow([path, place]);
   return DONE;
+}
+
+function rememberText({ departed, options }: EngineInternals, file: string, bytes: Uint8Array): void {
+  departed.takenAway.delete(file);
+  if (options.before) departed.keepCame(file, bytes);
 }
 
 function rememberDeletion(

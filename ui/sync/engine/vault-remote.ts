@@ -51,6 +51,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "isChanging"
         | "isOpening"
         | "isOutdated"
+        | "isSending"
         | "isSecret"
         | "isTakenBack"
         | "isUndecided"
@@ -129,8 +130,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.joinMoved?.(note) ?? false;
   }
 
-  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
-    return (await this.options.routes?.sharedContent?.(path, file)) ?? null;
+  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
+    return (await this.options.routes?.sharedContent?.(path, file, version)) ?? null;
   }
 
   isOutdatedInShare(file: string, contentHash?: string): boolean {
@@ -139,6 +140,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isTakenBackInShare(file: string): boolean {
     return this.options.routes?.isTakenBack?.(file) ?? false;
+  }
+
+  isSendingInShare(file: string): boolean {
+    return this.options.routes?.isSending?.(file) ?? false;
   }
 
   get hasShares(): boolean {

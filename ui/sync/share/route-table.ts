@@ -36,6 +36,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   sharedContent: async () => null,
   isOutdated: () => false,
   isTakenBack: () => false,
+  isSending: () => false,
   holdBack() {},
   isChanging: () => false,
 };
@@ -95,10 +96,10 @@ class RouteTable implements ShareRouteTable {
     return isClosed ? undefined : false;
   }
 
-  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
+  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
     const holdings = path === null ? this.holdings.values() : [this.holdingsFor(path)];
     for (const share of holdings) {
-      const bytes = await share?.sharedContent(path, file);
+      const bytes = await share?.sharedContent(path, file, version);
       if (bytes) return bytes;
     }
     return null;
@@ -110,6 +111,10 @@ class RouteTable implements ShareRouteTable {
 
   isTakenBack(file: string): boolean {
     return [...this.holdings.values()].some((share) => share.isTakenBack(file));
+  }
+
+  isSending(file: string): boolean {
+    return [...this.holdings.values()].some((share) => share.isSending(file));
   }
 
   async refuses(path: string, bytes: Uint8Array): Promise<boolean> {

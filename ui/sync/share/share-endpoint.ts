@@ -363,8 +363,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return { mark, isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
   }
 
-  async sharedContent(path: string | null, file?: string): Promise<Uint8Array | null> {
+  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
     const at = path === null ? null : this.find(path);
+    if (version !== undefined) return (await at?.engine.contentByOthers(file!, version)) ?? null;
     if (path !== null) return (await at?.engine.acceptedContent(at.path, file)) ?? null;
     for (const { engine } of this.roots) {
       const bytes = await engine.acceptedContent(null, file);
@@ -379,6 +380,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   isTakenBack(file: string): boolean {
     return this.roots.some(({ engine }) => engine.wasTakenBack(file));
+  }
+
+  isSending(file: string): boolean {
+    return this.roots.some(({ engine }) => engine.isSending(file));
   }
 
   async backToShared(path: string): Promise<void> {

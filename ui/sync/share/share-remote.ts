@@ -196,6 +196,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  isSendingInShare(): boolean {
+    return false;
+  }
+
   readonly hasShares = false;
   readonly isShareOpening = false;
 
