@@ -129,6 +129,8 @@ export interface NoteMovedOut {
   readonly changed: Uint8Array | null;
   /** Only its number tells which one is meant: another one with its id is a copy. */
   readonly isByNumber?: true;
+  /** Its owner has made it private, wherever it lies. */
+  readonly isPrivate?: true;
   /** What this device's storage called it in the folder. Whatever has that number by now is the very file. */
   readonly inode?: number;
 }

@@ -90,7 +90,11 @@ async function joinMovedOut(
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
-  const isJoined = await joinMoved({ ...note, ...(isByNumber && { isByNumber }) });
+  const isJoined = await joinMoved({
+    ...note,
+    ...(isByNumber && { isByNumber }),
+    ...(meta.withdrawn && { isPrivate: true }),
+  });
   if (isJoined) {
     if (isGoneHere) {
       if (!isOfShare) await keepTrackInShare(engine, entry);
@@ -298,7 +302,7 @@ export async function isKnownInVault(engine: EngineInternals, entry: ManifestEnt
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { file, noteId, base, from, changed, isByNumber, inode }: NoteMovedOut,
+  { file, noteId, base, from, changed, isByNumber, isPrivate, inode }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -321,6 +325,8 @@ export async function joinMoved(
   try {
     return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
       const there = await files.read(to, open.get(to));
+      // One that is still for everybody isn't what its owner has made private: the vault brings that, wherever it lies.
+      if (isPrivate && !isHiddenNote(to, there.bytes)) return false;
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
       const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };

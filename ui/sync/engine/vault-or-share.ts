@@ -455,9 +455,12 @@ async function agreedInShare(
 
 /** The same of a note that its owner has made private in a folder that is still shared. */
 async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRevision): Promise<AgreedBefore | null> {
-  const { remote } = engine;
+  const { manifest, remote } = engine;
   const { path, meta } = revision;
   if (meta.after === undefined) return null;
+  // The server has another one elsewhere, which was never in the folder.
+  const isElsewhere = manifest.get(meta.file)?.serverRevId != null;
+  if (isElsewhere && (await isOfOtherCopy(engine, revision))) return null;
   const there = await remote.sharedContent(path, meta.file);
   // The folder may have it under another name.
   const bytes = there ?? (await remote.sharedContent(null, meta.file));
