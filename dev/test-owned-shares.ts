@@ -89,7 +89,7 @@ export async function openOn(
           isPrivateAway: async () => false,
           expects: () => false,
           isOutside: async () => false,
-          findUnsent: async () => null,
+          findWritten: async () => null,
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},

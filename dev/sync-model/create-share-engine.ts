@@ -465,7 +465,7 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         expects: (path) => this.vault.expects(path),
         isOutside: (...note) => this.vault.isOutside(...note),
-        findUnsent: (...note) => this.vault.findUnsent(...note),
+        findWritten: (note) => this.vault.findWritten(note),
         isLooking: () => this.vault.isLooking(),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),

@@ -6504,6 +6504,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a new note that somebody moves into a shared folder lies in one place, also if the application ended as it was written",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "rest", 1359203902],
+      [1, "create", 1974042444],
+      [1, "connect", 144359268],
+      [2, "kill", 1788938586],
+      [2, "moveFolder", 532544508],
+    ],
+  ],
+  [
+    "a new note that somebody moves and changes after the application ended as it was written lies in one place",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [2, "rest", 1804363116],
+      [1, "create", 443064981],
+      [1, "edit", 1820808134],
+      [1, "connect", 229854697],
+      [2, "kill", 935075501],
+      [2, "moveFolder", 1137793263],
+      [2, "edit", 150587571],
+    ],
+  ],
+  [
     "what was written in a note joins it in the folder to which another device has moved it, also if that has lost what it was",
     folderSync,
     { devices: 2, forgetful: [0, 1] },

@@ -135,6 +135,13 @@ export interface NoteMovedOut {
   readonly inode?: number;
 }
 
+/** What is known of a note that was being written when something stopped, and when that began. */
+export interface WrittenNote {
+  readonly noteId: string;
+  readonly contentHash: string | null;
+  readonly since: number;
+}
+
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
 export interface SyncedBefore {
   /** Of files that go from the vault to the share, or back. */
@@ -166,8 +173,8 @@ export interface SyncedBefore {
   expects(path: string): boolean;
   /** Whether a note lies in the vault where no folder is shared. `inode` is the number that the storage had for it. */
   isOutside(noteId: string, inode?: number): Promise<boolean>;
-  /** A note with this id and content in the vault that was never sent from there, as somebody has just moved it. */
-  findUnsent(noteId: string, contentHash: string | null): Promise<FileSight | null>;
+  /** A new note of the folder that was just written when the application ended, wherever somebody has moved it since. */
+  findWritten(note: WrittenNote): Promise<FileSight | null>;
   /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */
   isLooking(): boolean;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */

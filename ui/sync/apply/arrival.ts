@@ -231,7 +231,8 @@ export class Arrival {
       const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
       const noteId = entry?.noteId ?? noteIdIn(path, after);
-      const next = { ...this.known(), path, noteId, applying };
+      // Somebody may move a new one before this device says that it is there. Whatever was written earlier isn't that.
+      const next = { ...this.known(), path, noteId, applying, ...(!entry && { lastSeenAt: context.now() }) };
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }

@@ -4,7 +4,14 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, NewFile, NoteMovedOut, PresentEntry, SyncedBefore } from "../../records/sync/apply";
+import type {
+  AgreedBefore,
+  NewFile,
+  NoteMovedOut,
+  PresentEntry,
+  SyncedBefore,
+  WrittenNote,
+} from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
@@ -89,7 +96,7 @@ import { hasReturned } from "./returned-files";
 import { scan } from "./scan";
 import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
-import { findUnsent, settleApplying } from "./settle-applying";
+import { findWritten, settleApplying } from "./settle-applying";
 import { ShareWaits } from "./share-waits";
 import { moveHere, writtenBeside } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
@@ -498,8 +505,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
-  findUnsent(noteId: string, contentHash: string | null): Promise<FileSight | null> {
-    return findUnsent(this.engine, noteId, contentHash);
+  findWritten(note: WrittenNote): Promise<FileSight | null> {
+    return findWritten(this.engine, note);
   }
 
   isLooking(): boolean {

@@ -1,3 +1,5 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
+import type { WrittenNote } from "../../records/sync/apply";
 import type { AcceptedVersion, ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -6,8 +8,9 @@ import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, TAKEN_IN } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
-import { lookAtFile, unknownNotes } from "./observe";
+import { lookAtFile } from "./observe";
 import type { Sight } from "./sight";
+import { untilGone } from "./until-gone";
 
 /**
  * After a crash or a failure, files may hold a revision of which their entries don't know yet. Before somebody changes
@@ -17,13 +20,14 @@ export async function settleApplying(engine: EngineInternals, entries?: Iterable
   const { manifest, privatePlaces, forNobody } = engine;
   const files = new Map<string, ManifestEntry | null>();
   for (const entry of entries ?? engine.manifest.entries()) {
-    const { file, path, applying, contentHash, noteId } = entry;
+    const { file, path, applying, contentHash, noteId, lastSeenAt } = entry;
     if (!applying) continue;
     const there = path === null ? null : await lookAtFile(engine.vault.fs, path);
     const wasNowhere = contentHash === null;
     // While the application wasn't running, somebody may have moved it.
-    const mayBeMoved = !entries && !there && wasNowhere;
-    const sight = there ?? (mayBeMoved ? await findUnsent(engine, noteId, applying.contentHash) : null);
+    const mayBeMoved = !entries && !there && wasNowhere && noteId !== null && lastSeenAt > 0;
+    const written = mayBeMoved && { noteId, contentHash: applying.contentHash, since: lastSeenAt };
+    const sight = there ?? (written ? await findWritten(engine, written) : null);
     const mayBeChanged = wasNowhere && sight?.noteId === noteId && (await isStillIt(engine, entry, applying));
     const isWritten =
       sight?.contentHash === applying.contentHash || (mayBeChanged && !(await isFromElsewhere(engine, entry, sight)));
@@ -51,24 +55,19 @@ export async function settleApplying(engine: EngineInternals, entries?: Iterable
 }
 
 /**
- * A note with this id and content that was never sent from where it lies, in a shared folder or outside: whoever moved it there
- * has done so after it was written.
+ * A note that was written when the application ended, wherever somebody has moved it since. In a shared folder, one with its id
+ * may always have been there, unless it has that very text.
  */
-export async function findUnsent(
-  engine: EngineInternals,
-  noteId: string | null,
-  contentHash: string | null,
-): Promise<Sight | null> {
-  const { manifest, options, outbox, vault } = engine;
-  if (noteId === null) return null;
-  const known = [...manifest.withNoteId(noteId)];
-  if (known.some(({ file, serverRevId }) => serverRevId !== null || outbox.mayHaveArrived(file))) return null;
-  const paths = known.flatMap(({ path }) => path ?? []);
-  for (const path of [...paths, ...(await unknownNotes(engine))]) {
+export async function findWritten(engine: EngineInternals, note: WrittenNote): Promise<Sight | null> {
+  const { manifest, options, vault, isShared } = engine;
+  const { noteId, contentHash, since } = note;
+  for await (const { path, kind, modifiedAt } of untilGone(vault.fs.walk(""))) {
+    const mayBeIt = kind === "file" && isMarkdownPath(path) && modifiedAt >= since;
+    if (!mayBeIt || manifest.at(path)?.serverRevId != null) continue;
     const sight = await lookAtFile(vault.fs, path);
-    if (sight?.noteId === noteId && sight.contentHash === contentHash) return sight;
+    if (sight?.noteId === noteId && (sight.contentHash === contentHash || !isShared(path))) return sight;
   }
-  return (await options.before?.findUnsent(noteId, contentHash)) ?? null;
+  return (await options.before?.findWritten(note)) ?? null;
 }
 
 /**

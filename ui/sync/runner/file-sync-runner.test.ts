@@ -132,7 +132,7 @@ function openFolder() {
             isPrivateAway: async () => false,
             expects: () => false,
             isOutside: async () => false,
-            findUnsent: async () => null,
+            findWritten: async () => null,
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},

@@ -124,7 +124,7 @@ export class MountedVault implements SyncedVault {
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       expects: (path) => before.expects(this.outside(path)),
       isOutside: (...note) => before.isOutside(...note),
-      findUnsent: (...note) => before.findUnsent(...note),
+      findWritten: (note) => before.findWritten(note),
       isLooking: () => before.isLooking(),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),

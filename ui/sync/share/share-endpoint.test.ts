@@ -127,7 +127,7 @@ class Device {
           isPrivateAway: async () => false,
           expects: () => false,
           isOutside: async () => false,
-          findUnsent: async () => null,
+          findWritten: async () => null,
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
