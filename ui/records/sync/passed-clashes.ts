@@ -15,13 +15,14 @@ export interface PassedClashes {
  */
 export interface PassedClashStore {
   load(): Promise<void>;
+  /** But for those that somebody is taking up. */
   all(): Iterable<PassedClashes>;
   /** `read` gives the versions that had this device's values. */
   pass(clashes: PassedClashes, read: (ref: string) => Promise<Uint8Array | null>): Promise<void>;
   /** One of these versions. Null if it is lost. */
   read(ref: string): Promise<Uint8Array | null>;
-  /** Somebody has taken them up. */
-  forget(id: string): Promise<void>;
+  /** Has one engine alone take them up. They are forgotten once `work` tells that it has done so. */
+  takeUp(id: string, work: () => Promise<boolean>): Promise<void>;
   /** Gives a function that ends it. */
   onPassed(listener: () => void): () => void;
 }

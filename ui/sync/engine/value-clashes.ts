@@ -93,16 +93,19 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
       asksHere(engine, entry) &&
       isLookedAt(engine, entry);
     const entry = [manifest.get(file), ...notes].find(isHere);
-    if (entry) return workOn(engine, entry.file, () => takeUp(engine, entry, passed));
+    if (!entry) continue;
+    const take = () => takeUp(engine, entry, passed);
+    return workOn(engine, entry.file, () => passedClashes.takeUp(passed.id, take));
   }
   return null;
 }
 
-async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, values }: PassedClashes): Promise<void> {
+/** False if the file isn't what was seen there last. */
+async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, values }: PassedClashes): Promise<boolean> {
   const { manifest, passedClashes, revisions } = engine;
   const { file, path, contentHash, clashes } = entry;
   const bytes = await readAsSeen(engine, entry);
-  if (!bytes) return;
+  if (!bytes) return false;
   // Whatever the others have made of it by now, nobody has answered.
   const presentBytesRef = await revisions.putBaseBytes(file, `${id} present values`, bytes);
   const open: ValueClash[] = [];
@@ -123,7 +126,7 @@ async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, value
     await manifest.write({ files: new Map([[file, { ...entry, clashes: asked }]]) });
   }
   await releaseBases(engine, file);
-  await passedClashes.forget(id);
+  return true;
 }
 
 async function review(engine: EngineInternals, entry: ClashingEntry): Promise<void> {

@@ -21,6 +21,7 @@ const isStoredClashes = holding<StoredClashes>({
 /** Keeps them in the state of this device, sealed as all that it keeps of files. */
 export class StoredPassedClashes implements PassedClashStore {
   private readonly passed = new Map<string, PassedClashes>();
+  private readonly takenUp = new Set<string>();
   private readonly revisions: StoredRevisions;
   private readonly listeners = new Set<() => void>();
 
@@ -44,7 +45,7 @@ export class StoredPassedClashes implements PassedClashStore {
   }
 
   all(): Iterable<PassedClashes> {
-    return this.passed.values();
+    return [...this.passed.values()].filter(({ id }) => !this.takenUp.has(id));
   }
 
   async pass(
@@ -60,6 +61,10 @@ export class StoredPassedClashes implements PassedClashStore {
     const stored: StoredClashes = { id, file, noteId, values, passedAt: this.now() };
     await this.state.write(this.scope, new Map([[STATE_KEYS.passedClashes + id, stored]]));
     this.passed.set(id, stored);
+    this.tell();
+  }
+
+  private tell(): void {
     for (const listener of [...this.listeners]) listener();
   }
 
@@ -67,7 +72,19 @@ export class StoredPassedClashes implements PassedClashStore {
     return keptBytes({ revisions: this.revisions }, ref);
   }
 
-  async forget(id: string): Promise<void> {
+  async takeUp(id: string, work: () => Promise<boolean>): Promise<void> {
+    if (this.takenUp.has(id) || !this.passed.has(id)) return;
+    this.takenUp.add(id);
+    try {
+      if (await work()) await this.forget(id);
+    } finally {
+      this.takenUp.delete(id);
+      // Another engine may have the file by now.
+      if (this.passed.has(id)) this.tell();
+    }
+  }
+
+  private async forget(id: string): Promise<void> {
     await this.state.write(this.scope, new Map([[STATE_KEYS.passedClashes + id, undefined]]));
     this.passed.delete(id);
     await this.revisions.retainBaseBytes(baseOf(id), []);
