@@ -100,7 +100,7 @@ async function applyText(
   if (joined === "wait") return { kind: "retry", look: [path] };
   if (joined) return applyText(context, { ...revision, agreedBefore: joined }, before);
   const known = manifest.get(meta.file);
-  if (known && (await isSuccessor(context, known, revision))) {
+  if (known && (isOfOtherShare(context, known, path) || (await isSuccessor(context, known, revision)))) {
     // Not one that a shared folder may have given to a file of this name.
     const file = context.createNumber(known.path!, known.noteId);
     await manifest.write({
@@ -162,6 +162,15 @@ async function isBackWhereItWas(
   const head = context.manifest.head(revision.path);
   if (here === null || serverRevId === null || serverPath === null || serverPath === revision.path) return false;
   return head?.file === null && !(await comesAfter(context, revision, head.revId));
+}
+
+/**
+ * Whether two shared folders that the vault has again had a file at each of these places under one number, which they make of
+ * a new file's name.
+ */
+function isOfOtherShare(context: RemoteApplyContext, { file, path: here }: ManifestEntry, path: string): boolean {
+  const isThere = (place: string) => context.isInShareAs?.(place, file) === true;
+  return here !== null && here !== path && isThere(here) && isThere(path);
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */

@@ -328,6 +328,31 @@ it("publishes a private note whose owner did so on another device, with what was
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("takes two files of one name for two that were new in two shared folders, which are shared no longer", async () => {
+  const server = new BenchServer();
+  const files = { "Home/Index.md": "one\n", "Work/Index.md": "two\n" };
+  /** Both shares have made the same number of the name. */
+  const givenBack = (folders: readonly string[]) => ({
+    isShareRouted: (path: string) => !folders.some((folder) => path.startsWith(folder)),
+    holds: () => true,
+    numberOf: async () => "0123456789abcdef0123456789abcdef",
+    placeOf: (path: string) => path,
+  });
+  const folders = ["Work/"];
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs(files)];
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), { routes: givenBack(folders) });
+  await exchanged(ours);
+  folders.push("Home/");
+  ours.reconsider(["Home"]);
+  await exchanged(ours);
+  const routes = givenBack(["Home/", "Work/"]);
+  const theirs = await server.connect("b", there, new MemorySyncStateStore(), { routes });
+  await exchanged(theirs);
+  await exchanged(ours);
+  expect([here.texts(), there.texts()]).toEqual([files, files]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("finds what changed when nobody could say what", async () => {
   const { here, send, paths, stop } = await openTwo({ "a.md": "a" });
   here.put("b.md", "b");

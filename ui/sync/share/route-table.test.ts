@@ -22,3 +22,19 @@ it("tells of a private note again that the share has seemed to take meanwhile", 
   expect(routes.isShareRouted("F/a.md")).toBe(false);
   expect(routes.setRefused(["F/a.md"])).toBe(false);
 });
+
+it("tells where a file is in the share of its folder, also if another one has the same number for one of its own", () => {
+  const routes = createShareRouteTable();
+  const spaceOf = (sourcePath: string) => ({
+    ...{ name: sourcePath, people: {} },
+    roots: { r: { sourcePath, name: sourcePath, route: "shared" } },
+  });
+  routes.replace({ spaces: { f: spaceOf("F"), g: spaceOf("G") } });
+  for (const folder of ["F", "G"]) {
+    routes.setHoldings(folder.toLowerCase(), { ...NO_HOLDINGS, placeOf: () => `${folder}/Index.md` });
+  }
+  expect(["F/Index.md", "G/Index.md"].map((path) => routes.placeOf(path, null, "1"))).toEqual([
+    "F/Index.md",
+    "G/Index.md",
+  ]);
+});

@@ -147,8 +147,9 @@ class RouteTable implements ShareRouteTable {
   }
 
   placeOf(path: string, noteId: string | null, file?: string): string | null | undefined {
-    for (const holdings of this.holdings.values()) {
-      const place = holdings.placeOf(path, noteId, file);
+    // Two shares may have given two files of one name the same number.
+    for (const holdings of new Set([this.holdingsFor(path), ...this.holdings.values()])) {
+      const place = holdings?.placeOf(path, noteId, file) ?? null;
       if (place !== null) return place;
     }
     const route = this.routeFor(path);
