@@ -10,7 +10,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -354,7 +354,10 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   if (result.kind === "retry") {
     // What lies there now is another file, if this one was to be new.
     const begun = manifest.get(file);
-    const isForgotten = begun !== undefined && (await isGoneWithShare(engine, begun));
+    const isLookedFor = resting.refused(1).includes(revId);
+    const isForgotten =
+      begun !== undefined &&
+      ((await isGoneWithShare(engine, begun)) || (isLookedFor && (await isReplacedInShare(engine, begun))));
     if (isForgotten) await manifest.write({ files: new Map([[begun.file, null]]) });
     else if (begun?.applying) await settleApplying(engine, [begun]);
     engine.lookNow(result.look);
@@ -481,6 +484,18 @@ async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): P
   const { path, serverRevId, conflict } = entry;
   if (path === null || serverRevId !== null || conflict || !isCarriedByShare(engine, entry)) return false;
   return (await engine.vault.fs.stat(path)) === null;
+}
+
+/**
+ * The same of a note that the vault has brought there, and whose place another file has by now. It counts only once nobody has
+ * found the note elsewhere: somebody may have moved it here.
+ */
+async function isReplacedInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { vault, remote } = engine;
+  const { file, path, noteId, conflict, applying } = entry;
+  if (path === null || noteId === null || conflict || applying || !isCarriedByShare(engine, entry)) return false;
+  const isElsewhere = remote.placeInShare(path, noteId) !== null || remote.placeInShare(path, null, file) !== null;
+  return !isElsewhere && !(await hasNoteAt(vault.fs, path, noteId));
 }
 
 /** Where a note lies by now. If what came had its number by chance, it has another one since. */
