@@ -4222,6 +4222,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note is one that follows another device into a shared folder, and is moved on before that has seen it",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [1, "create", 2050657230],
+      [1, "rest", 188785901],
+      [0, "moveFolder", 1101403054],
+      [0, "connect", 547714590],
+      [0, "retouch", 836070080],
+      [1, "move", 933239602],
+    ],
+  ],
+  [
     "the same if they were offline as they wrote it",
     readersSync,
     { devices: 3, indexed: [0] },

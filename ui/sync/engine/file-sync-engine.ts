@@ -262,7 +262,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    return isCopy ? null : this.departed.numberOf(noteId);
+    if (isCopy || noteId === null) return null;
+    // Somebody may have moved it on where it has followed another device, before the folder there has seen it.
+    const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
+    const hasMovedOn = followed?.path != null && !(await hasNoteAt(vault.fs, followed.path, noteId));
+    return hasMovedOn ? followed.file : this.departed.numberOf(noteId);
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
