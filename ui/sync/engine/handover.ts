@@ -68,9 +68,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isTaken = place !== null && (await vault.fs.stat(place)) !== null;
   // Another note may have its name by now.
   const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId));
-  // What the share has there may be another file, whose place this one has taken since it looked.
-  const isUnseenThere = isHere && entry.noteId !== null && remote.placeInShare(place, entry.noteId) === null;
-  if (place !== null && serverRevId !== null && (isUnseenThere || !remote.isHandedOver(place, isTaken))) {
+  // What the share has there may be another file, whose place this one has taken since it looked. Nobody asks a share
+  // that isn't open: it would have the vault look at its files again.
+  const isUnseenThere = () => isHere && entry.noteId !== null && remote.placeInShare(place!, entry.noteId) === null;
+  if (place !== null && serverRevId !== null && (!remote.isHandedOver(place, isTaken) || isUnseenThere())) {
     // Until then, only this engine knows what was agreed on.
     handedOver.wait(file);
     return;
