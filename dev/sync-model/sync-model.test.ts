@@ -4252,6 +4252,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "two notes stay two that one device exchanges, of which a folder that is shared no longer had the first",
+    stoppingSync,
+    { devices: 2 },
+    [
+      [0, "create", 1085104881],
+      [0, "rest", 1775801898],
+      [0, "rest", 1143701334],
+      [1, "create", 900959940],
+      [0, "edit", 399246946],
+      [0, "swap", 1148715695],
+      [1, "swap", 92526588],
+    ],
+  ],
+  [
     "somebody is still asked which status they meant once a note has come back that they changed as a reader",
     readersSync,
     { devices: 3 },

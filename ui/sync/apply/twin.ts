@@ -7,6 +7,7 @@ import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isAfter } from "../safety/payload";
 import { isOutdated, LocalFiles, type LocalMembers } from "./local-files";
+import { isVersionOf } from "./note-identity";
 
 /**
  * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. "wait" if
@@ -42,8 +43,9 @@ function isTwin(context: RemoteApplyContext, known: ManifestEntry, twin: Manifes
   // What seemed to be deleted at the old place was only moved.
   if (known === twin || !isUnsent || known.conflict?.remote) return false;
   if (known.noteId !== null) return twin.noteId === known.noteId;
-  // It may have got its id only in the folder, which knows it by its number all the same.
-  return context.isInShareAs?.(twin.path!, known.file) === true;
+  // It may have got its id only in the folder, which knows it by its number all the same. One that was moved away here may
+  // have left its number there to another file.
+  return known.path === known.serverPath && context.isInShareAs?.(twin.path!, known.file) === true;
 }
 
 /** With what a note and its twin began. */
@@ -82,7 +84,7 @@ async function beforeTwin(
 /** Has the file at the new place take up what the old one holds, which goes. Null if they can't be joined. */
 function moveIntoTwin(
   context: RemoteApplyContext,
-  { path: from, contentHash }: ManifestEntry,
+  { path: from, contentHash, noteId }: ManifestEntry,
   { path: to, contentHash: contentThere }: ManifestEntry,
   { base, isBaseUnknown }: BeforeTwin,
 ): Promise<LocalMembers | null> {
@@ -91,6 +93,7 @@ function moveIntoTwin(
     const files = new LocalFiles(context);
     const [old, there] = [await files.read(from!, open.get(from!)), await files.read(to!, open.get(to!))];
     if (old.hash !== contentHash || there.hash !== contentThere) throw fileChangedError();
+    if (noteId === null && !isVersionOf(old.bytes, there.bytes)) return null;
     const versions = { path: to!, base: base ?? old.bytes, ours: there.bytes, theirs: old.bytes };
     const isUnknown = isBaseUnknown && { isBaseUnknown };
     const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isUnknown }, handwriting);
