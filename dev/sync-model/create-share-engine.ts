@@ -445,6 +445,8 @@ class ModelOwnerEngine implements ModelEngine {
     const share = new ModelShareEngine({
       ...this.ports,
       folder: this.folder,
+      // As in the application, which needn't ask the server whose folder it is.
+      role: "owner",
       onProgress: () => this.letGo(),
       isStopping: () => this.document !== "moving-in" && this.document !== "shared",
       isGivenBack: () => this.document === "moving-out",
