@@ -69,8 +69,11 @@ export interface ShareHoldings {
    * whether the version that holds this is still to be taken in here.
    */
   isOutdated(file: string, contentHash?: string): boolean;
-  /** Whether the last thing that the members have heard of a file is that its owner has taken it back. */
-  isTakenBack(file: string): boolean;
+  /**
+   * Whether the last thing that the members have heard of the file at a path is that its owner has taken it back. If nothing
+   * lies there any more, its number tells which one is meant.
+   */
+  isTakenBack(path: string, file: string): boolean;
   /** Whether a version of a file is on its way to its server, or may be there by now. */
   isSending(file: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
@@ -99,7 +102,7 @@ export interface ShareRouteTable {
   sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean;
-  isTakenBack(file: string): boolean;
+  isTakenBack(path: string, file: string): boolean;
   isSending(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;

@@ -109,7 +109,7 @@ export class Arrival {
   private secrecy(): Pick<ManifestEntry, "mark" | "isByOthers"> {
     const { context, revision, entry } = this;
     const { isOwn, meta, path, bytes } = revision;
-    if (context.addressing === "by-path") return meta.secret ? { mark: "secret" } : {};
+    if (context.addressing === "by-path") return meta.secret && canBeMarked(path) ? { mark: "secret" } : {};
     const isByOthers = !isOwn && bytes !== null && isMarkdownPath(path);
     // Its owner lets the others see it on another device.
     const isShown = isOwn && bytes !== null && entry?.mark === "secret";

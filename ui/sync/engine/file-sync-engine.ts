@@ -714,9 +714,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isComing || manifest.get(file)?.isOutdated === true;
   }
 
-  /** Whether the last thing that the others have heard of a file is that its owner has taken it back. It may be gone here. */
-  wasTakenBack(file: string): boolean {
+  /**
+   * Whether the last thing that the others have heard of the file at a path is that its owner has taken it back. If it is gone
+   * from there, its number tells which one is meant.
+   */
+  wasTakenBack(path: string, file: string): boolean {
     const { manifest } = this.engine;
+    const there = manifest.at(path);
+    if (there) return there.isWithdrawn === true;
     const head = manifest.head(file);
     return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
   }

@@ -117,8 +117,8 @@ export interface SyncRemote extends OutboxWire {
    * whether the version that holds this is still to be taken in here.
    */
   isOutdatedInShare(file: string, contentHash?: string): boolean;
-  /** Whether its owner has taken a file back from such a folder, and hasn't published it since. */
-  isTakenBackInShare(file: string): boolean;
+  /** Whether its owner has taken a file back from such a folder, where it lies or lay, and hasn't published it since. */
+  isTakenBackInShare(path: string, file: string): boolean;
   /** Whether a version of a file is on its way to a shared folder's server, or may be there by now. */
   isSendingInShare(file: string): boolean;
   /** Whether shared folders carry some of the files here. */

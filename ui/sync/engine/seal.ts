@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile } from "../../../shared/json/digest";
 import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -31,9 +32,13 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
   return settles ? { settles: settles.sections.slice(0, MAX_SETTLED_SECTIONS) } : {};
 }
 
-/** What the owner's other devices are told: a shared folder of theirs must not give the file out. */
-function secrecyOf({ mark }: ManifestEntry): { readonly secret?: true } {
-  return mark === "secret" ? { secret: true } : {};
+/**
+ * What the owner's other devices are told: a shared folder of theirs must not give the file out. Notes say that themselves, but
+ * for one that was taken back from such a folder before this device has heard why.
+ */
+function secrecyOf({ remote }: EngineInternals, { file, path, mark }: ManifestEntry): { readonly secret?: true } {
+  const isTakenBack = path !== null && isMarkdownPath(path) && remote.isTakenBackInShare(path, file);
+  return mark === "secret" || isTakenBack ? { secret: true } : {};
 }
 
 /** What the file held in the revision that is replaced, if that is the one on which both agreed. */
@@ -111,11 +116,12 @@ export async function putOf(
   const settles = settlesOf(entry);
   const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
   const isVouched = vault.vouchesFor?.(path, content.contentHash) === true;
-  const said = { after, ...settles, ...secrecyOf(entry), ...(isVouched && { vouched: true as const }) };
+  const secrecy = secrecyOf(engine, entry);
+  const said = { after, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
-  const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles, ...secrecyOf(entry) };
+  const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles, ...secrecy };
   return { put, content: encryptedContent! };
 }
 
@@ -173,7 +179,7 @@ export async function sealMove(engine: EngineInternals, { entry, from, to }: Mov
   const toBaseRevId = manifest.head(to)?.revId ?? null;
   const paths = { fromPath: from, toPath: to, fromBaseRevId: serverRevId!, toBaseRevId };
   const content = { contentHash: baseHash!, size: baseSize, compression: baseCompression };
-  const sealed = await remote.sealMove({ file, ...paths, content, ...secrecyOf(entry), now: now() });
+  const sealed = await remote.sealMove({ file, ...paths, content, ...secrecyOf(engine, entry), now: now() });
   const move: OutgoingMove = { ...common(engine, file), kind: "move", ...paths, ...sealed };
   await manifest.write({ outbox: new Map([[file, move]]) });
 }

@@ -294,7 +294,8 @@ async function isDeletedPrivate(engine: EngineInternals, revision: IncomingRevis
   const place = remote.placeInShare(path, null, meta.file);
   if (!isShared(path)) return place === path;
   // The share has forgotten where it was, and would never bring what comes.
-  return place === null && remote.isTakenBackInShare(meta.file) && (await vault.fs.stat(path)) === null;
+  const isTakenBack = meta.secret === true || remote.isTakenBackInShare(path, meta.file);
+  return place === null && isTakenBack && (await vault.fs.stat(path)) === null;
 }
 
 /**

@@ -138,8 +138,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.isOutdated?.(file, contentHash) ?? false;
   }
 
-  isTakenBackInShare(file: string): boolean {
-    return this.options.routes?.isTakenBack?.(file) ?? false;
+  isTakenBackInShare(path: string, file: string): boolean {
+    return this.options.routes?.isTakenBack?.(path, file) ?? false;
   }
 
   isSendingInShare(file: string): boolean {

@@ -109,8 +109,8 @@ class RouteTable implements ShareRouteTable {
     return [...this.holdings.values()].some((share) => share.isOutdated(file, contentHash));
   }
 
-  isTakenBack(file: string): boolean {
-    return [...this.holdings.values()].some((share) => share.isTakenBack(file));
+  isTakenBack(path: string, file: string): boolean {
+    return this.holdingsFor(path)?.isTakenBack(path, file) ?? false;
   }
 
   isSending(file: string): boolean {

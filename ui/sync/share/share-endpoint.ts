@@ -378,8 +378,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.some(({ engine }) => engine.isOutdated(file, contentHash));
   }
 
-  isTakenBack(file: string): boolean {
-    return this.roots.some(({ engine }) => engine.wasTakenBack(file));
+  isTakenBack(path: string, file: string): boolean {
+    const at = this.find(path);
+    return at?.engine.wasTakenBack(at.path, file) ?? false;
   }
 
   isSending(file: string): boolean {
