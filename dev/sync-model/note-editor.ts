@@ -1,5 +1,8 @@
-import { NoteFileChangedError } from "../../ui/note-session/errors";
+import type { NoteFrontmatter } from "../../ui/note/text/records";
+import { NoteSessionAcquisitionError } from "../../ui/note-session/errors";
 import type { NoteSessionPorts } from "../../ui/note-session/ports";
+import { PrivateTexts } from "../../ui/note-session/private-texts";
+import type { NoteSessionIdentity } from "../../ui/note-session/records";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../ui/note-session/registry";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
@@ -11,25 +14,34 @@ const nothing = () => {};
 /** The open notes of a device, as the application's own sessions keep them. */
 export function createNoteEditors(data: DataLayerInternals, now: () => number): NoteSessionRegistry {
   const origin = "note-session";
-  const read = async (noteId: string) => {
+  const privateTexts = new PrivateTexts();
+  const read = async (noteId: string, identity: NoteSessionIdentity) => {
     const record = await data.getForEditor(noteId);
     if (!record) throw new Error(`Note not found: ${noteId}`);
+    privateTexts.takeIn(identity, record);
     return { content: record.content, frontmatter: {} };
   };
   const ports: NoteSessionPorts = {
     isLive: () => false,
     registerFileReferenceBodySource: () => nothing,
-    registerFileBackedSession: ({ noteId }, session) => data.registerFileBackedReferenceSession(noteId, session),
+    registerFileBackedSession: (identity, session) =>
+      privateTexts.register(
+        identity,
+        session,
+        () => read(identity.noteId, identity),
+        (given) => data.registerFileBackedReferenceSession(identity.noteId, given),
+      ),
     getAuthority: () => WRITABLE,
     subscribeAuthority: () => nothing,
     isNoteLocked: () => false,
     getFileBackedCapability: () => CAPABILITIES,
     readFileBackedNote: read,
-    updateFileBackedNote: (noteId, body, _, { isKnown }) => {
-      const precondition = (_meta: unknown, _frontmatter: unknown, fileBody: string) => {
-        if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+    async updateFileBackedNote(noteId, body, identity, { isKnown }) {
+      const precondition = (_meta: unknown, header: NoteFrontmatter, fileBody: string) => {
+        privateTexts.requireKnown(identity, header, fileBody, isKnown);
       };
-      return data.update(noteId, {}, body, "manual", { origin, sessionId: "s" }, { precondition });
+      await data.update(noteId, {}, body, "manual", { origin, sessionId: "s" }, { precondition });
+      privateTexts.saved(identity, body);
     },
     watchFileBackedNote: (noteId, callback, identity) =>
       data.onVaultChange((event) => {
@@ -37,7 +49,11 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
         const own = identity.noteId;
         const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") callback(null, { internal: false });
-        else if (event.fullReset || (change && change.origin !== origin)) read(noteId).then(callback, nothing);
+        else if (event.fullReset || (change && change.origin !== origin)) {
+          read(noteId, identity).then(callback, (error: unknown) => {
+            if (error instanceof NoteSessionAcquisitionError) callback(null, { internal: false });
+          });
+        }
       }),
     keepNoteVersion: (noteId, { text }) => data.keepNoteVersion(noteId, text, "external-change"),
     keepUnsavedText: (noteId, body, _, run) => data.keepUnsavedText(noteId, body, run),

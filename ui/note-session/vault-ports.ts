@@ -20,9 +20,10 @@ import type { NoteMeta } from "../vault/index/records";
 import { liveBodyText } from "../vault/live/file-bytes";
 import type { LiveDocRegistry } from "../vault/live/live-doc-registry";
 import { classifyAcquisitionError } from "./classify-error";
-import { NoteFileChangedError } from "./errors";
+import { NoteFileChangedError, NoteSessionAcquisitionError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote, UnsavedWords } from "./ports";
+import { PrivateTexts } from "./private-texts";
 import type { NoteSessionIdentity } from "./records";
 import type { RefusedNotes } from "./refused-notes";
 import {
@@ -56,6 +57,7 @@ export function createVaultPorts(
   /** The files of locked notes as they were read last: their disk may be away as the words are handed over. */
   const sealedFiles = new WeakMap<NoteSessionIdentity, string>();
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
+  const privateTexts = new PrivateTexts();
   /** Also of a note that is gone. */
   const metaOf = (identity: NoteSessionIdentity) =>
     ownDataLayerOf(identity).getFile(identity.noteId) ?? lastSeen.get(identity)?.meta;
@@ -84,9 +86,9 @@ export function createVaultPorts(
     if (!record) {
       throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
     }
-    const frontmatter = propertyValuesOf(record);
-    if (meta) see(identity, { meta, frontmatter: record.frontmatter, rawText: record.rawText });
-    return { content: record.content, frontmatter };
+    const { frontmatter, rawText, content } = record;
+    if (privateTexts.takeIn(identity, record) && meta) see(identity, { meta, frontmatter, rawText });
+    return { content, frontmatter: propertyValuesOf(record) };
   }
 
   function see(identity: NoteSessionIdentity, note: ReadNote): void {
@@ -168,9 +170,10 @@ export function createVaultPorts(
     const author = { origin, sessionId: historySession(identity) };
     const options: UpdateOptions = {
       isTyped: true,
-      precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody),
+      precondition: (_meta, header, fileBody) => privateTexts.requireKnown(identity, header, fileBody, isKnown),
     };
     await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
+    privateTexts.saved(identity, body);
   };
 
   return {
@@ -181,7 +184,12 @@ export function createVaultPorts(
     },
     registerFileBackedSession(identity, session) {
       const data = dataLayerOf(identity);
-      return data.registerFileBackedReferenceSession(identity.noteId, session);
+      return privateTexts.register(
+        identity,
+        session,
+        () => read(identity.noteId, identity),
+        (given) => data.registerFileBackedReferenceSession(identity.noteId, given),
+      );
     },
 
     getAuthority: (identity) => evaluateAuthority(identity),
@@ -234,8 +242,10 @@ export function createVaultPorts(
             if (!internal) keepOverwrittenProperties(data, identity).catch(console.warn);
             callback(note, { internal });
           },
-          // The file may be half written. The next save looks at it again.
-          nothing,
+          (error: unknown) => {
+            // The file may be half written. The next save looks at it again.
+            if (error instanceof NoteSessionAcquisitionError) callback(null, { internal: false });
+          },
         );
       });
       return () => {

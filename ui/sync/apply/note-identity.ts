@@ -7,6 +7,7 @@ import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { withoutUnlinedKeys } from "../../note/text/note-file";
 import { hasLinesOf } from "../../note/text/reconcile-text";
+import { areMostlyAlike, tellingLines } from "../../note/text/telling-lines";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -131,10 +132,7 @@ const STANDS_ALONE: ReadonlySet<SyncedFileKind> = new Set(["note", "text", "opaq
 /** Whether two texts are so much alike that one was made from the other. Of an empty one, nothing but its name tells. */
 export function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
   const [lines, others] = [linesIn(one), linesIn(other)];
-  if (lines === null || others === null) return false;
-  const [fewer, more] = lines.length < others.length ? [lines, others] : [others, lines];
-  const known = new Set(more);
-  return fewer.length === 0 || fewer.filter((line) => known.has(line)).length > fewer.length / 2;
+  return lines !== null && others !== null && areMostlyAlike(lines, others);
 }
 
 /**
@@ -151,14 +149,10 @@ export function hasAllOf({ path, bytes }: Pick<IncomingRevision, "path" | "bytes
 
 type Parsed = ReturnType<typeof parseFrontmatter>;
 
-/** Headings are the same in many notes. */
 export function linesIn(bytes: Uint8Array): readonly string[] | null {
   const text = decodeUtf8(bytes)?.replace(/^\ufeff/, "");
   if (text === undefined || text.includes("\0")) return null;
-  const lines = parseFrontmatter(text)
-    .content.split("\n")
-    .map((line) => line.trim());
-  return lines.filter((line) => line !== "" && !line.startsWith("#"));
+  return tellingLines(parseFrontmatter(text).content);
 }
 
 async function isOtherNote(

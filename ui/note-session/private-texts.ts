@@ -1,0 +1,90 @@
+import type { NoteFrontmatter } from "../note/text/records";
+import { areMostlyAlike, tellingLines } from "../note/text/telling-lines";
+import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
+import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import { NoteFileChangedError, NoteSessionAcquisitionError } from "./errors";
+import type { NoteSessionIdentity } from "./records";
+
+interface PrivateText {
+  readonly id: unknown;
+  readonly body: string;
+}
+
+/**
+ * What open private notes hold. Another program may move such a note and put something else in its place, which others may see.
+ * Nothing that was typed into the private one may get in there: for its session, the note is gone.
+ */
+export class PrivateTexts {
+  private readonly seen = new WeakMap<NoteSessionIdentity, PrivateText>();
+  private readonly replaced = new WeakSet<NoteSessionIdentity>();
+  private readonly withdrawals = new WeakMap<NoteSessionIdentity, () => void>();
+
+  /**
+   * Gives the data layer an open text, until another note lies in its place: that one nobody has open then. `look` reads the file.
+   */
+  register(
+    identity: NoteSessionIdentity,
+    session: FileBackedBodySession,
+    look: () => Promise<unknown>,
+    register: (session: FileBackedBodySession) => () => void,
+  ): () => void {
+    const takeInFile = (fileBody: string) => {
+      const mayBeOther = this.replaced.has(identity) || this.isOther(identity, {}, fileBody);
+      if (!mayBeOther) return session.takeInFile(fileBody);
+      // Its header tells.
+      look().catch(() => {});
+      return false;
+    };
+    const withdraw = register({ ...session, takeInFile });
+    this.withdrawals.set(identity, withdraw);
+    return withdraw;
+  }
+
+  /** The note's file was read. False while it is empty: many programs do that before they write it. Throws if it is another note. */
+  takeIn(
+    identity: NoteSessionIdentity,
+    { frontmatter, content, rawText }: Pick<NoteRecord, "frontmatter" | "content" | "rawText">,
+  ): boolean {
+    if (rawText === "" && this.isOther(identity, {}, "")) return false;
+    this.requireSame(identity, frontmatter, content);
+    if (frontmatter["private"] === true) this.seen.set(identity, { id: frontmatter["id"], body: content });
+    else this.seen.delete(identity);
+    return true;
+  }
+
+  /** Throws unless the file, as it is now, may take the session's text. */
+  requireKnown(
+    identity: NoteSessionIdentity,
+    header: NoteFrontmatter,
+    fileBody: string,
+    isKnown: (fileBody: string) => boolean,
+  ): void {
+    if (fileBody !== "") this.requireSame(identity, header, fileBody);
+    if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+    this.requireSame(identity, header, fileBody);
+  }
+
+  /** The session's text is in the file. */
+  saved(identity: NoteSessionIdentity, body: string): void {
+    const seen = this.seen.get(identity);
+    if (seen) this.seen.set(identity, { ...seen, body });
+  }
+
+  private requireSame(identity: NoteSessionIdentity, header: NoteFrontmatter, body: string): void {
+    if (!this.replaced.has(identity)) {
+      if (!this.isOther(identity, header, body)) return;
+      this.replaced.add(identity);
+      this.withdrawals.get(identity)?.();
+    }
+    throw new NoteSessionAcquisitionError("missing-note", new Error("Another file lies in the private note’s place."));
+  }
+
+  private isOther(identity: NoteSessionIdentity, header: NoteFrontmatter, body: string): boolean {
+    const seen = this.seen.get(identity);
+    if (!seen || header["private"] === true) return false;
+    // The file's own id may be one that it was given a moment ago.
+    if (seen.id !== undefined && seen.id === header["id"]) return false;
+    const [lines, known] = [tellingLines(body), tellingLines(seen.body)];
+    return lines.length === 0 || known.length === 0 ? lines.length !== known.length : !areMostlyAlike(lines, known);
+  }
+}
