@@ -466,7 +466,8 @@ export class People {
       const word = this.words.next();
       this.tell(device, `types ${word} into ${path}`);
       const text = device.disk.texts()[path]!;
-      if (isPrivate(text)) this.keep(device, path, text, word);
+      // Nobody may have noticed yet that another program has just made it private.
+      if (isPrivate(text) && this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       // An editor rather keeps a line that another program removed beside the one that is typed.
       this.isTyped = true;
       this.typed.set(device.name + path, [...(this.typed.get(device.name + path) ?? []), word]);
