@@ -1,5 +1,4 @@
 import type { NoteFrontmatter } from "../../ui/note/text/records";
-import { NoteSessionAcquisitionError } from "../../ui/note-session/errors";
 import type { NoteSessionPorts } from "../../ui/note-session/ports";
 import { PrivateTexts } from "../../ui/note-session/private-texts";
 import type { NoteSessionIdentity } from "../../ui/note-session/records";
@@ -49,11 +48,8 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
         const own = identity.noteId;
         const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") callback(null, { internal: false });
-        else if (event.fullReset || (change && change.origin !== origin)) {
-          read(noteId, identity).then(callback, (error: unknown) => {
-            if (error instanceof NoteSessionAcquisitionError) callback(null, { internal: false });
-          });
-        }
+        else if (event.fullReset || (change && change.origin !== origin))
+          read(noteId, identity).then(callback, nothing);
       }),
     keepNoteVersion: (noteId, { text }) => data.keepNoteVersion(noteId, text, "external-change"),
     keepUnsavedText: (noteId, body, _, run) => data.keepUnsavedText(noteId, body, run),

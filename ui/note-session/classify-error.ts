@@ -18,6 +18,7 @@ const KINDS_BY_CODE: Readonly<Record<string, NoteSessionAcquisitionKind>> = {
   "cross-root-move": "policy",
   "owner-controlled-metadata": "policy",
   "duplicate-note-identity": "policy",
+  "note-session.replaced": "policy",
 };
 
 export function classifyAcquisitionError(error: unknown): NoteSessionAcquisitionKind {

@@ -104,3 +104,13 @@ export class NoteFileChangedError extends Error {
     super("The note's file was changed by another program.");
   }
 }
+
+/** Another program has put a note that others may see where a private one was. */
+export class NoteReplacedError extends Error {
+  override readonly name = "NoteReplacedError";
+  readonly code = "note-session.replaced";
+
+  constructor() {
+    super("Another program has put a different note in its place, which isn’t private.");
+  }
+}

@@ -2,20 +2,17 @@ import type { NoteFrontmatter } from "../note/text/records";
 import { areMostlyAlike, tellingLines } from "../note/text/telling-lines";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
-import { NoteFileChangedError, NoteSessionAcquisitionError } from "./errors";
+import { liveBodyText } from "../vault/live/file-bytes";
+import { NoteFileChangedError, NoteReplacedError } from "./errors";
 import type { NoteSessionIdentity } from "./records";
 
-interface PrivateText {
-  readonly id: unknown;
-  readonly body: string;
-}
-
 /**
- * What open private notes hold. Another program may move such a note and put something else in its place, which others may see.
- * Nothing that was typed into the private one may get in there: for its session, the note is gone.
+ * What the files of open private notes hold. Another program may move such a note and put something else in its place, which
+ * others may see. Nothing that was typed into the private one gets in there: the note's History has it.
  */
 export class PrivateTexts {
-  private readonly seen = new WeakMap<NoteSessionIdentity, PrivateText>();
+  private readonly bodies = new WeakMap<NoteSessionIdentity, string>();
+  private readonly sessions = new WeakMap<NoteSessionIdentity, FileBackedBodySession>();
   private readonly replaced = new WeakSet<NoteSessionIdentity>();
   private readonly withdrawals = new WeakMap<NoteSessionIdentity, () => void>();
 
@@ -35,6 +32,7 @@ export class PrivateTexts {
       look().catch(() => {});
       return false;
     };
+    this.sessions.set(identity, session);
     const withdraw = register({ ...session, takeInFile });
     this.withdrawals.set(identity, withdraw);
     return withdraw;
@@ -47,8 +45,8 @@ export class PrivateTexts {
   ): boolean {
     if (rawText === "" && this.isOther(identity, {}, "")) return false;
     this.requireSame(identity, frontmatter, content);
-    if (frontmatter["private"] === true) this.seen.set(identity, { id: frontmatter["id"], body: content });
-    else this.seen.delete(identity);
+    if (frontmatter["private"] === true) this.bodies.set(identity, liveBodyText(content));
+    else this.bodies.delete(identity);
     return true;
   }
 
@@ -66,8 +64,7 @@ export class PrivateTexts {
 
   /** The session's text is in the file. */
   saved(identity: NoteSessionIdentity, body: string): void {
-    const seen = this.seen.get(identity);
-    if (seen) this.seen.set(identity, { ...seen, body });
+    if (this.bodies.has(identity)) this.bodies.set(identity, body);
   }
 
   private requireSame(identity: NoteSessionIdentity, header: NoteFrontmatter, body: string): void {
@@ -76,15 +73,18 @@ export class PrivateTexts {
       this.replaced.add(identity);
       this.withdrawals.get(identity)?.();
     }
-    throw new NoteSessionAcquisitionError("missing-note", new Error("Another file lies in the private note’s place."));
+    throw new NoteReplacedError();
   }
 
+  /**
+   * Nothing but its words tells that it is another note: a file without an id may just have been given the one that was known at
+   * its path. And where nothing was typed, nothing can get in there.
+   */
   private isOther(identity: NoteSessionIdentity, header: NoteFrontmatter, body: string): boolean {
-    const seen = this.seen.get(identity);
-    if (!seen || header["private"] === true) return false;
-    // The file's own id may be one that it was given a moment ago.
-    if (seen.id !== undefined && seen.id === header["id"]) return false;
-    const [lines, known] = [tellingLines(body), tellingLines(seen.body)];
+    const before = this.bodies.get(identity);
+    if (before === undefined || header["private"] === true) return false;
+    if (this.sessions.get(identity)?.getBody().trim() === before.trim()) return false;
+    const [lines, known] = [tellingLines(body), tellingLines(before)];
     return lines.length === 0 || known.length === 0 ? lines.length !== known.length : !areMostlyAlike(lines, known);
   }
 }

@@ -20,7 +20,7 @@ import type { NoteMeta } from "../vault/index/records";
 import { liveBodyText } from "../vault/live/file-bytes";
 import type { LiveDocRegistry } from "../vault/live/live-doc-registry";
 import { classifyAcquisitionError } from "./classify-error";
-import { NoteFileChangedError, NoteSessionAcquisitionError } from "./errors";
+import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote, UnsavedWords } from "./ports";
 import { PrivateTexts } from "./private-texts";
@@ -242,10 +242,8 @@ export function createVaultPorts(
             if (!internal) keepOverwrittenProperties(data, identity).catch(console.warn);
             callback(note, { internal });
           },
-          (error: unknown) => {
-            // The file may be half written. The next save looks at it again.
-            if (error instanceof NoteSessionAcquisitionError) callback(null, { internal: false });
-          },
+          // The file may be half written. The next save looks at it again.
+          nothing,
         );
       });
       return () => {
