@@ -493,7 +493,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   expects(path: string): boolean {
     const { incoming, manifest, setAside } = this.engine;
     const isComing = incoming.revisions().some(({ received }) => received.path === path && !received.deleted);
-    return isComing || setAside.has(path) || manifest.head(path)?.file != null;
+    const { file = null, revId = null } = manifest.head(path) ?? {};
+    // Since something was set aside, the server may have said that nothing is there any more.
+    return isComing || file !== null || setAside.hasNewer(path, revId);
   }
 
   async isOutside(noteId: string, inode?: number): Promise<boolean> {

@@ -1,4 +1,5 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
+import { isNewer } from "../safety/manifest-entry";
 import type { SuppressedPathRecord, SuppressedPathStore, SuppressionReason } from "../safety/set-aside";
 
 /** Revisions of the server that this device can't use, by their paths. Nothing is sent there before there are newer ones. */
@@ -29,6 +30,11 @@ export class SetAside {
   /** Whether something else than a revision that this device has was set aside there. */
   hasOther(path: string, revId: string): boolean {
     return [this.records.get(path), this.skipped.get(path)].some((record) => record && record.revId !== revId);
+  }
+
+  /** Whether something was set aside there that came after a revision, if there was one. */
+  hasNewer(path: string, revId: string | null): boolean {
+    return [this.records.get(path), this.skipped.get(path)].some((record) => record && isNewer(record.revId, revId));
   }
 
   /** Whether a revision was passed over that is to come again. */
