@@ -161,7 +161,7 @@ export class People {
 
   /** Since all came to rest. */
   private readonly changes: Change[] = [];
-  /** The words of files that somebody has moved into a shared folder since then. */
+  /** The words of files that somebody has moved into a shared folder since then, also those just removed from them. */
   private readonly brought = new Set<string>();
   /** Whether a part of somebody's vault begins to be shared with the next rest. */
   private beginsToShare: boolean;
@@ -937,8 +937,9 @@ export class People {
     const [removed, removedThere] = [path, to].map((at) => this.removedFrom.get(device.name + at) ?? []);
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
-    if (this.sharesVault && to.startsWith("F/")) for (const word of wordsIn(text)) this.brought.add(word);
-    if (!id) this.words.copy([...wordsIn(text), ...removed!]);
+    const had = [...wordsIn(text), ...removed!];
+    if (this.sharesVault && to.startsWith("F/")) for (const word of had) this.brought.add(word);
+    if (!id) this.words.copy(had);
     if (id) this.rememberMove(device, id, path, to);
   }
 

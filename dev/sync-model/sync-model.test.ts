@@ -5931,6 +5931,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    // Its only word, which was removed right before, may be back: the folder isn't told what stood in the note.
+    "a note is in one place that one computer moves into a shared folder while another moves it elsewhere and goes on",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 1967831154],
+      [0, "rest", 228423841],
+      [0, "move", 1511266725],
+      [0, "jot", 1937149772],
+      [1, "remove", 709785251],
+      [0, "edit", 862636793],
+      [1, "move", 1274935050],
+      [1, "moveFolder", 1333885184],
+    ],
+  ],
+  [
     "a word stays removed from a note that two devices move out of a shared folder to two places",
     folderSync,
     { devices: 3, indexed: [0] },
