@@ -463,7 +463,7 @@ class ModelOwnerEngine implements ModelEngine {
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),
-        isMovedBack: (note) => this.vault.isMovedBack(note),
+        isMovedBack: (...note) => this.vault.isMovedBack(...note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         expects: (path) => this.vault.expects(path),
         isOutside: (...note) => this.vault.isOutside(...note),

@@ -165,8 +165,11 @@ export interface SyncedBefore {
   bring(file: string, to: string, noteId: string): Promise<boolean | "later">;
   /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */
   isIgnored(path: string): boolean;
-  /** Whether a note, as the share knows it, lies in the folder again, from where the vault still has it elsewhere. */
-  isMovedBack(there: ManifestEntry): Promise<boolean>;
+  /**
+   * Whether a note, as the share knows it, lies in the folder again, from where the vault still has it elsewhere. `file` is the
+   * number by which the vault knows it, if the folder has that for what still lay there.
+   */
+  isMovedBack(there: ManifestEntry, file?: string): Promise<boolean>;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the server has a file at a path that may still come here, such as a private note. */

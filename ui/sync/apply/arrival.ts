@@ -132,6 +132,7 @@ export class Arrival {
     if (decision.kind === "conflict") {
       // Nobody is to bring it back there, as another file than the one that its owner has.
       if (before && revision.isTakenOut && !entry!.conflict) return { kind: "left", path: from! };
+      if (before && this.isWrittenAsItLeft(before)) throw fileChangedError();
       const place = before ? await this.takePlace(from, to, before) : { path: null };
       return this.conflict(decision, before, place);
     }
@@ -175,6 +176,16 @@ export class Arrival {
     const isPrivate =
       (!before && revision.isPrivate) || versions.some((bytes) => bytes != null && isHiddenNote(path, bytes));
     return wanted && isPrivate && !isHiddenNote(path, wanted) ? withMark(wanted) : wanted;
+  }
+
+  /**
+   * Whether somebody has just written in a note that its owner has taken out of a shared folder. Once that was seen, the note
+   * may join the one that lies elsewhere now, and nobody needs to be asked.
+   */
+  private isWrittenAsItLeft({ onDisk }: LocalContent): boolean {
+    const { context, revision, entry } = this;
+    const isTakenOut = revision.bytes === null && revision.meta.size === 0 && context.mayWithdraw?.() === true;
+    return isTakenOut && entry!.noteId !== null && !entry!.conflict && onDisk.sha256 !== entry!.contentHash;
   }
 
   /** Whether another program has put a file there that no look has found yet: it may have moved this one elsewhere. */

@@ -463,7 +463,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.ignoreRules.has(path);
   }
 
-  async isMovedBack(there: ManifestEntry): Promise<boolean> {
+  async isMovedBack(there: ManifestEntry, file?: string): Promise<boolean> {
     const { manifest, vault, isShared } = this.engine;
     const { noteId, inode } = there;
     // Once the folder is shared no longer, the vault may be about to send the note from there. Whoever asks next has to know.
@@ -472,8 +472,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Of one that isn't at its old place any more, whoever took it out of the folder knew if this device had brought it there.
     const isAway = (path: string | null) => (path === null ? !isFromHere(there) : !isShared(path));
     // A copy of it may have been deleted there.
-    const isMeant = ({ path, serverRevId, inode: last }: ManifestEntry) =>
-      serverRevId !== null && isAway(path) && inode !== undefined && last === inode;
+    const isSame = ({ path, inode: last }: ManifestEntry) => isAway(path) && inode !== undefined && last === inode;
+    const hasNumber = (entry: ManifestEntry) => entry.file === file && (entry.path === null || !isShared(entry.path));
+    const isMeant = (entry: ManifestEntry) => entry.serverRevId !== null && (isSame(entry) || hasNumber(entry));
     for (const entry of manifest.withNoteId(noteId)) {
       if (isMeant(entry) && (entry.path === null || !(await hasNoteAt(vault.fs, entry.path, noteId)))) return true;
     }

@@ -90,11 +90,13 @@ async function joinMovedOut(
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
-  const isJoined = await joinMoved({
+  const isJoinedOutside = await joinMoved({
     ...note,
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
   });
+  const mayBeBeside = isGoneThere && !isHidden && !isJoinedOutside;
+  const isJoined = mayBeBeside ? await joinMovedBack(engine, note) : isJoinedOutside;
   if (isJoined) {
     if (isGoneHere) {
       if (!isOfShare) await keepTrackInShare(engine, entry);
@@ -116,6 +118,20 @@ async function joinMovedOut(
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
   const mayCome = isGoneHere || isDirty(entry);
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/**
+ * The same of a note that came here from outside the folder, and that somebody has moved back into it, before the folder's
+ * server said that it had left: then it lies beside what the folder still had of it.
+ */
+async function joinMovedBack(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
+  const { manifest, options } = engine;
+  for (const entry of manifest.withNoteId(note.noteId)) {
+    const { file, path } = entry;
+    if (file === note.file || path === null || !(await options.before!.isMovedBack(entry, note.file))) continue;
+    return joinMoved(engine, { ...note, file });
+  }
+  return false;
 }
 
 /** What was agreed on for a note that this device no longer keeps. The folder into which it went may still have it. */

@@ -120,7 +120,7 @@ export class MountedVault implements SyncedVault {
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
-      isMovedBack: (note) => before.isMovedBack(note),
+      isMovedBack: (...note) => before.isMovedBack(...note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       expects: (path) => before.expects(this.outside(path)),
       isOutside: (...note) => before.isOutside(...note),
