@@ -9142,6 +9142,31 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "pause", 252069015],
     ],
   ],
+  [
+    "a word stays that one computer adds to a note as another one moves it into a folder that is shared no longer, while a third goes on with it in private",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "rest", 90060598],
+      [0, "create", 2137695003],
+      [1, "hide", 308075272],
+      [1, "create", 675202980],
+      [2, "remove", 1077586201],
+      [0, "work", 546815863],
+      [0, "hide", 1576686732],
+      [1, "pause", 355500494],
+      [0, "jot", 1562129798],
+      [0, "type", 408276654],
+      [0, "connect", 967450588],
+      [0, "type", 2041934016],
+      [2, "renew", 378047867],
+      [0, "jot", 1823075730],
+      [1, "edit", 643193683],
+      [0, "create", 244933208],
+      [1, "edit", 1571801811],
+      [2, "rest", 399289965],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

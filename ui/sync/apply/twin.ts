@@ -7,7 +7,7 @@ import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isAfter } from "../safety/payload";
 import { isOutdated, LocalFiles, type LocalMembers } from "./local-files";
-import { isVersionOf } from "./note-identity";
+import { hasAllOf, isVersionOf } from "./note-identity";
 
 /**
  * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. "wait" if
@@ -73,12 +73,22 @@ async function beforeTwin(
     const isNext = conflict !== null || revision.parentRevId === serverRevId;
     const ref = conflict ? conflict.evidenceRefs?.ancestorBytesRef : baseBytesRef;
     const base = isNext ? await keptBytes(context, ref) : null;
-    return base && { base, shared };
+    return base && { base: !conflict && isBeforeLast(revision, base, shared) ? shared : base, shared };
   }
   const sharedHash = await hashOf(shared);
   // The share may have begun with an older text than the vault has by now.
   const isOlder = (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash);
   return { base: shared, shared, ...(!isOlder && { isBaseUnknown: true }) };
+}
+
+/**
+ * Whether the folder got a note before the vault had its last words. Whoever moved it there has these by now: nobody has
+ * taken them out.
+ */
+function isBeforeLast(revision: IncomingRevision, last: Uint8Array, shared: Uint8Array): boolean {
+  const { path } = revision;
+  const isLess = hasAllOf({ path, bytes: last }, shared) && !hasAllOf({ path, bytes: shared }, last);
+  return isLess && hasAllOf(revision, last);
 }
 
 /** Has the file at the new place take up what the old one holds, which goes. Null if they can't be joined. */
