@@ -9167,6 +9167,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "rest", 399289965],
     ],
   ],
+  [
+    "a line that another program has written anew stands once in a note in which two computers type as its folder is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 969047833],
+      [1, "rest", 735607364],
+      [2, "create", 1786889988],
+      [1, "connect", 1262332861],
+      [0, "retouch", 2095434896],
+      [2, "pause", 1988388694],
+      [2, "type", 663447367],
+      [0, "type", 1344974797],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

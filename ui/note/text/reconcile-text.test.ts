@@ -47,6 +47,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
   ["added lines that one side has among others", "a\n", "a\n- b\n- x\n- c\n", "a\n- x\n", ["a\n- b\n- x\n- c\n"]],
   [
+    "a line written anew that one side has below its own",
+    "x\na1\ny\n",
+    "x\nb1\ny\n",
+    "x\nc1\nb1\ny\n",
+    ["x\nc1\nb1\ny\n"],
+  ],
+  [
     "what both wrote under the same new heading",
     "a\n",
     "a\n\n## Monday\n\n- run\n\n## Tuesday\n\n- eat\n",

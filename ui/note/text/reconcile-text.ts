@@ -83,7 +83,7 @@ function commonOf(ours: readonly string[], theirs: readonly string[]): string[] 
 const MAX_COMPARED_LENGTH = 100_000;
 
 function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
-  const joined = base === null ? null : joinAround(merged, base, ours, theirs);
+  const joined = base === null ? null : (joinAround(merged, base, ours, theirs) ?? joinedBefore(base, ours, theirs));
   if (joined !== null) {
     merged.agree(joined);
     return;
@@ -161,6 +161,17 @@ function joinAround(merged: TextMerge, base: string, ours: string, theirs: strin
   const changed = mine ? theirs : ours;
   const missing = (lines: string) => (hasLinesOf(changed, lines) ? "" : lines);
   return missing(added.above) + changed + missing(added.below);
+}
+
+/**
+ * The version that has all that the other one wrote in place of some lines, besides words of its own: both were joined
+ * there before. Compared by words, what both have could stand twice. Null if it isn't so.
+ */
+function joinedBefore(base: string, ours: string, theirs: string): string | null {
+  const [shorter, longer] = bySize(ours, theirs);
+  if (!HAS_WORDS.test(shorter) || !hasLinesOf(longer, shorter)) return null;
+  const replaced = new Set(linesOf(base));
+  return linesOf(longer).some((line) => HAS_WORDS.test(line) && replaced.has(line)) ? null : longer;
 }
 
 /** What a text has above and below the given lines. Null if it hasn't all of them. */
