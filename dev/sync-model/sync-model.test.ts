@@ -9186,3 +9186,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("nobody is asked about a private note that its owner publishes and moves on one computer, and goes on with on another one", async () => {
+  const { problem, log } = await play(folderSync, { devices: 3, indexed: [0, 1, 2] }, [
+    [2, "create", 791480577],
+    [2, "create", 35226712],
+    [2, "hide", 2006613835],
+    [0, "rest", 878359244],
+    [2, "move", 1736931165],
+    [0, "show", 1867980655],
+    [1, "jot", 1797146636],
+    [0, "swap", 671799767],
+    [0, "disconnect", 1410171672],
+    [0, "hide", 839291314],
+    [0, "type", 581866902],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+  expect(log.filter((line) => line.includes(" chooses "))).toEqual([]);
+});

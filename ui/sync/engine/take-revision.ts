@@ -10,7 +10,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasNoteAt } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, isNoteAt } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -117,7 +117,8 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
   if (opened?.kind === "unreachable") return { kind: "skipped", problem: "content-unreachable" };
   if (opened?.kind === "refused") return { kind: "unusable", refusal: opened };
   if (opened?.kind !== "opened") return DONE;
-  const one: Arriving = { item, received, revision: asDeletionIfTwice(engine, opened.revision), agreedBefore: null };
+  const revision = await asDeletionIfTwice(engine, opened.revision);
+  const one: Arriving = { item, received, revision, agreedBefore: null };
   for (const question of QUESTIONS) {
     const end = await question(engine, one);
     if (end) return end;
@@ -138,16 +139,18 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
  * Another device has moved a file into a shared folder. Mostly that brings it here from its old place. If the folder has it
  * already, nobody does, and what lies at the old place is one too many.
  */
-function asDeletionIfTwice(
-  { manifest, remote, isShared }: EngineInternals,
+async function asDeletionIfTwice(
+  { manifest, remote, vault, isShared }: EngineInternals,
   revision: IncomingRevision,
-): IncomingRevision {
+): Promise<IncomingRevision> {
   const { path, bytes, meta } = revision;
   const { moved, ...deletion } = meta;
   const known = bytes === null && moved ? manifest.get(meta.file) : undefined;
   if (known?.path == null || !isWhereItWas(known, path) || isShared(known.path)) return revision;
   const place = remote.placeInShare(path, known.noteId, meta.file);
-  return place == null || place === known.path ? revision : { ...revision, meta: deletion };
+  // A private note may have just moved on from there, as the folder's share is yet to see.
+  const isThere = place != null && place !== known.path && (await isNoteAt(vault.fs, place, known.noteId));
+  return isThere ? { ...revision, meta: deletion } : revision;
 }
 
 /** It is tried again after a while, and skipped once that has failed too often. */
