@@ -9182,6 +9182,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "type", 1344974797],
     ],
   ],
+  [
+    "a word stays removed from a text file that has an earlier text again as its folder begins to be shared",
+    folderSync,
+    { devices: 2 },
+    [
+      [1, "connect", 1737591826],
+      [1, "create", 1612448507],
+      [1, "work", 1319696771],
+      [0, "disconnect", 1215914304],
+      [1, "edit", 234143043],
+      [1, "full", 1949849422],
+      [1, "edit", 1933643694],
+      [0, "connect", 445550968],
+      [1, "remove", 45899355],
+      [1, "remove", 213351914],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -322,7 +322,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!isKnown || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     // Somebody may as well have gone back to that text. Whoever takes the file off the server has put all into the share.
     const isBack = theirsAt > agreedAt;
-    if (isBack && !isMovedThere) return { ...agreed, theirs: "earlier", mayBeBack: true };
+    const isInShare = isMovedThere || versions[0] === SHARED;
+    if (isBack && !isInShare) return { ...agreed, theirs: "earlier", mayBeBack: true };
     // Somebody may have moved it before its folder was shared.
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
