@@ -9199,6 +9199,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "remove", 213351914],
     ],
   ],
+  [
+    "two notes stay that exchange their places in a folder just as it is shared no longer, though only one of them has an id",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [2, "create", 1855273210],
+      [1, "create", 1750035607],
+      [2, "rest", 694623014],
+      [1, "trouble", 1203246994],
+      [2, "move", 163504798],
+      [2, "pause", 1109042069],
+      [1, "swap", 877495764],
+      [0, "fault", 153885938],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -243,13 +243,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isKnown = ({ file, serverRevId, applying, conflict }: ManifestEntry) =>
       serverRevId !== null || conflict !== null || applying !== undefined || mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
-    if (here && !areOtherNotes(here.noteId, noteId)) {
+    // In a share that has yet to look, a note may have taken the place of a file without an id, rather than that has got one.
+    const mayBeOther = addressing === "by-file" && here?.noteId === null && noteId !== null;
+    const isOther = mayBeOther && (await this.hasMoved(noteId));
+    if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
       if (!isKnown(here)) return null;
       if (noteId === here.noteId) return here.file;
       // The vault may not have noticed yet that the private note lies elsewhere, nor a share that any of its notes does.
       if (await isNewInPrivatePlace(this.engine, here, path)) return null;
       const hasLeft = addressing === "by-file" && noteId === null && (await this.isOutside(here.noteId!, here.inode));
-      return hasLeft ? null : here.file;
+      if (!hasLeft) return here.file;
+      const moved = await this.findMovedTo(path);
+      return moved && isKnown(moved) ? moved.file : null;
     }
     let isCopy = false;
     for (const entry of manifest.withNoteId(noteId)) {
@@ -267,6 +272,24 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
     const hasMovedOn = followed?.path != null && !(await hasNoteAt(vault.fs, followed.path, noteId));
     return hasMovedOn ? followed.file : this.departed.numberOf(noteId);
+  }
+
+  /** Whether a note isn't where this engine last saw it. */
+  private async hasMoved(noteId: string): Promise<boolean> {
+    const { manifest, vault } = this.engine;
+    for (const { path } of manifest.withNoteId(noteId)) {
+      if (path !== null && !(await hasNoteAt(vault.fs, path, noteId))) return true;
+    }
+    return false;
+  }
+
+  /** Of files without an id, only the storage's number tells which one somebody has moved to a path. */
+  private async findMovedTo(path: string): Promise<ManifestEntry | null> {
+    const { manifest, vault } = this.engine;
+    const sight = await lookAtFile(vault.fs, path);
+    const isMoved = (entry: ManifestEntry) => entry.noteId === null && entry.inode === sight?.inode;
+    const known = sight?.inode === undefined ? [] : [...manifest.withContent(sight.contentHash)];
+    return known.find(isMoved) ?? null;
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
