@@ -9214,6 +9214,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "fault", 153885938],
     ],
   ],
+  [
+    "two versions of a line stand once in a note that one computer moves out of a shared folder before it has either of them",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [0, "create", 281136307],
+      [0, "rest", 246551511],
+      [0, "type", 1372393317],
+      [1, "kill", 279848511],
+      [2, "edit", 497962334],
+      [1, "type", 994962313],
+      [0, "retouch", 1844645589],
+      [2, "pause", 23551901],
+      [2, "edit", 813113193],
+      [0, "create", 1929877776],
+      [2, "moveFolder", 1840327987],
+      [1, "remove", 1399226621],
+      [1, "type", 2044159525],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1,7 +1,7 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
-import type { TextPart } from "../../note/text/reconcile-text";
+import { hasLinesOf, type TextPart } from "../../note/text/reconcile-text";
 import { isDelimiterRow, isTableRow } from "../../note/text/table-padding";
 import {
   CLASH_MARKER_TEXT,
@@ -128,9 +128,16 @@ function withoutMarkers(lines: readonly string[]): string {
   return lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join("");
 }
 
-/** The text with the versions of each clash below each other. */
+/** The text with the versions of each clash below each other. One that has all of the other stands there alone. */
 export function withoutClashes(text: string): string {
-  return withoutMarkers(text.match(LINES) ?? []);
+  const lines = text.match(LINES) ?? [];
+  for (const { startLine, otherLine, endLine } of parseClashBlocks(text.split("\n")).reverse()) {
+    const [first, second] = [lines.slice(startLine + 1, otherLine), lines.slice(otherLine + 1, endLine)];
+    const [one, other] = [first.join(""), second.join("")];
+    if (hasLinesOf(one, other)) lines.splice(otherLine + 1, second.length);
+    else if (hasLinesOf(other, one)) lines.splice(startLine + 1, first.length);
+  }
+  return withoutMarkers(lines);
 }
 
 /** Whether a text has markers of a clash that isn't there as a whole. They would be words like all others. */

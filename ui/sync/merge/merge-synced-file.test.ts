@@ -366,16 +366,24 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   expect(merge("a.md", merged, written, merged.replace("Costs 12", "Costs 14"))).toMatch(/\nBelow\n/);
 });
 
+const block = (id: string, one: string, other: string) =>
+  [`start v=1 id=${id}`, one, `other id=${id}`, other, `end id=${id}`]
+    .map((part, index) => (index % 2 === 0 ? `<!-- quimbel:clash-${part} -->\n` : part))
+    .join("");
+
 it("has a line once that two clashes have at different places", () => {
-  const block = (id: string, one: string, other: string) =>
-    [`start v=1 id=${id}`, one, `other id=${id}`, other, `end id=${id}`]
-      .map((part, index) => (index % 2 === 0 ? `<!-- quimbel:clash-${part} -->\n` : part))
-      .join("");
   const ours = note("", block("a1b2c3d4e5f6", "a\nb\n", "c\n"));
   const theirs = note("", `${block("f6e5d4c3b2a1", "a\n", "c\n")}b\n`);
   const merged = merge("a.md", note("", "a\nb\n"), ours, theirs) as string;
   expect(merge("a.md", note("", "a\nb\n"), theirs, ours)).toBe(merged);
   expect(merged.match(/^[abc]$/gm)?.sort()).toEqual(["a", "b", "c"]);
+});
+
+it("has lines once that stand in both versions of a clash, if that meets another one", () => {
+  const ours = note("", block("a1b2c3d4e5f6", "", "b\nc\n"));
+  const theirs = note("", block("f6e5d4c3b2a1", "a\nb\nc\n", "b\nc\n"));
+  expect(merge("a.md", note("", "a\n"), ours, theirs)).toBe(note("", "b\nc\n"));
+  expect(merge("a.md", note("", "a\n"), theirs, ours)).toBe(note("", "b\nc\n"));
 });
 
 it("keeps every clash whole if both versions have one, and nobody knows what they began with", () => {
