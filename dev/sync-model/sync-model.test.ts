@@ -9234,6 +9234,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 2044159525],
     ],
   ],
+  [
+    "a word stays removed from a note that one computer moves out of a shared folder, also if two others have gone on with it there",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [0, "create", 281136307],
+      [0, "edit", 1438025019],
+      [0, "remove", 486110883],
+      [0, "rest", 246551511],
+      [0, "moveFolder", 1913344038],
+      [2, "edit", 497962334],
+      [1, "type", 994962313],
+      [0, "retouch", 1844645589],
+      [2, "pause", 23551901],
+      [1, "remove", 1399226621],
+      [2, "edit", 1709848030],
+      [2, "moveFolder", 2059904447],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

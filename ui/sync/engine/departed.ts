@@ -3,6 +3,8 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 
 /** Nobody moves that many at the same time. */
 const MAX_KEPT = 100;
+/** So many others may write in a note one after the other before it is known here that somebody has moved it out. */
+const MAX_VERSIONS = 4;
 
 /** A file that went along with another device, and what the server had of it. */
 interface Brought {
@@ -24,7 +26,7 @@ export class Departed {
   /** What the others last had of notes that somebody has moved out of this shared folder. */
   private readonly left = new Map<string, Uint8Array>();
   /** What others last wrote in notes of this shared folder: one that somebody has moved out may have begun with that. */
-  private readonly came = new Map<string, Uint8Array>();
+  private readonly came = new Map<string, readonly Uint8Array[]>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -49,12 +51,13 @@ export class Departed {
   }
 
   keepCame(file: string, bytes: Uint8Array): void {
-    if (bytes.length <= SHORT_BYTES) keepLast(this.came, file, bytes);
+    if (bytes.length <= SHORT_BYTES) keepLast(this.came, file, [bytes, ...this.cameLast(file)].slice(0, MAX_VERSIONS));
     else this.came.delete(file);
   }
 
-  cameLast(file: string): Uint8Array | null {
-    return this.came.get(file) ?? null;
+  /** The latest first. */
+  cameLast(file: string): readonly Uint8Array[] {
+    return this.came.get(file) ?? [];
   }
 
   keepNumber(noteId: string, file: string): void {

@@ -724,10 +724,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry && manifest.get(file) ? null : this.departed.contentOf(file);
   }
 
-  /** What somebody else last wrote in a file, if its hash begins like this. This device may have gone on with it since. */
+  /** One of the last texts that others wrote in a file, by how its hash begins. This device may have gone on with it since. */
   async contentByOthers(file: string, after: string): Promise<Uint8Array | null> {
-    const bytes = this.departed.cameLast(file);
-    return bytes && isAfter({ after }, await hashOf(bytes)) ? bytes : null;
+    for (const bytes of this.departed.cameLast(file)) if (isAfter({ after }, await hashOf(bytes))) return bytes;
+    return null;
   }
 
   /**
