@@ -9253,6 +9253,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "moveFolder", 2059904447],
     ],
   ],
+  [
+    "the same if one of the others was offline while the note got the version with which it was moved",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [0, "create", 281136307],
+      [0, "edit", 1438025019],
+      [1, "connect", 1148288556],
+      [0, "remove", 486110883],
+      [0, "rest", 246551511],
+      [0, "type", 1372393317],
+      [1, "kill", 279848511],
+      [2, "edit", 497962334],
+      [1, "type", 994962313],
+      [0, "retouch", 1844645589],
+      [2, "pause", 23551901],
+      [0, "create", 1929877776],
+      [1, "edit", 758597702],
+      [2, "moveFolder", 1840327987],
+      [1, "remove", 1399226621],
+      [1, "edit", 640228438],
+      [2, "fault", 1000551015],
+      [2, "edit", 1709848030],
+      [1, "type", 203757123],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

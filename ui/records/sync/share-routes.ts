@@ -23,6 +23,15 @@ export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   readonly number?: string;
 };
 
+/** A note that somebody has moved out of a shared folder. */
+export interface LeftShare {
+  /** How the hash of what it held there begins. */
+  readonly after: string;
+  readonly path: string;
+  /** What it says by now. */
+  readonly bytes: Uint8Array;
+}
+
 /** A file that its owner keeps to themselves, as the vault knows it. */
 export interface SecretFile {
   readonly file: string;
@@ -60,10 +69,10 @@ export interface ShareHoldings {
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
    * What the members have of a file, as far as this device knows and still keeps it. Another one may have its place here by
-   * now: its number tells them apart. Without a path, it alone tells which one is meant. With the beginning of a hash, it is
-   * what somebody else last wrote in it, if that was this version: this device may have gone on with it since.
+   * now: its number tells them apart. Without a path, it alone tells which one is meant. Of a note
+   * that was moved out, it is what both began with: this device may have gone on with it since.
    */
-  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
+  sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /**
    * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.
@@ -99,7 +108,7 @@ export interface ShareRouteTable {
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of the governing share have of a file. Null if that isn't known. Its number and version as above. */
-  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
+  sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean;
   isTakenBack(path: string, file: string): boolean;

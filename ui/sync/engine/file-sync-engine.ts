@@ -21,14 +21,14 @@ import type { FileMark, FileSight, ManifestEntry } from "../../records/sync/mani
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, LeftShare, SecretFile } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, hasAllOf, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { removeSections } from "../conflicts/report-file";
@@ -243,7 +243,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isKnown = ({ file, serverRevId, applying, conflict }: ManifestEntry) =>
       serverRevId !== null || conflict !== null || applying !== undefined || mayHaveArrived(file);
     const here = manifest.at(path) ?? this.broughtTo(path)?.entry;
-    // In a share that has yet to look, a note may have taken the place of a file without an id, rather than that has got one.
+    // In a share that has yet to look, a note may have come to the place of a file without an id. Or that has got one.
     const mayBeOther = addressing === "by-file" && here?.noteId === null && noteId !== null;
     const isOther = mayBeOther && (await this.hasMoved(noteId));
     if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
@@ -724,10 +724,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry && manifest.get(file) ? null : this.departed.contentOf(file);
   }
 
-  /** One of the last texts that others wrote in a file, by how its hash begins. This device may have gone on with it since. */
-  async contentByOthers(file: string, after: string): Promise<Uint8Array | null> {
-    for (const bytes of this.departed.cameLast(file)) if (isAfter({ after }, await hashOf(bytes))) return bytes;
-    return null;
+  /**
+   * Which text that others wrote in a note here was the last one before it left. If that never came to this device, an
+   * earlier one is as good of which the note still has all: with that, nothing seems to be removed there.
+   */
+  async contentBefore(file: string, { after, path, bytes }: LeftShare): Promise<Uint8Array | null> {
+    const known = this.departed.cameLast(file);
+    for (const text of known) if (isAfter({ after }, await hashOf(text))) return text;
+    return known.find((text) => hasAllOf({ path, bytes }, text)) ?? null;
   }
 
   /**

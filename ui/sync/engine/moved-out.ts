@@ -253,7 +253,10 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const isAsItLeft = !known && isNextTo(baseHash) && remote.hasShareCaughtUp(from);
   // Or somebody has, and this device has gone on with what both had.
   const isChanged = !known && !isAsItLeft && history.after !== undefined;
-  const before = isChanged ? await remote.sharedContent(from, file, history.after) : known;
+  const outside = isChanged ? await readOrNull(vault.fs, path) : null;
+  const before = outside
+    ? await remote.sharedContent(from, file, { after: history.after!, path, bytes: outside })
+    : known;
   const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.
   const base = isNextTo(await hashOf(left)) ? left : begun;

@@ -8,7 +8,7 @@ import type {
 } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { FileTraits, SecretFile } from "../../records/sync/share-routes";
+import type { FileTraits, LeftShare, SecretFile } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,
@@ -108,10 +108,10 @@ export interface SyncRemote extends OutboxWire {
   /** Has a note take up what came of it here, if a shared folder has it by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /**
-   * What the members of a shared folder have of a file that this remote is to have from now on. With the beginning of a hash,
-   * what somebody else last wrote in it there, if that was this version.
+   * What the members of a shared folder have of a file that this remote is to have from now on. Of a note that
+   * was moved out of there, what both began with.
    */
-  sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null>;
+  sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /**
    * Whether such a folder had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.

@@ -17,7 +17,7 @@ import { addressesOf } from "../safety/file-outbox";
 import { fileState, newsOf } from "../safety/file-state";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
-import { rememberBrought, rememberLeft } from "./accepted-content";
+import { acceptedContent, rememberBrought, rememberLeft } from "./accepted-content";
 import { knowsWhose } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
@@ -342,6 +342,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const inTheWay = manifest.at(path);
   const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
   if (before && revision.bytes !== null) await rememberSent(engine, before);
+  const skippedFrom = before && revision.bytes !== null ? await contentBeforeSkipped(engine, before, revision) : null;
   const result = await applyRevision(engine, {
     ...revision,
     ...(wasMoved && { meta: { ...revision.meta, moved: "share" } }),
@@ -380,7 +381,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   engine.incoming.remove(item);
   resting.delete(revId);
   if (revision.bytes === null) rememberDeletion(engine, revision, before);
-  else rememberText(engine, file, revision.bytes);
+  else rememberText(engine, file, skippedFrom ? [skippedFrom, revision.bytes] : [revision.bytes]);
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
   const applied = manifest.get(file);
@@ -391,9 +392,22 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   return DONE;
 }
 
-function rememberText({ departed, options }: EngineInternals, file: string, bytes: Uint8Array): void {
+/**
+ * Others have gone on with a note more than once while this device wasn't there. Somebody may have moved it out of a
+ * shared folder with a version that never comes here: that was made from what this device had.
+ */
+async function contentBeforeSkipped(
+  engine: EngineInternals,
+  { file, serverRevId }: ManifestEntry,
+  { parentRevId }: IncomingRevision,
+): Promise<Uint8Array | null> {
+  const hasSkipped = engine.options.before !== undefined && parentRevId !== serverRevId;
+  return hasSkipped ? acceptedContent(engine, file, serverRevId) : null;
+}
+
+function rememberText({ departed, options }: EngineInternals, file: string, versions: readonly Uint8Array[]): void {
   departed.takenAway.delete(file);
-  if (options.before) departed.keepCame(file, bytes);
+  for (const bytes of options.before ? versions : []) departed.keepCame(file, bytes);
 }
 
 function rememberDeletion(

@@ -4,7 +4,7 @@ import type { IncomingRevision, NewFile, NoteMovedOut, RevisionAncestor } from "
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
-import type { FileTraits, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
+import type { FileTraits, LeftShare, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   type ContentSealOptions,
@@ -130,8 +130,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.joinMoved?.(note) ?? false;
   }
 
-  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
-    return (await this.options.routes?.sharedContent?.(path, file, version)) ?? null;
+  async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
+    return (await this.options.routes?.sharedContent?.(path, file, left)) ?? null;
   }
 
   isOutdatedInShare(file: string, contentHash?: string): boolean {

@@ -4,6 +4,7 @@ import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NewFile, NoteMovedOut } from "../../records/sync/apply";
 import type {
   FileTraits,
+  LeftShare,
   SecretFile,
   ShareHoldings,
   ShareRoute,
@@ -96,10 +97,10 @@ class RouteTable implements ShareRouteTable {
     return isClosed ? undefined : false;
   }
 
-  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
+  async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
     const holdings = path === null ? this.holdings.values() : [this.holdingsFor(path)];
     for (const share of holdings) {
-      const bytes = await share?.sharedContent(path, file, version);
+      const bytes = await share?.sharedContent(path, file, left);
       if (bytes) return bytes;
     }
     return null;

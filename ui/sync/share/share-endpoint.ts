@@ -22,7 +22,7 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import type { FileMark } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
-import type { FileTraits, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
+import type { FileTraits, LeftShare, SecretFile, ShareHoldings } from "../../records/sync/share-routes";
 import {
   type DeletedFile,
   type SharedTrash,
@@ -363,9 +363,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return { mark, isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
   }
 
-  async sharedContent(path: string | null, file?: string, version?: string): Promise<Uint8Array | null> {
+  async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
     const at = path === null ? null : this.find(path);
-    if (version !== undefined) return (await at?.engine.contentByOthers(file!, version)) ?? null;
+    if (left) return (await at?.engine.contentBefore(file!, left)) ?? null;
     if (path !== null) return (await at?.engine.acceptedContent(at.path, file)) ?? null;
     for (const { engine } of this.roots) {
       const bytes = await engine.acceptedContent(null, file);
