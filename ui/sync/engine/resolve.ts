@@ -135,7 +135,9 @@ export async function settleAgreement(engine: EngineInternals, entry: ManifestEn
   const { path, conflict, file } = entry;
   const { remote, remoteRevId } = conflict!;
   const place = { path: entry.serverPath ?? path ?? "", revId: remoteRevId, parentRevId: null };
-  const bytes = remote && path !== null ? await engine.vault.fs.read(path) : null;
+  const bytes = remote && path !== null ? await readOrNull(engine.vault.fs, path) : null;
+  // Somebody has taken it away since it was seen, such as the vault, where its note lies by now.
+  if (remote && path !== null && bytes === null) return { kind: "retry", look: [path] };
   const meta = { ...(remote ?? DELETION), file, createdAt: 0 };
   return new Arrival(engine, { ...place, meta, bytes }, entry, {}).run();
 }
