@@ -9312,6 +9312,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "connect", 391677669],
     ],
   ],
+  [
+    "a note comes to rest that an owner's computer can't have under its name, while their other one has just made it private",
+    ownerSync,
+    { devices: 2, folding: [0], indexed: [0, 1] },
+    [
+      [1, "rest", 1770120145],
+      [1, "create", 1018393380],
+      [0, "mention", 2104536126],
+      [1, "create", 1888072733],
+      [1, "connect", 508916848],
+      [1, "kill", 1062251],
+      [1, "move", 1701443548],
+      [1, "create", 2088613629],
+      [1, "attach", 869103429],
+      [0, "hide", 1331476592],
+      [1, "connect", 1499771923],
+      [0, "mention", 1904566586],
+      [0, "move", 600392697],
+      [0, "swap", 2011551316],
+      [0, "delete", 1759836443],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -71,7 +71,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   // What the share has there may be another file, whose place this one has taken since it looked. Nobody asks a share
   // that isn't open: it would have the vault look at its files again.
   const isUnseenThere = () => isHere && entry.noteId !== null && remote.placeInShare(place!, entry.noteId) === null;
-  if (place !== null && serverRevId !== null && (!remote.isHandedOver(place, isTaken) || isUnseenThere())) {
+  // Where something else has its name here, this device has never put it there.
+  const isOnlyThere = () => entry.staysAt === null && !remote.isInShare(place!, entry);
+  const isCarried = () => remote.isHandedOver(place!, isTaken) && !isUnseenThere() && !isOnlyThere();
+  if (place !== null && serverRevId !== null && !isCarried()) {
     // Until then, only this engine knows what was agreed on.
     handedOver.wait(file);
     return;
