@@ -57,7 +57,7 @@ export class People {
   /** Words that stood in a note as another program copied it with its id. */
   private readonly copiedWithId = new Set<string>();
 
-  /** Words that were removed from a file of a device since all came to rest. */
+  /** Words that were removed from a file of a device since all came to rest, by its name and by its note's id. */
   private readonly removedFrom = new Map<string, readonly string[]>();
 
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
@@ -862,7 +862,9 @@ export class People {
     if (id) this.deletions.push({ id, device, from: path, text });
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
-    this.words.copy(this.removedFrom.get(device.name + path) ?? []);
+    // Sync may have given it another name since.
+    const places = [path, ...(id ? [id] : [])];
+    this.words.copy(places.flatMap((place) => this.removedFrom.get(device.name + place) ?? []));
     this.loseTrack(device, text);
     // It may have come just before the application was killed, which knows nothing of it then.
     if (device.isConfused) this.words.moveFile(text);
@@ -902,8 +904,10 @@ export class People {
     this.words.release([word]);
     // An application that doesn't know yet that the word came takes it for news when it comes again.
     if (this.isTyped || this.isSetBack || device.isConfused) this.words.copy([word]);
-    const key = device.name + path;
-    this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
+    for (const place of [path, idIn(device.disk.texts()[path] ?? "") ?? path]) {
+      const key = device.name + place;
+      this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
+    }
   }
 
   private write(device: ModelDevice, word: string): void {

@@ -9334,6 +9334,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "delete", 1759836443],
     ],
   ],
+  [
+    "a note that somebody moves stays as they know it, though another one has deleted it after changing it",
+    folderSync,
+    { devices: 2 },
+    [
+      [1, "create", 190707606],
+      [0, "rest", 1076949825],
+      [1, "delete", 770730243],
+      [1, "create", 1664429475],
+      [0, "edit", 1796002164],
+      [1, "rest", 998503144],
+      [0, "swap", 196127706],
+      [0, "edit", 961210015],
+      [1, "retouch", 1141700799],
+      [0, "moveFolder", 1766288830],
+      [1, "pause", 1347796502],
+      [1, "delete", 334382545],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
