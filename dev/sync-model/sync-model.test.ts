@@ -2524,6 +2524,24 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "kill", 742492787],
     ],
   ],
+  [
+    "a note is one that a device has brought there before another one, whose storage failed, went on with it at its old place",
+    { devices: 3 },
+    [
+      [1, "create", 1046953825],
+      [1, "rest", 1692549670],
+      [2, "move", 1248137606],
+      [0, "edit", 869754051],
+      [0, "work", 1334854275],
+      [0, "fault", 1366006961],
+      [0, "move", 589555672],
+      [0, "pause", 1139167621],
+      [2, "create", 64468722],
+      [0, "edit", 1550533924],
+      [1, "start", 1329489511],
+      [0, "work", 1881079235],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -88,6 +88,8 @@ export interface RemoteApplyContext {
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /** What the members of a shared folder have of a file that came back from there. */
   sharedContent?(path: string): Promise<Uint8Array | null>;
+  /** What this device had of a file as that followed another device to a path in a shared folder. */
+  broughtContent?(path: string, file: string): Uint8Array | null;
   /** Whether a shared folder has the file with this number at a path. */
   isInShareAs?(path: string, file: string): boolean;
   /** For a new file at this path, maybe a note with this id. */

@@ -67,7 +67,11 @@ async function beforeTwin(
   const isChanged = contentHash !== baseHash;
   if (twin.contentHash === contentHash && !isChanged) return { base: null, shared: null };
   const shared = (await context.sharedContent?.(revision.path)) ?? null;
-  if (!shared) return null;
+  if (!shared) {
+    // This device has brought it there itself, and the folder's share hasn't taken in yet what the others have.
+    const base = context.broughtContent?.(revision.path, revision.meta.file) ?? null;
+    return base && { base, shared };
+  }
   if (isChanged) {
     // What was written at both places follows what this device had, if whoever moved the note had that, too.
     const isNext = conflict !== null || revision.parentRevId === serverRevId;

@@ -42,6 +42,11 @@ export class Departed {
     return text !== undefined && (text.includes(name) || text.includes(encodeURI(name.toWellFormed())));
   }
 
+  contentBroughtTo(path: string, file: string): Uint8Array | null {
+    const { entry, bytes = null } = this.brought.get(file) ?? {};
+    return entry?.path === path ? bytes : null;
+  }
+
   leave(file: string, bytes: Uint8Array): void {
     keepLast(this.left, file, bytes);
   }

@@ -1180,6 +1180,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       asksAboutLeftovers: () => options.isInOlderCopy === true && options.askForLeftovers !== undefined,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
       sharedContent: (path) => remote.sharedContent(path),
+      broughtContent: (path, file) => this.departed.contentBroughtTo(path, file),
       isInShareAs: (path, file) => remote.placeInShare(path, null, file) === path,
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
