@@ -3754,6 +3754,24 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "set", 698297631],
     ],
   ],
+  [
+    "a note stays one that one device makes private in a shared folder as another one has published it at its old place",
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1163508773],
+      [0, "rest", 28197839],
+      [2, "hide", 548802864],
+      [1, "move", 1674193752],
+      [1, "type", 640960976],
+      [0, "work", 392880259],
+      [2, "show", 1867772375],
+      [0, "connect", 854538055],
+      [2, "jot", 1154693387],
+      [1, "disconnect", 1651784668],
+      [2, "mention", 674183368],
+      [1, "hide", 1227409037],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -10,7 +10,7 @@ import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { nameAfterMaker } from "./namesakes";
 import { isOtherFile, noteIdIn } from "./note-identity";
-import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
+import { canBeMarked, isSecretHere, isTakenBack, keepsItsName } from "./secrecy";
 
 /**
  * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
@@ -175,8 +175,8 @@ async function asUnsent(
   noteId: string | null,
   file: string,
 ): Promise<ManifestEntry | undefined> {
-  const isBack = there?.isWithdrawn && there.file !== file && noteId !== null && there.noteId === noteId;
-  if (!isBack || there.conflict || !context.mayWithdraw?.()) return there;
+  const isSame = there !== undefined && there.file !== file && noteId !== null && there.noteId === noteId;
+  if (!isSame || !isTakenBack(context, there) || there.conflict || !context.mayWithdraw?.()) return there;
   if (await isSecretHere(context, there.path!)) return there;
   const { serverPath, serverRevId, baseBytesRef, baseHash } = newManifestEntry(there.file);
   const unsent = { serverPath, serverRevId, baseBytesRef, baseHash, isWithdrawn: undefined, mustSend: undefined };

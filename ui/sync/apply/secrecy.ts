@@ -42,6 +42,16 @@ export async function keepsItsName(
   return (serverRevId === null && context.isPersonal?.(path) === true) || isSecretHere(context, path);
 }
 
+/** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
+export function isTakenBack(
+  { addressing, manifest }: Pick<RemoteApplyContext, "addressing" | "manifest">,
+  { file, serverRevId, isWithdrawn }: ManifestEntry,
+): boolean {
+  if (addressing === "by-path") return false;
+  const head = manifest.head(file);
+  return isWithdrawn === true || (serverRevId !== null && head?.file === null && head.revId === serverRevId);
+}
+
 /** Notes tell themselves who may see them, and so do they for what stands beside them. Any other file can have a mark. */
 export function canBeMarked(path: string): boolean {
   return !isMarkdownPath(noteBeside(path));

@@ -3,7 +3,7 @@ import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import type { SecretFile } from "../../records/sync/share-routes";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
-import { canBeMarked, isSecretHere } from "../apply/secrecy";
+import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { ContentOfFile } from "./remote";
@@ -173,13 +173,6 @@ export function isWithheld({ withheld, worklist }: EngineInternals, file: string
   // Another file may have its place on the server by now.
   const isUnsent = worklist.dirty.has(file) || worklist.homeless.has(file);
   return worklist.withdrawn.has(file) || (withheld.has(file) && isUnsent);
-}
-
-/** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */
-export function isTakenBack(engine: EngineInternals, { file, serverRevId, isWithdrawn }: ManifestEntry): boolean {
-  if (engine.addressing === "by-path") return false;
-  const head = engine.manifest.head(file);
-  return isWithdrawn === true || (serverRevId !== null && head?.file === null && head.revId === serverRevId);
 }
 
 /** Leaves a path to a file that its owner keeps to themselves, unless that very file lies there. */

@@ -31,6 +31,7 @@ import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasAllOf, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
+import { isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
@@ -53,7 +54,6 @@ import {
   isBornSecret,
   isCopyOfSecret,
   isMarked,
-  isTakenBack,
   isWithheld,
   keepSecret,
   makeWay,

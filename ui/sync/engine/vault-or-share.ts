@@ -15,11 +15,10 @@ import {
   sinceDeletion,
 } from "../apply/note-identity";
 import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
-import { isSecretHere } from "../apply/secrecy";
+import { isSecretHere, isTakenBack } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
-import { isTakenBack } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
