@@ -374,7 +374,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMovedHere = ({ file: other, received }: WaitingRevision) =>
         other === file && received.path === to && !received.deleted && engine.resting.has(received.revId);
       if (isAway && incoming.revisions().some(isMovedHere)) return "later";
-      const isComing = incoming.concerns(path, isGoneThere ? null : file);
+      // Whoever moved it has taken it off the server. What was written here goes along before the note could seem deleted.
+      const isLeaving = isAway && !isGoneThere && isChangedAndGone(engine, entry!);
+      const isComing = !isLeaving && incoming.concerns(path, isGoneThere ? null : file);
       const isOfVault = isComing && !isGoneThere;
       if (!isAway || hasLeftShare(engine, entry!) || isOfVault || (await vault.fs.stat(to))) return false;
       // What has just been taken in may come once more. Nothing else brings a note along about which somebody is asked.
@@ -1326,6 +1328,14 @@ async function versionBeforeDeletion(engine: EngineInternals, { conflict }: Mani
   const bytes = await keptBytes(engine, conflict.evidenceRefs?.ancestorBytesRef);
   const deletion = [...engine.manifest.heads()].find(({ revId }) => revId === conflict.remoteRevId);
   return bytes && { bytes, path: deletion?.path };
+}
+
+/** Whether a file has changed here, and all that is to come for it is that another device has taken it off the server. */
+function isChangedAndGone({ incoming }: EngineInternals, entry: ManifestEntry): boolean {
+  const { file, path, contentHash, baseHash } = entry;
+  const coming = incoming.revisions().filter((one) => one.file === file || one.received.path === path);
+  const isGone = coming.length > 0 && coming.every(({ received }) => received.deleted && received.path === path);
+  return isGone && contentHash !== baseHash;
 }
 
 /**
