@@ -3791,6 +3791,26 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "choose", 703139513],
     ],
   ],
+  [
+    "what somebody writes offline is in the note that one device has moved into a shared folder, also if another one's private version comes at once",
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1260496567],
+      [2, "edit", 15763696],
+      [2, "edit", 1934908493],
+      [1, "rest", 1460950204],
+      [1, "hide", 997934218],
+      [0, "kill", 1756730735],
+      [0, "full", 1844778759],
+      [0, "jot", 2089261031],
+      [2, "mention", 1853920186],
+      [1, "pause", 573217296],
+      [2, "move", 66035734],
+      [0, "connect", 1448742845],
+      [0, "retouch", 415398864],
+      [1, "choose", 703139513],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1330,12 +1330,10 @@ async function versionBeforeDeletion(engine: EngineInternals, { conflict }: Mani
   return bytes && { bytes, path: deletion?.path };
 }
 
-/** Whether a file has changed here, and all that is to come for it is that another device has taken it off the server. */
-function isChangedAndGone({ incoming }: EngineInternals, entry: ManifestEntry): boolean {
-  const { file, path, contentHash, baseHash } = entry;
-  const coming = incoming.revisions().filter((one) => one.file === file || one.received.path === path);
-  const isGone = coming.length > 0 && coming.every(({ received }) => received.deleted && received.path === path);
-  return isGone && contentHash !== baseHash;
+/** Whether a file has changed here that another device has taken off the server, as this one hears in a moment. */
+function isChangedAndGone({ incoming }: EngineInternals, { path, contentHash, baseHash }: ManifestEntry): boolean {
+  const isDeletion = ({ received }: WaitingRevision) => received.deleted && received.path === path;
+  return contentHash !== baseHash && incoming.revisions().some(isDeletion);
 }
 
 /**
