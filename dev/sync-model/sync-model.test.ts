@@ -2542,6 +2542,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "work", 1881079235],
     ],
   ],
+  [
+    "a note is one that its share has brought to a device which was writing at its old place, and which starts anew",
+    { devices: 3 },
+    [
+      [1, "create", 1046953825],
+      [1, "rest", 1692549670],
+      [1, "edit", 2000132545],
+      [2, "move", 1248137606],
+      [0, "swap", 893185715],
+      [0, "edit", 869754051],
+      [0, "work", 1334854275],
+      [0, "fault", 1366006961],
+      [0, "move", 589555672],
+      [1, "edit", 1803758599],
+      [0, "kill", 1658822948],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -317,8 +317,7 @@ export async function whatWasAgreedBefore(
     const [known, twin] = [manifest.get(file)!, manifest.at(path)];
     // What its share has brought to its new place joins it as soon as that is open.
     const isBrought = twin?.serverRevId === null && known.noteId !== null && twin.noteId === known.noteId;
-    const mayWait = isBrought && known.contentHash === known.baseHash && !known.conflict;
-    if (mayWait && remote.placeInShare(path, null) === undefined) return "later";
+    if (isBrought && !known.conflict && remote.placeInShare(path, null) === undefined) return "later";
     return agreedAtOtherPlace(engine, revision, known, lineage);
   }
   // Once its owner had taken it back, the vault alone went on with it.
