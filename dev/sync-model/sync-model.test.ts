@@ -9445,6 +9445,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "delete", 334382545],
     ],
   ],
+  [
+    "somebody is still asked which status they meant if the server answers just as their note joins the one that was moved out of the folder",
+    folderSync,
+    { devices: 2 },
+    [
+      [1, "create", 37111919],
+      [1, "rest", 1366182173],
+      [0, "kill", 1921937310],
+      [1, "move", 1422882592],
+      [1, "createLong", 102910244],
+      [0, "set", 1929747521],
+      [0, "edit", 2129838031],
+      [1, "create", 1797379218],
+      [1, "set", 652374289],
+      [1, "edit", 1493347794],
+      [0, "kill", 26181599],
+      [0, "kill", 1892541566],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1,6 +1,7 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { MemberPath } from "../../records/sync/merge-outcome";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
@@ -9,6 +10,7 @@ import { noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
+import { conflictIdOf } from "../safety/conflict-state";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
@@ -356,17 +358,14 @@ export async function joinMoved(
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);
       await vault.changed(files.changes);
-      if (merged.clashes || entry.clashes) {
-        // Either this gives way to what the note has by now, or that does, about which somebody is asked.
+      if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
+      else if (entry.clashes) {
+        // What was asked about gives way to what the note has by now.
         const [before, after] = await Promise.all(
-          [merged.clashes ? ours : there.bytes, merged.bytes].map(async (bytes) => ({
-            bytes,
-            hash: await files.hashes.of(bytes),
-          })),
+          [there.bytes, merged.bytes].map(async (bytes) => ({ bytes, hash: await files.hashes.of(bytes) })),
         );
         const asked = { path: to, file: entry.file, revId: `moved ${after!.hash}`, asked: entry.clashes };
-        const values = { members: merged.clashes ?? [], before: before!, after: after! };
-        const clashes = await clashesAfter(engine, { ...asked, ...values });
+        const clashes = await clashesAfter(engine, { ...asked, members: [], before: before!, after: after! });
         // The other engine goes on meanwhile.
         await manifest.write(() => {
           const present = manifest.get(entry.file);
@@ -382,4 +381,19 @@ export async function joinMoved(
     engine.joining.delete(entry.file);
     engine.lookNow([to]);
   }
+}
+
+/**
+ * Has somebody asked about values of a note that gave way to what it has by now. Its engine takes that up in its own turn:
+ * just now it may be noting what the server says of the note, and would write over a question that comes in between.
+ */
+async function askLater(
+  { passedClashes }: EngineInternals,
+  { file, noteId }: ManifestEntry,
+  members: readonly MemberPath[],
+  { ours, joined }: { readonly ours: Uint8Array; readonly joined: Uint8Array },
+): Promise<void> {
+  const id = conflictIdOf(await hashOf(ours), await hashOf(joined));
+  const values = members.map((member) => ({ member, localBytesRef: "" }));
+  await passedClashes.pass({ id, file, noteId, values }, async () => ours);
 }
