@@ -643,6 +643,7 @@ export class People {
       if (!path || isPrivate(text)) return;
       this.tell(device, `makes ${path} private`);
       this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
+      if (!idIn(text)) this.loseTrack(device, text);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
       this.hideWithNote(device, path, text);
       this.hasPrivateNotes = true;

@@ -9464,6 +9464,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "kill", 1892541566],
     ],
   ],
+  [
+    "nobody can tell a new file from the note that had its name if that was made private elsewhere before anybody looked",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "createLong", 620129926],
+      [1, "rest", 1680029713],
+      [1, "renew", 1364205882],
+      [0, "edit", 1314885205],
+      [1, "hide", 900849047],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
