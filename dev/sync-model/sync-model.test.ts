@@ -9476,6 +9476,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "hide", 900849047],
     ],
   ],
+  [
+    "a note stays one that changes places with a file without an id outside its shared folder while others write in both",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 1693815240],
+      [0, "create", 872270394],
+      [2, "rest", 1759395368],
+      [0, "edit", 1633185102],
+      [0, "type", 1219203426],
+      [2, "swap", 1758244881],
+      [0, "rest", 160006793],
+      [0, "swap", 1015360822],
+      [2, "swap", 632696898],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

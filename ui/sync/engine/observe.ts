@@ -261,6 +261,9 @@ class Observation {
     }
     if (entry.noteId === null && sight.noteId !== null) {
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
+      // Nor is it that file if a shared folder has had the note until now.
+      const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId) : null;
+      if (shared !== null && shared !== entry.file) return true;
     }
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
     const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
