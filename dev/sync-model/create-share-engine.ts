@@ -472,7 +472,7 @@ class ModelOwnerEngine implements ModelEngine {
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),
         writtenBeside: (file) => this.vault.writtenBeside(file),
-        asksAbout: (conflictId) => this.vault.asksAbout(conflictId),
+        asksAbout: (...section) => this.vault.asksAbout(...section),
         placesWith: (contentHash) => this.vault.placesWith(contentHash),
         takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),

@@ -905,7 +905,7 @@ export class People {
     this.words.release([word]);
     // An application that doesn't know yet that the word came takes it for news when it comes again.
     if (this.isTyped || this.isSetBack || device.isConfused) this.words.copy([word]);
-    for (const place of [path, idIn(device.disk.texts()[path] ?? "") ?? path]) {
+    for (const place of new Set([path, idIn(device.disk.texts()[path] ?? "") ?? path])) {
       const key = device.name + place;
       this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
     }

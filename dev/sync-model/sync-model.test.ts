@@ -9492,6 +9492,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "swap", 632696898],
     ],
   ],
+  [
+    "the report of a settled conflict goes, though the shared folder has one of its own about the same two versions",
+    folderSync,
+    { devices: 3, indexed: [0] },
+    [
+      [1, "create", 394526667],
+      [1, "rest", 780907741],
+      [0, "remove", 765866994],
+      [1, "choose", 45561568],
+      [1, "move", 562808969],
+      [2, "edit", 1412081063],
+      [2, "start", 919553196],
+      [2, "delete", 1593788487],
+      [0, "move", 591984925],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

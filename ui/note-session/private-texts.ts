@@ -57,9 +57,10 @@ export class PrivateTexts {
     fileBody: string,
     isKnown: (fileBody: string) => boolean,
   ): void {
-    if (fileBody !== "") this.requireSame(identity, header, fileBody);
-    if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
-    this.requireSame(identity, header, fileBody);
+    const isTakenIn = isKnown(fileBody);
+    // Many programs empty a file before they write it.
+    if (isTakenIn || fileBody !== "") this.requireSame(identity, header, fileBody);
+    if (!isTakenIn) throw new NoteFileChangedError(fileBody);
   }
 
   /** The session's text is in the file. */

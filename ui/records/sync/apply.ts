@@ -190,8 +190,8 @@ export interface SyncedBefore {
   isBornSecret(path: string, file: Pick<ManifestEntry, "contentHash" | "size" | "inode">): boolean;
   /** The files of the vault that may mean a new file of this device by its name, and not one that others have. */
   writtenBeside(file: NewFile): readonly string[];
-  /** Whether somebody is asked about two versions there, too: then the section of a report about them isn't settled. */
-  asksAbout(conflictId: string): boolean;
+  /** Whether somebody is asked about two versions there, too, of which this very report tells. */
+  asksAbout(conflictId: string, report: string): boolean;
   /** Where files with this content lie, or did until the server hears of it. */
   placesWith(contentHash: string): readonly string[];
   /** The folder has marked a file so, which the owner's other devices are to know. Never waits. */

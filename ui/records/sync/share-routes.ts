@@ -58,8 +58,8 @@ export interface ShareHoldings {
   isSecret(path: string): boolean;
   /** The files that may mean a new file of this device by its name, and not one that others have. */
   writtenBeside(file: NewFile): readonly string[];
-  /** Whether somebody is asked about two versions there, too: then the section of a report about them isn't settled. */
-  asksAbout(conflictId: string): boolean;
+  /** Whether somebody is asked about two versions there, too, of which this very report tells. */
+  asksAbout(conflictId: string, report: string): boolean;
   /**
    * Leaves a path to a file that its owner keeps to themselves. Whatever else lies there gets another name here. Null once
    * the vault's server has none there any more: the name may be free again. Never waits.
@@ -121,7 +121,7 @@ export interface ShareRouteTable {
   isSecret(path: string): boolean;
   /** The same in all shares that are open. */
   writtenBeside(file: NewFile): readonly string[];
-  asksAbout(conflictId: string): boolean;
+  asksAbout(conflictId: string, report: string): boolean;
   makeWay(path: string, file: SecretFile | null): void;
   /** The same in the governing share, as soon as that is open. */
   holdBack(path: string): void;

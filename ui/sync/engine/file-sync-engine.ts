@@ -637,8 +637,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isBornSecret(this.engine, ...file);
   }
 
-  asksAbout(conflictId: string): boolean {
-    return asksAbout(this.engine, conflictId);
+  asksAbout(conflictId: string, report: string): boolean {
+    return asksAbout(this.engine, conflictId, report);
   }
 
   placesWith(contentHash: string): readonly string[] {

@@ -138,8 +138,8 @@ export interface SyncRemote extends OutboxWire {
   isSecretInShare(path: string): boolean;
   /** The files in shared folders that may mean a new file of this device by its name, and not one that others have. */
   writtenInShares(file: NewFile): readonly string[];
-  /** Whether somebody is asked about two versions in a shared folder. */
-  asksAboutInShare(conflictId: string): boolean;
+  /** Whether somebody is asked about two versions in a shared folder, of which this very report tells. */
+  asksAboutInShare(conflictId: string, report: string): boolean;
   /** Folders whose shares aren't open yet: nobody can tell what has come to them. */
   readonly closedShares: readonly string[];
   /** Has a shared folder leave a path to a file that its owner keeps to themselves. Null once none comes. Never waits. */

@@ -1,4 +1,4 @@
-import { sectionsOf } from "../../records/sync/conflict";
+import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import type { SyncRecordsChange } from "../../records/sync/manifest";
 import { leaveReports, removeSections } from "../conflicts/report-file";
 import type { EngineInternals } from "./internals";
@@ -15,20 +15,27 @@ export function nextUnfinishedReport(engine: EngineInternals): Work | null {
       // A file that has gone from a shared folder to the vault may have the same two versions there.
       const isNeeded =
         isRecorded(engine, conflictId) ||
-        options.before?.asksAbout(conflictId) === true ||
-        remote.asksAboutInShare(conflictId);
+        options.before?.asksAbout(conflictId, report) === true ||
+        remote.asksAboutInShare(conflictId, report);
       if (!isNeeded) await removeSections(engine, report, [conflictId]);
       await unfinishedReports.end(conflictId);
     });
 }
 
-/** Whether somebody is asked about two versions, or will be in a moment: their section in the report is written first. */
-export function asksAbout(engine: EngineInternals, conflictId: string): boolean {
-  return isRecorded(engine, conflictId) || engine.unfinishedReports.reportOf(conflictId) !== undefined;
+/**
+ * Whether somebody is asked about two versions of which a report tells, or will be in a moment: its section is written first.
+ * The vault alone says that: if it and a shared folder left a section to each other, it would stay.
+ */
+export function asksAbout(engine: EngineInternals, conflictId: string, report: string): boolean {
+  const mayAsk = engine.addressing === "by-path" && engine.unfinishedReports.reportOf(conflictId) === report;
+  return mayAsk || isRecorded(engine, conflictId, report);
 }
 
-function isRecorded({ manifest }: EngineInternals, conflictId: string): boolean {
-  return manifest.summary().conflicts.some(({ conflict }) => sectionsOf(conflict!).includes(conflictId));
+function isRecorded({ manifest }: EngineInternals, conflictId: string, report?: string): boolean {
+  const isMeant = ({ createdPath }: SyncConflictRecord) => report === undefined || createdPath === report;
+  return manifest
+    .summary()
+    .conflicts.some(({ conflict }) => isMeant(conflict!) && sectionsOf(conflict!).includes(conflictId));
 }
 
 /**

@@ -175,8 +175,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.writtenBeside?.(file) ?? [];
   }
 
-  asksAboutInShare(conflictId: string): boolean {
-    return this.options.routes?.asksAbout?.(conflictId) ?? false;
+  asksAboutInShare(conflictId: string, report: string): boolean {
+    return this.options.routes?.asksAbout?.(conflictId, report) ?? false;
   }
 
   get closedShares(): readonly string[] {

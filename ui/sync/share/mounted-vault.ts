@@ -129,7 +129,7 @@ export class MountedVault implements SyncedVault {
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
       writtenBeside: (file) => before.writtenBeside(file),
-      asksAbout: (conflictId) => before.asksAbout(conflictId),
+      asksAbout: (conflictId, report) => before.asksAbout(conflictId, this.outside(report)),
       placesWith: (contentHash) => before.placesWith(contentHash),
       takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),

@@ -137,8 +137,8 @@ class RouteTable implements ShareRouteTable {
     return [...this.holdings.values()].flatMap((share) => share.writtenBeside(file));
   }
 
-  asksAbout(conflictId: string): boolean {
-    return [...this.holdings.values()].some((share) => share.asksAbout(conflictId));
+  asksAbout(conflictId: string, report: string): boolean {
+    return this.holdingsFor(report)?.asksAbout(conflictId, report) ?? false;
   }
 
   makeWay(path: string, file: SecretFile | null): void {

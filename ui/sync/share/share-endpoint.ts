@@ -343,8 +343,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.flatMap(({ vault, engine }) => engine.writtenBeside(file).map((path) => vault.outside(path)));
   }
 
-  asksAbout(conflictId: string): boolean {
-    return this.roots.some(({ engine }) => engine.asksAbout(conflictId));
+  asksAbout(conflictId: string, report: string): boolean {
+    const at = this.find(report);
+    return at?.engine.asksAbout(conflictId, at.path) ?? false;
   }
 
   makeWay(path: string, file: SecretFile | null): void {

@@ -123,15 +123,16 @@ class VaultReferences {
     } else await service.ensurePrepared();
     assertWorkspace();
     this.lookAtOpenViews(service);
-    await this.takeInChanges(service);
+    // Whoever shows the answer asks again with each change.
+    await this.takeInChanges(service, query.cached ? 1 : MAX_ROUNDS);
     assertWorkspace();
     const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
     return service.query(this.withPaths(targets), excluded, query.offset, query.limit);
   }
 
   /** Also those that come while what was found so far is saved. */
-  private async takeInChanges(service: ReferenceIndex): Promise<void> {
-    for (let round = 0; round < MAX_ROUNDS; round += 1) {
+  private async takeInChanges(service: ReferenceIndex, rounds: number): Promise<void> {
+    for (let round = 0; round < rounds; round += 1) {
       this.followNow();
       await service.flush();
       if (this.unfollowed.length === 0 && service.status().pendingSources === 0) return;
