@@ -1,4 +1,4 @@
-import { isFileChangedError } from "../../../../shared/fs/errors";
+import { fileChangedError, isFileChangedError } from "../../../../shared/fs/errors";
 import { nextTurn } from "../../../../shared/fs/next-turn";
 import { sha256Hex } from "../../../../shared/json/digest";
 import { patchNoteFile } from "../../../note/text/note-file";
@@ -50,7 +50,7 @@ export async function inFileTurns<T>(
     if (done) return done.value;
     await nextTurn();
   }
-  throw new Error("Somebody keeps working on these files.");
+  throw fileChangedError("Somebody keeps working on these files.");
 }
 
 /** The note in whose turn a file is written. Others have turns of their own, by their keys. */

@@ -2,7 +2,12 @@ import { Slices } from "../../../../shared/slices";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { NAVIGATION_STEP } from "../../references/recovery-record";
-import { orderMoves, planReferenceRepair, type ReferenceRepairPlan } from "../../references/repair-plan";
+import {
+  orderMoves,
+  pathAfterMoves,
+  planReferenceRepair,
+  type ReferenceRepairPlan,
+} from "../../references/repair-plan";
 import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
@@ -124,13 +129,19 @@ export class LateReferences {
     const unread = references.unreadRecords();
     const unreadPaths = new Set(unread.map(({ source }) => source.path));
     const plans: ReferenceRepairPlan[] = unread.map((record) => ({ record: past.recordOf(record), edits: [] }));
+    const { index } = data;
+    const isThere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) !== null;
+    const isOnlyThere = (path: string) => isThere(path) && !isThere(pathAfterMoves(path, all));
     const slices = new Slices();
     for (const record of [...references.index.records()]) {
       if (slices.due()) await slices.rest();
       if (unreadPaths.has(record.source.path)) continue;
       const named = record.references.some(({ target }) => target.kind === "path");
       if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
-      const plan = planReferenceRepair(past.recordOf(record), all);
+      const before = past.recordOf(record);
+      // A folder seems to have moved if all that was in it did. Whatever came to its old place since then stays there.
+      const references = before.references.filter(({ target }) => target.kind !== "path" || !isOnlyThere(target.path));
+      const plan = planReferenceRepair({ ...before, references }, all);
       if (plan.edits.length > 0) plans.push(plan);
     }
     return plans;

@@ -109,6 +109,16 @@ it("doesn't know whose a file is while a private note has changed that another p
   expect(await ask()).toBe(true);
 });
 
+it("knows whose a picture is as soon as another program has made the note private that shows it", async () => {
+  const { data, fs } = await openTestVault({
+    "Team/Plan.md": noteText("plan", "Plan", "![[scan.png]]"),
+    "Team/scan.png": "",
+  });
+  expect(await data.isSecretFile("Team/scan.png", ["Team"])).toBe(false);
+  fs.put("Team/Plan.md", secret("plan", "![[scan.png]]"));
+  expect(await data.isSecretFile("Team/scan.png", ["Team"])).toBe(true);
+});
+
 it("finds what a locked note shows in its header", async () => {
   const { data, fs } = await openTestVault({
     "Team/Diary.md":

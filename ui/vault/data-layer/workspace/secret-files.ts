@@ -108,7 +108,9 @@ export class SecretFiles {
         const note = this.noteThatShows(source);
         if (!note) continue;
         if (isWithheld(note)) isShown = true;
-        else if (isForOthers(notePath(note))) return "others";
+        else if (!isForOthers(notePath(note))) continue;
+        else if (await this.isForOthersByNow(notePath(note))) return "others";
+        else isShown = true;
       }
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
@@ -119,6 +121,13 @@ export class SecretFiles {
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
     return isShown ? "owner" : null;
+  }
+
+  /** Another program may have made the note private just now, as the index is yet to find. */
+  private async isForOthersByNow(path: string): Promise<boolean> {
+    const bytes = await readOrNull(this.data.fs, path).catch(() => null);
+    if (!bytes) throw new UndecidedError(`${path} has just moved, or can’t be read.`);
+    return checkNoteAdmission(bytes).ok;
   }
 
   /** Of several notes with one id, such as copies that another program has made, the index knows the links of one alone. */
