@@ -128,7 +128,10 @@ function withoutMarkers(lines: readonly string[]): string {
   return lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join("");
 }
 
-/** The text with the versions of each clash below each other. One that has all of the other stands there alone. */
+/**
+ * The text with the versions of each clash below each other. One that has all of the other stands there alone, and lines with
+ * which both begin or end stand there once.
+ */
 export function withoutClashes(text: string): string {
   const lines = text.match(LINES) ?? [];
   for (const { startLine, otherLine, endLine } of parseClashBlocks(text.split("\n")).reverse()) {
@@ -136,8 +139,20 @@ export function withoutClashes(text: string): string {
     const [one, other] = [first.join(""), second.join("")];
     if (hasLinesOf(one, other)) lines.splice(otherLine + 1, second.length);
     else if (hasLinesOf(other, one)) lines.splice(startLine + 1, first.length);
+    else {
+      const begun = sameAtStart(first, second);
+      const ended = sameAtStart(first.slice(begun).reverse(), second.slice(begun).reverse());
+      lines.splice(otherLine + 1, begun);
+      lines.splice(otherLine - ended, ended);
+    }
   }
   return withoutMarkers(lines);
+}
+
+/** With how many of the same lines both begin. */
+function sameAtStart(lines: readonly string[], others: readonly string[]): number {
+  const end = lines.findIndex((line, index) => line !== others[index]);
+  return end < 0 ? lines.length : end;
 }
 
 /** Whether a text has markers of a clash that isn't there as a whole. They would be words like all others. */

@@ -386,6 +386,14 @@ it("has lines once that stand in both versions of a clash, if that meets another
   expect(merge("a.md", note("", "a\n"), theirs, ours)).toBe(note("", "b\nc\n"));
 });
 
+it("has lines once with which both versions of a clash begin or end, if that meets another one", () => {
+  const ours = note("", block("a1b2c3d4e5f6", "a\nb\nz\n", "a\nc\nz\n"));
+  const theirs = note("", block("f6e5d4c3b2a1", "b\n", "d\n"));
+  const merged = merge("a.md", note("", "x\n"), ours, theirs) as string;
+  expect(merge("a.md", note("", "x\n"), theirs, ours)).toBe(merged);
+  expect(merged.match(/^[a-z]$/gm)?.sort()).toEqual(["a", "b", "c", "d", "z"]);
+});
+
 it("keeps every clash whole if both versions have one, and nobody knows what they began with", () => {
   const clash = (one: string, other: string) =>
     merge("a.md", note("", "x\n"), note("", one), note("", other)) as string;
