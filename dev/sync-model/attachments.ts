@@ -133,7 +133,11 @@ export class Attachments {
   move(device: ModelDevice, path: string, to: string, devices: readonly ModelDevice[]): void {
     const { owner, disk } = device;
     const text = disk.texts()[path]!;
-    if (this.isUnseen(owner, path) || this.isStray(to, text)) this.release(wordsIn(text), owner);
+    // Whoever puts it where a note for all shows it lets everybody see it.
+    const isOpen = ([at, note]: readonly [string, string]) =>
+      isNote(at) && !isPrivate(note) && filesShownIn(note).some((name) => isNamedBy(to, name));
+    const isShown = Object.entries(disk.texts()).some(isOpen);
+    if (isShown || this.isUnseen(owner, path) || this.isStray(to, text)) this.release(wordsIn(text), owner);
     for (const place of [path, to]) this.touch(owner, place);
     this.take(device, to, text, devices);
   }

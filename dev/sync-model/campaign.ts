@@ -95,7 +95,8 @@ export function drawCase(seed: number, length: number, habits: Habits = {}): Mod
   // Drawn last, so that everything else stays as it was.
   const last = { indexed: some(hasPrivateNotes ? 1 : 0.4), forgetful: some(0.1), updating: some(0.6) };
   const withPrivateNotes = () => ({ hasNewcomers: true, pasting: some(0.4) });
-  return { setup: { ...setup, ...last, ...(hasPrivateNotes && withPrivateNotes()) }, steps };
+  const all = { ...setup, ...last, ...(hasPrivateNotes && withPrivateNotes()) };
+  return { setup: { ...all, swift: random() < 0.5 ? some(1) : [] }, steps };
 }
 
 export async function playSeed(
@@ -139,7 +140,7 @@ export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure
       if (!(await tryWith([...steps.slice(0, at), ...steps.slice(at + size)]))) at += size;
     }
   }
-  for (const name of ["folding", "late", "indexed", "forgetful", "updating", "pasting"] as const) {
+  for (const name of ["folding", "late", "indexed", "forgetful", "updating", "pasting", "swift"] as const) {
     const isNeeded = name === "indexed" && smallest.steps.some(([, action]) => NEED_INDEX.includes(action));
     if (!isNeeded) await tryWith(smallest.steps, { ...smallest.setup, [name]: [] });
   }

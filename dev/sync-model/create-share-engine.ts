@@ -510,6 +510,7 @@ export const ownerSync: ModelSync = {
 
 /** An owner with three devices, who shares one folder of their vault. Nobody else is there yet. */
 export const folderSync: ModelSync = {
+  knowsNotesByIds: true,
   createServer: () => {
     documents.clear();
     return createShareServer("anna", "anna", "anna");
@@ -526,6 +527,7 @@ export const folderSync: ModelSync = {
 /** The same, until its owner shares the folder no longer. */
 export const stoppingSync: ModelSync = {
   ...folderSync,
+  stopsSharing: true,
   newcomers: {},
   createEngine: (ports) => new ModelOwnerEngine(ports, "F", true),
 };

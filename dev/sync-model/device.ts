@@ -33,6 +33,8 @@ export interface DeviceOptions {
   readonly sendsUpdates: boolean;
   /** Pictures of private notes are added in the application, and not by another program. */
   readonly isPasting: boolean;
+  /** Its disk is much faster than any line. */
+  readonly isSwift: boolean;
   readonly files: Readonly<Record<string, string>>;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
@@ -78,16 +80,22 @@ export class ModelDevice {
   private wasReader = false;
 
   constructor(readonly options: DeviceOptions) {
-    const { foldsCase, scheduler } = options;
+    const { foldsCase } = options;
     this.disk = new MemoryVaultFs(options.files, { caseFolding: foldsCase, now: this.now });
     this.disk.watch((path) => {
       const { process } = this;
       if (!process) return;
-      scheduler.add(process.life, () => process.engine.look([path]));
-      const { application, life } = process;
-      if (!application) return;
-      scheduler.add(life, () => void asProcess(life, () => application.fileChanged(path)).catch(() => {}));
+      const { application, life, engine } = process;
+      this.soon(life, () => engine.look([path]));
+      if (application) this.soon(life, () => void asProcess(life, () => application.fileChanged(path)).catch(() => {}));
     });
+  }
+
+  /** What the system tells of its disk comes as fast as that answers. */
+  private soon(life: Life, run: () => void): void {
+    const { scheduler, isSwift } = this.options;
+    if (isSwift) scheduler.addQuick(life, run);
+    else scheduler.add(life, run);
   }
 
   get name(): string {
@@ -107,6 +115,11 @@ export class ModelDevice {
     return !this.process || this.hadFault || this.faultIn !== Number.POSITIVE_INFINITY;
   }
 
+  /** Whether its storage refuses a step soon, or has done so, whatever that was about. */
+  get isFailing(): boolean {
+    return this.faultIn !== Number.POSITIVE_INFINITY;
+  }
+
   /** Whether the application can't store anything, not even what it knows. */
   get isFull(): boolean {
     return this.trouble === "full";
@@ -123,11 +136,12 @@ export class ModelDevice {
 
   start(): void {
     if (this.process) return;
-    const { scheduler, createEngine, server, name, isForgetful, onTaken } = this.options;
+    const { scheduler, createEngine, server, name, isForgetful, isSwift, onTaken } = this.options;
     if (isForgetful) this.state.forget(server.vaultId, "base-");
     const life = new Life();
+    const turn = () => (isSwift ? scheduler.quickTurnOf(life) : scheduler.turnOf(life));
     const step = async ({ operation, path }: Pick<MemoryFsStep, "operation" | "path">) => {
-      await scheduler.turnOf(life);
+      await turn();
       this.faultIn -= 1;
       if (this.faultIn !== 0 && !this.refuses(operation, path)) return;
       this.hadFault = true;
@@ -143,7 +157,7 @@ export class ModelDevice {
       deviceId: name,
       vaultKey: VAULT_KEY,
       vault: application ?? new PlainVault(fs),
-      state: withSteps(this.state, step, () => scheduler.turnOf(life)),
+      state: withSteps(this.state, step, turn),
       send: async (message) => this.line?.send(message),
       reconnect: () => {
         if (!this.line) return;

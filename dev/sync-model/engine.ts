@@ -111,6 +111,8 @@ export interface ModelSync {
   readonly takesNewcomers?: true;
   /** Somebody shares their vault some day, or its folder F. */
   readonly sharesVault?: boolean;
+  /** And no longer from the second rest on. */
+  readonly stopsSharing?: boolean;
   /** Whose devices join at the end, by their names. */
   readonly newcomers?: Readonly<Record<string, string>>;
   /** Whether a file of this name goes to the others. */

@@ -25,6 +25,7 @@ export class Friends {
         isIndexed: isIndexed ?? random() < 0.5,
         isForgetful: false,
         isPasting: false,
+        isSwift: false,
       };
       const fail = (error: unknown) => {
         this.failure ??= error;

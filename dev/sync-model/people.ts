@@ -42,6 +42,8 @@ export class People {
     private readonly travels: (path: string) => boolean,
     /** Whether somebody shares their vault some day, or its folder F. */
     private readonly sharesVault: boolean,
+    /** Whether they share it no longer from the second rest on. */
+    private stopsSharing: boolean,
     private readonly devices: () => readonly ModelDevice[],
   ) {
     this.beginsToShare = sharesVault;
@@ -109,6 +111,8 @@ export class People {
   private readonly publishedNameless = new Set<string>();
   /** Those that their owner hasn't made private again, by their ids and owners. */
   readonly publishedForGood = new Set<string>();
+  /** Of these, the ones that were published since all came to rest. */
+  private readonly publishedNow = new Set<string>();
   /**
    * Private notes that were changed or published on a device that has lost what it had agreed on with the others. It can't tell whether
    * they were private then, so they stay private there.
@@ -190,6 +194,8 @@ export class People {
 
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
+  /** What somebody had written just before they could only read: the others may never get it. */
+  private readonly lateNews = new Set<string>();
   /** Some may not know yet that they can only read. */
   private readonly barred = new Set<ModelDevice>();
   /** What was written into copies of what others share, with no right to change it there. */
@@ -201,6 +207,7 @@ export class People {
   bar(device: ModelDevice): void {
     this.hadReaders = true;
     this.barred.add(device);
+    for (const word of this.news.get(device) ?? []) this.lateNews.add(word);
     this.words.loosen(this.news.get(device) ?? []);
   }
 
@@ -237,7 +244,7 @@ export class People {
     const word = this.words.next();
     this.tell(device, `scribbles ${word} into ${to}`);
     // What no application could write down, the next start takes for a change like any other.
-    if (!device.isFull) this.words.keep(word, device.owner);
+    if (!device.isFull && !device.isFailing) this.words.keep(word, device.owner);
     this.scribbles.set(word, device);
     if (to === free) this.attachments.take(device, to, word, this.devices());
     const text = device.disk.texts()[to] ?? firstText(to, word, chance < 0.5).replace(word, "");
@@ -259,7 +266,8 @@ export class People {
     const words = wordsIn(text);
     for (const device of this.devices().filter((other) => other.owner !== owner)) {
       for (const theirs of Object.values(device.files()).map(wordsIn)) {
-        const isForNobody = this.barred.has(device) || theirs.some((word) => this.scribbles.has(word));
+        const isForNobody =
+          this.barred.has(device) || theirs.some((word) => this.scribbles.has(word) || this.lateNews.has(word));
         const isIt = isForNobody && theirs.some((word) => words.includes(word));
         for (const word of isIt ? this.onlyWith(device, theirs) : []) {
           this.parting.add(word);
@@ -274,9 +282,15 @@ export class People {
     this.scribbles.set(word, device);
   }
 
-  /** Somebody who may write again puts a file there for the others, unless it is a private note. */
-  private giveScribbles(text: string): void {
-    if (!isPrivate(text)) this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
+  /**
+   * Somebody who may write again puts a file there for the others, unless it is a private note. What was added to a picture
+   * below their words was for the same people.
+   */
+  private giveScribbles(path: string, text: string): void {
+    const [words, isNote] = [wordsIn(text), path.endsWith(".md")];
+    const begin = words.findIndex((word) => this.scribbles.has(word));
+    if (begin >= 0 && !isPrivate(text))
+      this.words.release(words.filter((word, index) => this.scribbles.has(word) || (!isNote && index > begin)));
   }
 
   /**
@@ -316,6 +330,7 @@ export class People {
     for (const change of this.changes) if (this.mayReturn(change)) this.words.copy([change.removed!]);
     this.changes.length = 0;
     this.brought.clear();
+    if (!this.beginsToShare) this.stopsSharing = false;
     this.beginsToShare = false;
     this.renewals.clear();
     this.company.clear();
@@ -340,6 +355,7 @@ export class People {
     this.moves.clear();
     this.parted.clear();
     this.publishedNameless.clear();
+    this.publishedNow.clear();
     this.news.clear();
     this.barred.clear();
     this.parting.clear();
@@ -366,11 +382,12 @@ export class People {
 
   /**
    * The first version of a file in a shared folder doesn't say which one of the vault it follows: its members could find
-   * out what stood there before. So if two devices have changed the file just then, what one of them removed may be back.
+   * out what stood there before. So if two devices have changed the file just then, what one of them removed may be back. So it
+   * may as the folder is given back to the vault: whoever joins both there doesn't say with what it was joined.
    */
   private mayReturn({ device, words, removed }: Change): boolean {
     const isSame = (other: Change) => other.device !== device && other.words.some((word) => words.includes(word));
-    const isNewThere = this.beginsToShare || words.some((word) => this.brought.has(word));
+    const isNewThere = this.beginsToShare || this.stopsSharing || words.some((word) => this.brought.has(word));
     return removed !== undefined && isNewThere && this.changes.some(isSame);
   }
 
@@ -585,8 +602,8 @@ export class People {
       if (id) this.successors.set(word, id);
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
-      // Whoever sees one of both places alone can't tell.
-      const isSeen = folderOf(from) === folderOf(to);
+      // Whoever sees one of both places alone can't tell, nor can anybody of a private note without an id.
+      const isSeen = folderOf(from) === folderOf(to) && !(isPrivate(before) && !id);
       if (isSeen && this.restedTexts.has(`${device.name} ${from}\n${before}`))
         this.renewals.set(word, { device, before: wordsIn(before) });
     },
@@ -624,7 +641,7 @@ export class People {
       device.disk.put(to, text);
       if (!from.endsWith(".md")) this.attachments.copy(from, text);
       this.attachments.take(device, to, text, this.devices());
-      this.giveScribbles(text);
+      this.giveScribbles(to, text);
       this.giveStrays(text);
       // Whatever others had it show, so does this person from now on.
       if (from.endsWith(".md") && !isPrivate(text)) this.attachments.show(device, text, this.devices());
@@ -675,7 +692,10 @@ export class People {
       const after = texts[path]!.replace("private: true\n", "");
       device.disk.put(path, after);
       // On another device, somebody may just have made it private, too.
-      if (this.hidden.get(id) === device.owner) this.publishedForGood.add(`${id} of ${device.owner}`);
+      if (this.hidden.get(id) === device.owner && !this.isMovedNow(id)) {
+        this.publishedForGood.add(`${id} of ${device.owner}`);
+        this.publishedNow.add(id);
+      }
       // Another device of theirs may have had it show more meanwhile.
       const versions = this.ownVersions(device, path, texts[path]!);
       for (const text of [after, ...versions]) this.attachments.show(device, text, this.devices());
@@ -744,6 +764,9 @@ export class People {
       const places = [path, ...moved.map(({ to }) => to)];
       const versions = [...places.map((at) => texts[at] ?? ""), ...versionsIn(texts[conflict.createdPath!] ?? "")];
       const typed = this.typed.get(name + path) ?? [];
+      // Whoever is asked about a note that was deleted elsewhere keeps it there, although somebody may have moved it on.
+      const isDeletion = /`edit\/delete conflict`/.test(texts[conflict.createdPath!] ?? "");
+      for (const id of isDeletion ? versions.flatMap((text) => idIn(text) ?? []) : []) this.scatteredIds.add(id);
       const words = [...versions.flatMap(wordsIn), ...this.statesOf(versions), ...typed];
       this.words.loosen(words);
       this.words.copy(words);
@@ -860,7 +883,7 @@ export class People {
     for (const version of isTheirsAlone ? [text, ...this.versionsOfOthers(device, path, text)] : []) {
       for (const trait of [idIn(version) ?? [], wordsIn(version)].flat()) this.leftWithOthers.add(trait);
     }
-    if (id) this.deletions.push({ id, device, from: path, text });
+    this.deletions.push({ id: id ?? `at ${path}`, device, from: path, text });
     this.words.loosen(this.statesOf([text]));
     // Whoever changed or moved the file meanwhile keeps it as it was there.
     // Sync may have given it another name since.
@@ -934,7 +957,7 @@ export class People {
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
     this.attachments.move(device, path, to, this.devices());
-    this.giveScribbles(text);
+    this.giveScribbles(to, text);
     this.giveStrays(text);
     const id = idIn(text);
     this.emptied.add(path);
@@ -945,7 +968,16 @@ export class People {
     const had = [...wordsIn(text), ...removed!];
     if (this.sharesVault && to.startsWith("F/")) for (const word of had) this.brought.add(word);
     if (!id) this.words.copy(had);
-    if (id) this.rememberMove(device, id, path, to);
+    this.rememberMove(device, id ?? `at ${path}`, path, to);
+    if (id && this.publishedNow.has(id)) this.publishedForGood.delete(`${id} of ${device.owner}`);
+  }
+
+  /**
+   * Whoever moves a private note and lets others see it, both at once, may have made a copy for them: then nothing of what
+   * their other computers write in the note is to get out, and it may stay private.
+   */
+  private isMovedNow(id: string): boolean {
+    return [...this.moves.values()].some((move) => move.id === id);
   }
 
   /** Whoever moves a note on has moved it from where others still have it. */

@@ -43,6 +43,8 @@ export interface RunSetup {
   readonly updating?: readonly number[];
   /** Of devices on which pictures of private notes are added in the application. */
   readonly pasting?: readonly number[];
+  /** Of devices whose disks are much faster than any line. */
+  readonly swift?: readonly number[];
   /** At the end, the owner has one more computer, and somebody else joins. */
   readonly hasNewcomers?: boolean;
   /** Tells every frame, too. */
@@ -124,6 +126,7 @@ class Run {
       files = {},
       travels = () => true,
       sharesVault = false,
+      stopsSharing = false,
       knowsNotesByIds = false,
     }: ModelSync,
     {
@@ -134,6 +137,7 @@ class Run {
       forgetful = [],
       updating = [],
       pasting = [],
+      swift = [],
       hasNewcomers = false,
       isTraced = false,
     }: RunSetup,
@@ -148,6 +152,7 @@ class Run {
       (line) => this.log.push(line),
       travels,
       sharesVault,
+      stopsSharing,
       () => this.devices,
     );
     this.createDevice = (index) => {
@@ -164,7 +169,8 @@ class Run {
       const name = `device-${index}`;
       const sendsUpdates = updating.includes(index);
       const isPasting = pasting.includes(index);
-      const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates, isPasting };
+      const isSwift = swift.includes(index) || (swift.length > 0 && index >= devices);
+      const habits = { foldsCase, clockError, isIndexed, isForgetful, sendsUpdates, isPasting, isSwift };
       return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, ...world });
     };
     this.devices = Array.from({ length: devices }, (_, index) => this.createDevice(index));
@@ -301,6 +307,8 @@ class Run {
     if (missing.length === 0) return;
     const kept = new Set(devices.flatMap(({ disk }) => Object.values(disk.texts()).flatMap(wordsInFile)));
     const isKept = missing.every((word) => kept.has(word));
+    // Whoever gives out old files as new ones can say that somebody took a word out. Each device still has what went from it.
+    if (isKept && this.hasLied) return;
     throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
   }
 
@@ -397,7 +405,9 @@ class Run {
     const isLeft = (path: string) => folders.some((files) => path in files && texts.has(files[path]));
     // Where such a file lies in a folder, nothing else can have that one's name.
     const isTaken = (path: string) => all.some((other) => isInFolder(other, path) && (isBack(other) || isLeft(other)));
-    const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path);
+    // Where it was, another file may have come since, which has another name there.
+    const isAside = (path: string) => /-\d+\.\w+$/.test(path) && isLeft(path.replace(/-\d+(?=\.\w+$)/, ""));
+    const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path) || isAside(path);
     others.forEach((files, index) => {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);

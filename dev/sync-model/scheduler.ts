@@ -17,6 +17,8 @@ interface Timer extends Task {
 const START = Date.parse("2026-01-01T00:00:00Z");
 /** What one thing takes at most, in milliseconds. */
 const LONGEST_TURN_MS = 3;
+/** How much a fast storage does at most while one other thing happens. */
+const QUICK_STEPS = 100;
 /** How often everything rests until the next timer, although there is more to do. */
 const REST_CHANCE = 0.02;
 
@@ -30,6 +32,7 @@ export class Scheduler {
   private time = START;
   private tasks: Task[] = [];
   private timers: Timer[] = [];
+  private quick: Task[] = [];
 
   readonly now = (): number => this.time;
 
@@ -47,6 +50,15 @@ export class Scheduler {
     return new Promise((resolve) => this.add(life, resolve));
   }
 
+  /** The same before anything else goes on, as with a disk that is much faster than any line. */
+  addQuick(life: Life, run: () => void): void {
+    this.quick.push({ life, run });
+  }
+
+  quickTurnOf(life: Life): Promise<void> {
+    return new Promise((resolve) => this.addQuick(life, resolve));
+  }
+
   setTimer(life: Life, run: () => void, ms: number): unknown {
     const timer = { life, run, due: this.time + ms };
     this.timers.push(timer);
@@ -60,13 +72,18 @@ export class Scheduler {
   /** Lets one thing happen. False when nothing waits but timers. */
   async next(): Promise<boolean> {
     await quiet();
+    for (let steps = 0; steps < QUICK_STEPS && this.quick.length > 0; steps += 1) {
+      const { life, run } = this.quick.shift()!;
+      if (!life.isOver) run();
+      await quiet();
+    }
     this.time += this.random() * LONGEST_TURN_MS;
     this.tasks = this.tasks.filter(({ life }) => !life.isOver);
     if (this.random() < REST_CHANCE) this.skipTo(this.time + 1000);
     const due = this.timers.filter((timer) => timer.due <= this.time);
     const candidates: readonly Task[] = due.length > 0 ? [...this.tasks, ...due] : this.tasks;
     const task = candidates[Math.floor(this.random() * candidates.length)];
-    if (!task) return false;
+    if (!task) return this.quick.length > 0;
     this.tasks = this.tasks.filter((other) => other !== task);
     this.clearTimer(task);
     if (!task.life.isOver) task.run();

@@ -12,6 +12,8 @@ export interface ServerHead {
   readonly file: string | null;
   /** The owner of a shared folder has taken the file back. */
   readonly isWithdrawn?: true;
+  /** The file that went along with another device from there to a shared folder. The server may still have it. */
+  readonly left?: string;
 }
 
 /** What a device and the server agree on, for one file. */

@@ -21,6 +21,8 @@ export interface ShareRoute {
 export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   /** Under which the vault may still know it where the folder has it. */
   readonly number?: string;
+  /** What the storage calls it in the folder: there, it isn't elsewhere. */
+  readonly inode?: number | undefined;
 };
 
 /** A note that somebody has moved out of a shared folder. */
@@ -77,7 +79,7 @@ export interface ShareHoldings {
    * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here.
    */
-  isOutdated(file: string, contentHash?: string): boolean;
+  isOutdated(file: string, contentHash?: string): boolean | undefined;
   /**
    * Whether the last thing that the members have heard of the file at a path is that its owner has taken it back. If nothing
    * lies there any more, its number tells which one is meant.
@@ -110,7 +112,7 @@ export interface ShareRouteTable {
   /** What the members of the governing share have of a file. Null if that isn't known. Its number and version as above. */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */
-  isOutdated(file: string, contentHash?: string): boolean;
+  isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;
   isSending(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */

@@ -1,5 +1,6 @@
 import type { AgreedBefore, ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { leaveReports } from "../conflicts/report-file";
 import { newsOf } from "../safety/file-state";
 import { isNewer, neverSent } from "../safety/manifest-entry";
@@ -115,6 +116,11 @@ async function applyText(
     const isBack = await isBackWhereItWas(context, revision, entry);
     const besides = { files: leftBehind(displaced), heads, ...(isBack && { place: entry.path! }) };
     return new Arrival(context, revision, entry, besides).run();
+  }
+  if (displaced?.path === path && syncedFileKind(path) === "conflict-report") {
+    // Both are reports about one file. This one may tell of a version that somebody is still to choose.
+    const files = new Map([[displaced.file, null]]);
+    return new Arrival(context, revision, { ...displaced, file: meta.file }, { files, heads }).run();
   }
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.

@@ -392,15 +392,27 @@ export class Arrival {
     if (await keepsItsName(context, occupant)) return false;
     // Somebody has just put another note there, which may be this very one.
     if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
+    const at = above ?? path;
     // Where a private file has its own name, it gets the same other one as where it comes only now.
     const own = context.addressing === "by-file" && occupant.staysAt !== undefined ? occupant.serverPath : null;
-    const spare =
-      own === null
-        ? await freePathHere(context, above ?? path)
-        : await spareNameHere(context, await pathAsSpelledHere(context.vault.fs, own));
-    if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
+    const given = own && (await spareNameHere(context, await pathAsSpelledHere(context.vault.fs, own)));
+    const isGiven = given !== null && (await local.move(at, given));
+    // A storage may take that name for one that differs from it in letter case alone.
+    const spare = isGiven ? given : await this.freeNameFor(occupant, at);
+    if (!isGiven && !(await local.move(at, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;
+  }
+
+  /**
+   * In a shared folder, another device may give the file that comes another name at this very moment, since this one lies there
+   * as well. If both took the same one, they would meet again and again.
+   */
+  private async freeNameFor({ file }: ManifestEntry, path: string): Promise<string> {
+    const { context, revision } = this;
+    const free = await freePathHere(context, path);
+    const isFirst = context.addressing === "by-path" || file < revision.meta.file;
+    return isFirst ? free : freePathHere(context, path, free);
   }
 
   private async conflict(

@@ -3,6 +3,7 @@ import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
+import { isSecretHere } from "./secrecy";
 
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
@@ -31,16 +32,19 @@ export function freePathBeside(
  * came first: so one that differs from it in letter case alone is only in its way if the storage takes both for the same.
  */
 export async function spareNameHere(
-  { manifest, vault }: Pick<RemoteApplyContext, "manifest" | "vault">,
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "noteOf" | "vault">,
   own: string,
   file?: string,
 ): Promise<string> {
+  const { manifest, vault } = context;
   for (let number = 2; ; number += 1) {
     const spare = numberedPath(own, number);
     const there = manifest.at(spare);
     if (there && there.file === file) return spare;
-    const known = manifest.head(spare)?.file ?? file;
-    if (!there && known === file && (await vault.fs.stat(spare)) === null) return spare;
+    const known = manifest.get(manifest.head(spare)?.file ?? "");
+    // Where the others had what is private here, they soon have nothing any more.
+    const isFree = !known || known.file === file || (known.path !== null && (await isSecretHere(context, known.path)));
+    if (!there && isFree && (await vault.fs.stat(spare)) === null) return spare;
   }
 }
 
@@ -51,8 +55,9 @@ export async function spareNameHere(
 export async function freePathHere(
   { manifest, vault, isShared }: Pick<RemoteApplyContext, "manifest" | "vault" | "isShared">,
   path: string,
+  ...but: readonly string[]
 ): Promise<string> {
-  const taken = new Set<string>();
+  const taken = new Set(but);
   for (;;) {
     const free = freePathBeside(manifest, path, (other) => taken.has(other));
     if (!isShared?.(free) || (await vault.fs.stat(free)) === null) return free;

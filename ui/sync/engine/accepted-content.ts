@@ -45,7 +45,7 @@ export async function rememberGone(engine: EngineInternals, entry: ManifestEntry
   departed.keepNumber(entry.noteId, file);
   if (!options.before) return;
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
-  if (bytes) departed.leave(file, bytes);
+  if (bytes) departed.leave(file, bytes, entry.serverRevId);
 }
 
 /** Shared folders bring what their owner publishes sooner than that. */

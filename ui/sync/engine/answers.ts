@@ -1,4 +1,5 @@
 import type {
+  FileRevision,
   FileRevisionAck,
   FileRevisionConflict,
   FileRevisionRenameAck,
@@ -39,6 +40,8 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (!engine.joining.has(outgoing.file)) await releaseBases(engine, outgoing.file);
     // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.
     if (isAccepted) engine.options.before?.letGo(outgoing.file);
+    if (isAccepted && outgoing.contentHash)
+      engine.departed.keepRevision(outgoing.file, answer.revId, outgoing.contentHash);
     return "keep";
   });
   // The others may have it from an earlier try, of whose answer this device knows nothing.
@@ -126,6 +129,22 @@ function moveAccepted(
   };
 }
 
+/** Whether the server has another file where one was to be deleted, as this device knows: that one went before. */
+function isReplaced(
+  { addressing, manifest }: EngineInternals,
+  outgoing: FileOutboxEntry,
+  { path, revId }: FileRevision,
+): boolean {
+  const isDeletion = outgoing.kind === "put" && outgoing.deleted;
+  const head = isDeletion && addressing === "by-path" ? manifest.head(path) : undefined;
+  return head?.revId === revId && head.file !== null && head.file !== outgoing.file;
+}
+
+function withoutPlaceThere(entry: ManifestEntry, outgoing: FileOutboxEntry): ManifestEntry | null {
+  const isForgotten = entry.path === null || (outgoing.kind === "put" && outgoing.moved !== undefined);
+  return isForgotten ? null : neverSent(entry);
+}
+
 /** The server has something else there, which is dealt with like any revision before this file is sent again. */
 function refused(
   engine: EngineInternals,
@@ -140,6 +159,8 @@ function refused(
     if (isForgotten) return { files: new Map([[entry.file, null]]) };
     // An earlier answer came late, after which this device took that for lost.
     const isStillThere = entry.lost !== undefined && current.revId === entry.serverRevId;
+    if (isReplaced(engine, outgoing, current))
+      return { files: new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]) };
     return isStillThere ? { files: new Map([[entry.file, { ...entry, lost: undefined }]]) } : {};
   }
   // The server has lost what was to be moved.

@@ -19,12 +19,16 @@ interface Brought {
 export class Departed {
   /** To shared folders from another device, with what was agreed on. Their shares ask for it. */
   readonly brought = new Map<string, Brought>();
+  /** Of these, the ones of which this device itself has told the server that they aren't there any more. */
+  readonly toldLeft = new Set<string>();
   /** Those that a shared folder has found in it under these numbers. In the folder, those that the vault found outside. */
   readonly givenToShare = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */
   readonly takenAway = new Set<string>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */
-  private readonly left = new Map<string, Uint8Array>();
+  private readonly left = new Map<string, { readonly bytes: Uint8Array; readonly revId: string | null }>();
+  /** The revisions of each file of this shared folder that have come, also those that another one replaced at once. */
+  private readonly revisions = new Map<string, readonly { readonly revId: string; readonly contentHash: string }[]>();
   /** What others last wrote in notes of this shared folder: one that somebody has moved out may have begun with that. */
   private readonly came = new Map<string, readonly Uint8Array[]>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
@@ -47,12 +51,28 @@ export class Departed {
     return entry?.path === path ? bytes : null;
   }
 
-  leave(file: string, bytes: Uint8Array): void {
-    keepLast(this.left, file, bytes);
+  leave(file: string, bytes: Uint8Array, revId: string | null): void {
+    keepLast(this.left, file, { bytes, revId });
   }
 
   contentOf(file: string): Uint8Array | null {
-    return this.left.get(file) ?? null;
+    return this.left.get(file)?.bytes ?? null;
+  }
+
+  /** With which revision a file went from here. */
+  leftWith(file: string): string | null {
+    return this.left.get(file)?.revId ?? null;
+  }
+
+  keepRevision(file: string, revId: string, contentHash: string): void {
+    const known = this.revisions.get(file) ?? [];
+    if (known[0]?.revId !== revId)
+      keepLast(this.revisions, file, [{ revId, contentHash }, ...known].slice(0, MAX_VERSIONS));
+  }
+
+  /** The last revision of a file that brought this. */
+  revisionWith(file: string, contentHash: string): string | null {
+    return this.revisions.get(file)?.find((one) => one.contentHash === contentHash)?.revId ?? null;
   }
 
   keepCame(file: string, bytes: Uint8Array): void {

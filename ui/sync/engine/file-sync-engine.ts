@@ -17,7 +17,7 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
-import type { FileMark, FileSight, ManifestEntry } from "../../records/sync/manifest";
+import type { FileMark, FileSight, ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
 import type { PassedClashStore } from "../../records/sync/passed-clashes";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -29,13 +29,13 @@ import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasAllOf, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
-import { hideHere, isHiddenNote } from "../apply/private-note";
+import { hideHere, isHiddenNote, withoutMark } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty, isInPlace, isNewer } from "../safety/manifest-entry";
+import { isDirty, isInPlace, isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isAfter } from "../safety/payload";
@@ -320,15 +320,27 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
     // then the two exchange their places.
     const there = manifest.at(path);
-    const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
+    const isCopy = there !== undefined && there.noteId !== null && there.noteId === entry.noteId;
+    const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null && !isCopy;
     // One that gave way to another file in the folder is still the one that comes.
     const isOutside = entry.path !== null && entry.path !== path && !remote.isInSharedFolder(entry.path);
     const isAway = !isGone && !isExchanged && isOutside;
     // Once the folder is shared no longer, the vault alone tells where its notes lie.
-    if (isAway && this.engine.isShared(path) && (await vault.fs.stat(path)) !== null) return null;
+    const isCopiedThere = async () => {
+      const copy = remote.placeInShare(path, entry.noteId);
+      return ((await vault.fs.stat(path)) ?? (copy && (await vault.fs.stat(copy)))) !== null;
+    };
+    if (isAway && this.engine.isShared(path) && (await isCopiedThere())) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
-    const historyAt = (at: string) => (line === "none" ? NO_HISTORY : remote.historyAt(at).catch(() => NO_HISTORY));
+    const historyAt = async (at: string): Promise<FileHistory> => {
+      const known = line === "none" ? NO_HISTORY : await remote.historyAt(at).catch(() => NO_HISTORY);
+      const { versions } = known;
+      // What this device has said of its old place tells nothing of what whoever moved it had by then.
+      return this.departed.toldLeft.has(file) && versions[0] === SHARED
+        ? { ...known, versions: versions.slice(1) }
+        : known;
+    };
     const history = await historyAt(place ?? path);
     const { versions, isMoved, file: present = file } = history;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
@@ -351,9 +363,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
     const isKnownBase = isMovedThere || (same && isOnlyVersion(history, contentHash));
-    if (theirsAt < 0 && !isKnownBase && !(await isShared())) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
-    return { ...agreed, bytes, theirs: "later" };
+    // Its owner has published it as it was, and may have done no more than that.
+    const isShown = async () =>
+      bytes !== null && isHiddenNote(place ?? path, bytes) && (await hashOf(withoutMark(bytes))) === theirs;
+    const isLater = theirsAt >= 0 || isKnownBase || (await isShared()) || (await isShown());
+    return isLater ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "unknown" };
   }
 
   private broughtTo(path: string) {
@@ -424,7 +439,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);
     const isOnServer = serverPath !== null && revId !== null;
-    const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null }]] : []);
+    const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null, left: file }]] : []);
     await manifest.write({ files, heads });
     engine.setTimer(() => this.leaveToShare(file), LEFT_BEHIND_MS);
     return true;
@@ -437,23 +452,43 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private leaveToShare(file: string): void {
     const { engine, loop } = this;
     const { brought } = this.departed;
-    const { manifest, incoming } = engine;
     const say = async () => {
       const { entry, bytes } = brought.get(file) ?? {};
       const { serverPath: path = null, serverRevId: baseRevId = null } = entry ?? {};
-      if (!entry || path === null || baseRevId === null) return;
-      // Others would take it for one that its owner has published.
-      if (!bytes || isHiddenNote(path, bytes)) return;
-      const head = await engine.remote.askForHead(path);
-      const isKnown =
-        manifest.get(file) || manifest.at(path) || manifest.outgoing(file) || incoming.concerns(path, file);
-      if (isKnown || !head || head.deleted) return;
-      // Another file has the place by now, which this device took for a version of the note that went along.
-      if (head.revId !== baseRevId) return engine.receive(head, { isAnswer: true });
-      await sealDeletion(engine, { entry, path, baseRevId, moved: "share" });
-      engine.sendNow();
+      if (entry && bytes && path !== null && baseRevId !== null)
+        await this.sayLeft({ ...entry, serverPath: path }, bytes);
     };
     loop.overLine(say).catch(engine.options.onError);
+  }
+
+  /** The same after a start, which has forgotten what the server had. */
+  private leaveAfterStart({ path, revId, left: file }: ServerHead): void {
+    const { engine, loop } = this;
+    const say = async () => {
+      const { left, revId: last } = engine.manifest.head(path) ?? {};
+      const head = left === file && last === revId ? await engine.remote.askForHead(path) : null;
+      if (head?.revId !== revId || !head.encryptedContent) return;
+      const { bytes } = await engine.remote.openRevision(head, head.encryptedContent);
+      const entry = { ...newManifestEntry(file!), serverPath: path, serverRevId: revId };
+      if (bytes) await this.sayLeft({ ...entry, baseHash: await hashOf(bytes) }, bytes);
+    };
+    loop.overLine(say).catch(engine.options.onError);
+  }
+
+  private async sayLeft(entry: ManifestEntry & { readonly serverPath: string }, bytes: Uint8Array): Promise<void> {
+    const { engine } = this;
+    const { manifest, incoming } = engine;
+    const { file, serverPath: path, serverRevId: baseRevId } = entry;
+    // Others would take it for one that its owner has published.
+    if (isHiddenNote(path, bytes)) return;
+    const head = await engine.remote.askForHead(path);
+    const isKnown = manifest.get(file) || manifest.at(path) || manifest.outgoing(file) || incoming.concerns(path, file);
+    if (isKnown || !head || head.deleted) return;
+    // Another file has the place by now, which this device took for a version of the note that went along.
+    if (head.revId !== baseRevId) return engine.receive(head, { isAnswer: true });
+    this.departed.toldLeft.add(file);
+    await sealDeletion(engine, { entry, path, baseRevId, moved: "share" });
+    engine.sendNow();
   }
 
   joinMoved(note: NoteMovedOut): Promise<boolean> {
@@ -579,10 +614,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike({ noteId, baseHash, number }: FileTraits): boolean {
+  hasLike({ noteId, baseHash, number, inode }: FileTraits): boolean {
     const { manifest, isShared } = this.engine;
     const isMeant = (entry: ManifestEntry) =>
-      entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash);
+      (inode === undefined || entry.inode !== inode) &&
+      (entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash));
     return manifest.hasLike(noteId, baseHash, isMeant);
   }
 
@@ -738,13 +774,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /**
    * Whether the others had a newer version of a file as its owner took it back, which never came here. With a hash, also
-   * whether the version that holds this is still to be taken in here.
+   * whether the version that holds this is still to be taken in here, or was only replaced as the file had gone from here.
+   * Undefined if this device doesn't know of it, such as after a start.
    */
-  isOutdated(file: string, contentHash?: string): boolean {
+  isOutdated(file: string, contentHash?: string): boolean | undefined {
     const { incoming, manifest } = this.engine;
+    const entry = manifest.get(file);
+    if (contentHash === undefined) return entry?.isOutdated === true;
     const isMeant = ({ file: other, meta }: WaitingRevision) => other === file && meta?.contentHash === contentHash;
-    const isComing = contentHash !== undefined && incoming.revisions().some(isMeant);
-    return isComing || manifest.get(file)?.isOutdated === true;
+    const missed = this.departed.revisionWith(file, contentHash);
+    const last = entry?.serverRevId ?? this.departed.leftWith(file);
+    const isMissed = missed !== null && last !== null && isNewer(missed, last);
+    if (isMissed || incoming.revisions().some(isMeant) || entry?.isOutdated) return true;
+    return missed === null ? undefined : false;
   }
 
   /**
@@ -1065,6 +1107,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         engine.handedOver.replace(await filesHandedOver(engine));
         this.enter("checking-local");
         loop.look(await scan(engine));
+        for (const head of engine.worklist.left) engine.setTimer(() => this.leaveAfterStart(head), LEFT_BEHIND_MS);
         this.enter(null);
         this.tellStart(null);
         return loop.begin();
@@ -1166,8 +1209,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       ...(options.noteOf && { noteOf: options.noteOf }),
       onError: options.onError,
-      livesElsewhere: (number, { contentHash: baseHash }) =>
-        options.livesElsewhere?.({ number, noteId: null, baseHash }) === true,
+      livesElsewhere: (number, { contentHash: baseHash, inode }) =>
+        options.livesElsewhere?.({ number, noteId: null, baseHash, inode }) === true,
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
         if (path === null || noteId !== null || !options.before) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);
@@ -1299,7 +1342,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const opening = Promise.resolve();
     // Elsewhere another file may have taken the path.
     const file = engine.addressing === "by-file" ? sent : null;
-    const unopened = { opened: null, opening, meta: null, isCompared: false, looks: 0 };
+    const unopened = { opened: null, opening, meta: null, isCompared: false, isBegun: false, looks: 0 };
     const item: WaitingRevision = { kind: "revision", received, isAnswer, file, ...unopened };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);

@@ -548,9 +548,13 @@ class Observation {
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
     const seen = { path, staysAt, contentHash, size, mtime, changedAt, inode, noteId, lastSeenAt: readAt ?? now() };
+    // What nobody else has yet may have changed places with a private one.
+    const isOther = entry.serverRevId === null && entry.contentHash !== contentHash && entry.inode !== inode;
     const marked: Partial<ManifestEntry> = isMarked
       ? { mark: "secret", mustSend: entry.serverRevId === null ? entry.mustSend : true }
-      : {};
+      : isOther && entry.mark === "shared"
+        ? { mark: undefined }
+        : {};
     this.note(entry, { ...entry, ...seen, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 

@@ -114,9 +114,9 @@ export interface SyncRemote extends OutboxWire {
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /**
    * Whether such a folder had a newer version of a file as its owner took it back, which never came here. With a hash, also
-   * whether the version that holds this is still to be taken in here.
+   * whether the version that holds this is still to be taken in here; undefined while nobody can tell.
    */
-  isOutdatedInShare(file: string, contentHash?: string): boolean;
+  isOutdatedInShare(file: string, contentHash?: string): boolean | undefined;
   /** Whether its owner has taken a file back from such a folder, where it lies or lay, and hasn't published it since. */
   isTakenBackInShare(path: string, file: string): boolean;
   /** Whether a version of a file is on its way to a shared folder's server, or may be there by now. */

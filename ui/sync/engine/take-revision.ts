@@ -94,7 +94,10 @@ const QUESTIONS: readonly Question[] = [
 ];
 
 export async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
-  const { received } = item;
+  const { received, opened } = item;
+  const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
+  if (engine.options.before && bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
+  if (isOutdated(engine, item) && engine.incoming.overtake(item)) return;
   const end = await endOf(engine, item);
   switch (end.kind) {
     case "again":
@@ -110,6 +113,20 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
       if (end.isAskedFor) engine.fetchLater(received.path, PASSED_OVER_MS);
   }
   engine.incoming.remove(item);
+}
+
+/**
+ * Whether the next revision of the same file waits as well. Whoever takes that alone has all that both say, as after a time
+ * without a line. Of a private note, each version tells by itself whether others may see it.
+ */
+function isOutdated({ incoming }: EngineInternals, { received, file, opened, isBegun }: WaitingRevision): boolean {
+  const isNext = (next: WaitingRevision) =>
+    next.received.path === received.path &&
+    next.received.parentRevId === received.revId &&
+    next.opened?.kind === "opened" &&
+    next.file === file;
+  if (file === null || isBegun || (opened?.kind === "opened" && isHidden(opened.revision))) return false;
+  return incoming.revisions().some(isNext);
 }
 
 async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<End> {
@@ -236,6 +253,12 @@ async function isPlaceUndecided(engine: EngineInternals, one: Arriving): Promise
   return rest(engine, one, "cannot-be-written");
 }
 
+/** Whether its owner has published a private note on another device, as the vault is yet to say here. */
+function isPublishedNow(engine: EngineInternals, one: Arriving): boolean {
+  const { theirs, bytes = null } = one.agreedBefore ?? {};
+  return isOwn(engine, one) && theirs === "later" && bytes !== null && isHiddenNote(one.revision.path, bytes);
+}
+
 /** Whether the owner of a shared folder has it from another device of theirs. */
 function isOwn({ remote }: EngineInternals, { received }: Arriving): boolean {
   return remote.mayWithdraw && remote.isByOwner(received);
@@ -330,6 +353,7 @@ async function hasMovedOn(engine: EngineInternals, one: Arriving): Promise<End |
 async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const { manifest, resting } = engine;
   const { item, received, revision, agreedBefore } = one;
+  item.isBegun = true;
   const { path, revId } = received;
   const { file, moved } = revision.meta;
   const place = manifest.get(file)?.path ?? path;
@@ -349,7 +373,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     ...(isOwn(engine, one) && { isOwn: true }),
     ...(agreedBefore && { agreedBefore }),
     ...(isTakenOutThere(engine, received, revision) && { isTakenOut: true }),
-    ...((await isPrivateAway(engine, revision)) && { isPrivate: true }),
+    ...(!isPublishedNow(engine, one) && (await isPrivateAway(engine, revision)) && { isPrivate: true }),
   });
   if (result.kind === "left") {
     await engine.options.putOutside!(result.path);
@@ -362,7 +386,9 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const isForgotten =
       begun !== undefined &&
       ((await isGoneWithShare(engine, begun)) || (isLookedFor && (await isReplacedInShare(engine, begun))));
+    const moved = begun && isLookedFor && !isForgotten ? await placeOfMoved(engine, begun) : null;
     if (isForgotten) await manifest.write({ files: new Map([[begun.file, null]]) });
+    else if (moved !== null) await manifest.write({ files: new Map([[begun!.file, { ...begun!, path: moved }]]) });
     else if (begun?.applying) await settleApplying(engine, [begun]);
     engine.lookNow(result.look);
     item.looks += 1;
@@ -511,8 +537,23 @@ async function isReplacedInShare(engine: EngineInternals, entry: ManifestEntry):
   const { vault, remote } = engine;
   const { file, path, noteId, conflict, applying } = entry;
   if (path === null || noteId === null || conflict || applying || !isCarriedByShare(engine, entry)) return false;
-  const isElsewhere = remote.placeInShare(path, noteId) !== null || remote.placeInShare(path, null, file) !== null;
-  return !isElsewhere && !(await hasNoteAt(vault.fs, path, noteId));
+  if (remote.placeInShare(path, noteId) !== null || (await hasNoteAt(vault.fs, path, noteId))) return false;
+  // The share may have given its number to the file that has its place.
+  const place = remote.placeInShare(path, null, file);
+  return place === null || (place === path && !(await hasNoteAt(vault.fs, place, noteId)));
+}
+
+/** Where a shared folder has such a note by now, if somebody has moved it there. The vault itself doesn't look there. */
+async function placeOfMoved(
+  { vault, manifest, remote, isShared }: EngineInternals,
+  { path, noteId, conflict, applying }: ManifestEntry,
+): Promise<string | null> {
+  if (path === null || noteId === null || conflict || applying || !isShared(path)) return null;
+  const place = remote.placeInShare(path, noteId) ?? null;
+  const isMoved = place !== null && place !== path && !manifest.at(place);
+  return isMoved && !(await hasNoteAt(vault.fs, path, noteId)) && (await hasNoteAt(vault.fs, place, noteId))
+    ? place
+    : null;
 }
 
 /** Where a note lies by now. If what came had its number by chance, it has another one since. */

@@ -417,10 +417,12 @@ async function agreedInShare(
   // Without an id, it isn't the one that the vault has moved there from elsewhere.
   const isTaken = present !== undefined && present.serverRevId !== null && present.file !== file;
   // Nor is a new one the note that lies elsewhere here.
-  const isElsewhere = noteId !== null && here !== null && here !== path;
-  const isStillThere = !isTaken && (await (isElsewhere ? hasNoteAt : isNoteAt)(vault.fs, path, noteId));
+  const moved = noteId === null ? null : remote.placeInShare(path, null, file);
+  const at = moved ?? path;
+  const isElsewhere = noteId !== null && here !== null && here !== at;
+  const isStillThere = !isTaken && (await (isElsewhere ? hasNoteAt : isNoteAt)(vault.fs, at, noteId));
   // What was agreed on is another file than this one.
-  if (isStillThere && here !== null && here !== path) return null;
+  if (isStillThere && here !== null && here !== at) return null;
   const contentHash = await hashOf(bytes);
   // Without an id, only its number tells that it gave way to what lies there now, such as a private note.
   const aside = there && noteId === null && here === null ? remote.placeInShare(path, null, file) : null;
@@ -443,6 +445,7 @@ async function agreedInShare(
   if (agreedAt < 0 && isUnchanged) {
     // Whoever moved it out may have had words that the folder's share is yet to take in here.
     const isAhead = remote.isOutdatedInShare(file, theirs);
+    if (isAhead === undefined) return { ...agreed, theirs: "unknown" };
     return isAhead ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "earlier" };
   }
   const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes));

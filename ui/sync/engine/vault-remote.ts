@@ -134,8 +134,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return (await this.options.routes?.sharedContent?.(path, file, left)) ?? null;
   }
 
-  isOutdatedInShare(file: string, contentHash?: string): boolean {
-    return this.options.routes?.isOutdated?.(file, contentHash) ?? false;
+  isOutdatedInShare(file: string, contentHash?: string): boolean | undefined {
+    return this.options.routes?.isOutdated?.(file, contentHash);
   }
 
   isTakenBackInShare(path: string, file: string): boolean {

@@ -1,7 +1,7 @@
 import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
-import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
+import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
 import { areAlike } from "../../records/sync/path-kinds";
 import { hasOpenValues, isDirty, isLeftover } from "../safety/manifest-entry";
 
@@ -33,6 +33,8 @@ export class Worklist {
   readonly secret = new Map<string, string | null>();
   /** Files of a shared folder that its owner has taken back. */
   readonly withdrawn = new Set<string>();
+  /** Places from which files had gone along with other devices to shared folders, as the application started. */
+  readonly left: ServerHead[] = [];
   private readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
@@ -82,9 +84,11 @@ export class Worklist {
       this.takeFile(file);
     }
     for (const file of this.odd) this.renamable.add(file);
-    for (const { path, file } of this.manifest.heads()) {
+    this.left.length = 0;
+    for (const head of this.manifest.heads()) {
       if (slices.due()) await slices.rest();
-      if (file !== null) this.claims.set(path, file);
+      if (head.file !== null) this.claims.set(head.path, head.file);
+      if (head.left !== undefined) this.left.push(head);
     }
   }
 

@@ -167,6 +167,7 @@ export const isServerHead = holding<ServerHead>({
   revId: isPath,
   file: orNull(isPath),
   isWithdrawn: optional(isTrue),
+  left: optional(isPath),
 });
 
 const OUTBOX_MEMBERS = {

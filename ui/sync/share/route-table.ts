@@ -106,8 +106,8 @@ class RouteTable implements ShareRouteTable {
     return null;
   }
 
-  isOutdated(file: string, contentHash?: string): boolean {
-    return [...this.holdings.values()].some((share) => share.isOutdated(file, contentHash));
+  isOutdated(file: string, contentHash?: string): boolean | undefined {
+    return someOf(this.holdings.values(), (share) => share.isOutdated(file, contentHash));
   }
 
   isTakenBack(path: string, file: string): boolean {
@@ -241,6 +241,12 @@ class RouteTable implements ShareRouteTable {
   private tell(places: readonly string[]): void {
     for (const listener of [...this.listeners]) listener(places);
   }
+}
+
+/** Whether any of them says so; undefined if one can't tell. */
+export function someOf<T>(all: Iterable<T>, says: (one: T) => boolean | undefined): boolean | undefined {
+  const answers = [...all].map(says);
+  return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
 }
 
 function foldersOnlyIn(routes: readonly ShareRoute[], others: readonly ShareRoute[]): string[] {

@@ -48,6 +48,7 @@ import { GuestFiles } from "./guest-files";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { putOutside } from "./put-outside";
+import { someOf } from "./route-table";
 import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
@@ -375,8 +376,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return null;
   }
 
-  isOutdated(file: string, contentHash?: string): boolean {
-    return this.roots.some(({ engine }) => engine.isOutdated(file, contentHash));
+  isOutdated(file: string, contentHash?: string): boolean | undefined {
+    return someOf(this.roots, ({ engine }) => engine.isOutdated(file, contentHash));
   }
 
   isTakenBack(path: string, file: string): boolean {
