@@ -93,6 +93,7 @@ export async function openOn(
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          isPrivatePlace: () => false,
           isSecret: () => false,
           isBornSecret: () => false,
           placesWith: () => [],

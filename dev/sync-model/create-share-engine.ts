@@ -477,6 +477,7 @@ class ModelOwnerEngine implements ModelEngine {
         takeMark: (path) => this.vault.takeMark(path),
         reveal: (path) => this.vault.reveal(path),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
+        isPrivatePlace: (path) => this.vault.isPrivatePlace(path),
         followMove: (...move) => this.vault.followMove(...move),
         letGo: (file) => this.vault.letGo(file),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),

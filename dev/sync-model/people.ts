@@ -602,8 +602,10 @@ export class People {
       if (id) this.successors.set(word, id);
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
-      // Whoever sees one of both places alone can't tell, nor can anybody of a private note without an id.
-      const isSeen = folderOf(from) === folderOf(to) && !(isPrivate(before) && !id);
+      // Whoever sees one of both places alone can't tell. Without an id, nor can anybody of a private note, or as the folder is
+      // shared no longer.
+      const isKnown = id !== undefined || !(isPrivate(before) || this.stopsSharing);
+      const isSeen = folderOf(from) === folderOf(to) && isKnown;
       if (isSeen && this.restedTexts.has(`${device.name} ${from}\n${before}`))
         this.renewals.set(word, { device, before: wordsIn(before) });
     },

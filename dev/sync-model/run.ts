@@ -423,10 +423,13 @@ class Run {
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
     // What such a server brings back is joined with what is there.
     if (this.hasLied) return;
-    // Nobody writes one a second time.
+    // Nobody writes one a second time. But of two who wrote beside a word, each may bring one back that somebody had removed
+    // since the server's backup.
+    const mayStandTwice = (word: string) =>
+      this.people.mayStandTwice(word) || (this.wasSetBack && this.words.mayBeGone(word));
     for (const path of all) {
       if (path.startsWith(".") || path.includes("sync-conflict")) continue;
-      const twice = doubledWordIn(first![path] ?? "", this.people.mayStandTwice);
+      const twice = doubledWordIn(first![path] ?? "", mayStandTwice);
       if (twice) throw new Problem(`a word stands twice: ${twice} in ${path}`);
     }
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX) && !isBack(path));

@@ -80,6 +80,8 @@ export interface RemoteApplyContext {
   asksAboutLeftovers?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
+  /** Whether a program here may go on at a path with a private note that another device has moved or deleted. */
+  isPrivatePlace?(path: string): boolean;
   /** The note to which a file belongs, where that one's name doesn't tell. */
   noteOf?(path: string): string | null;
   /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */
@@ -135,6 +137,8 @@ export interface NoteMovedOut {
   readonly isPrivate?: true;
   /** What this device's storage called it in the folder. Whatever has that number by now is the very file. */
   readonly inode?: number;
+  /** When it came there from elsewhere. What has stood still since before that is what it was made of. */
+  readonly cameAt?: number;
 }
 
 /** What is known of a note that was being written when something stopped, and when that began. */
@@ -200,6 +204,8 @@ export interface SyncedBefore {
   reveal(path: string): Promise<void>;
   /** Makes a new file private in which a program goes on with a private note that another device has moved or deleted. */
   hideSuccessor(path: string): Promise<void>;
+  /** Whether a new file at this place may be such a one. */
+  isPrivatePlace(path: string): boolean;
   /** The folder has given a file another name here, of which the vault may still have to let go. Never waits. */
   followMove(from: string, to: string): void;
   /** The folder's server has a file as it is here: the vault may take it off its own. Never waits. */

@@ -32,14 +32,15 @@ export function noteOf(context: Pick<RemoteApplyContext, "noteOf">, path: string
 
 /**
  * Whether a file keeps its name, whatever the others call theirs: besides what is secret, all that was never sent from
- * where its owner collects what comes in.
+ * where its owner collects what comes in, or a private note was. Elsewhere, nothing would tell any more that it isn't for others.
  */
 export async function keepsItsName(
-  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "noteOf" | "vault" | "isPersonal">,
+  context: Pick<RemoteApplyContext, "addressing" | "manifest" | "noteOf" | "vault" | "isPersonal" | "isPrivatePlace">,
   { path, serverRevId }: Pick<ManifestEntry, "path" | "serverRevId">,
 ): Promise<boolean> {
   if (path === null) return false;
-  return (serverRevId === null && context.isPersonal?.(path) === true) || isSecretHere(context, path);
+  const isOwn = context.isPersonal?.(path) === true || context.isPrivatePlace?.(path) === true;
+  return (serverRevId === null && isOwn) || isSecretHere(context, path);
 }
 
 /** Whether the last thing that the others have heard of a file is that its owner keeps it to themselves. */

@@ -590,6 +590,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (privatePlaces.has(path) && (await hideHere(this.engine, path, null))) await privatePlaces.settle(path);
   }
 
+  isPrivatePlace(path: string): boolean {
+    return this.engine.privatePlaces.has(path);
+  }
+
   followMove(from: string, to: string): void {
     const { engine, loop } = this;
     const { manifest, missing, handedOver, remote, vault } = engine;
@@ -1224,6 +1228,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       mayWithdraw: () => remote.mayWithdraw,
       asksAboutLeftovers: () => options.isInOlderCopy === true && options.askForLeftovers !== undefined,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
+      isPrivatePlace: (path) => options.before?.isPrivatePlace(path) === true,
       sharedContent: (path) => remote.sharedContent(path),
       broughtContent: (path, file) => this.departed.contentBroughtTo(path, file),
       isInShareAs: (path, file) => remote.placeInShare(path, null, file) === path,

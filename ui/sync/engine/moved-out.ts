@@ -89,6 +89,7 @@ async function joinMovedOut(
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
   // Without it, the words of both sides stay where somebody has moved the note.
   const isBaseNeeded = !isUnsent && !isGoneHere;
+  const cameAt = isGoneHere && !isOfShare ? entry.lastAppliedRemoteAt : null;
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
   const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
@@ -96,6 +97,7 @@ async function joinMovedOut(
     ...note,
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
+    ...(cameAt !== null && { cameAt }),
   });
   const mayBeBeside = isGoneThere && !isHidden && !isJoinedOutside;
   const isJoined = mayBeBeside ? await joinMovedBack(engine, note) : isJoinedOutside;
@@ -239,7 +241,8 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const { remote, vault } = engine;
   const { file, noteId, path, serverRevId, baseHash } = entry;
   if (path === null || serverRevId === null || noteId === null) return false;
-  const shared = await remote.sharedContent(from, file);
+  // It may have left the folder here as well.
+  const shared = await remote.sharedContent(engine.isShared(from) ? from : null, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
@@ -320,10 +323,18 @@ export async function isKnownInVault(engine: EngineInternals, entry: ManifestEnt
   return true;
 }
 
+/**
+ * Whether a note is what was left behind as another device moved it elsewhere: it was here before it came there as well. The
+ * folder has yet to hear that it went.
+ */
+function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, cameAt: number): boolean {
+  return serverRevId !== null && path === serverPath && made !== undefined && made.at < cameAt;
+}
+
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { file, noteId, base, from, changed, isByNumber, isPrivate, inode }: NoteMovedOut,
+  { file, noteId, base, from, changed, isByNumber, isPrivate, inode, cameAt }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -334,6 +345,7 @@ export async function joinMoved(
   const isFromHere = entry.lastAppliedRemoteAt === null;
   const isMoved = entry.file === file || (inode !== undefined && entry.inode === inode);
   if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
+  if (cameAt !== undefined && entry.inode !== inode && isLeftFrom(entry, cameAt)) return false;
   if (changed && !isFromHere && entry.contentHash === entry.baseHash) {
     // Nothing in it is from here. Whoever moved it there may have had these words already, and taken them out since.
     const history = await historyOf(engine, entry);

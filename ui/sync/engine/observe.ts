@@ -429,7 +429,14 @@ class Observation {
       const { inode } = this.sights.get(path)!;
       return inode !== undefined && inodes.has(inode);
     };
-    const candidates = new Set([...[...unclaimed].filter(isMoved), ...unclaimed]);
+    const moved = [...unclaimed].filter(isMoved);
+    const candidates = new Set([...moved, ...unclaimed]);
+    const places = new Map(moved.map((path) => [this.sights.get(path)!.inode, path]));
+    // Somebody may have written in it since, while what looks as it did is the copy that a shared folder had of it.
+    const isOnlyLike = ({ inode, noteId }: ManifestEntry, path: string) => {
+      const place = noteId === null ? undefined : places.get(inode);
+      return place !== undefined && place !== path && this.sights.get(place)!.noteId === noteId;
+    };
     const withBytes = ({ contentHash, noteId }: Sight) =>
       [...manifest.withContent(contentHash)].filter((entry) => !areOtherNotes(entry.noteId, noteId));
     const withNoteId = ({ noteId }: Sight) => [...manifest.withNoteId(noteId)];
@@ -441,7 +448,7 @@ class Observation {
         const likeness = (entry: ManifestEntry) =>
           (entry.inode === sight.inode ? 2 : 0) + Number(isNamesake(entry, path));
         const matches = filesLike(sight)
-          .filter(({ file }) => lost.has(file))
+          .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
           if (filesLike === withNoteId && (await this.isCopy(match, path))) continue;

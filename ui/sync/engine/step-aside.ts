@@ -26,6 +26,7 @@ export async function stepAside(
   engine: EngineInternals,
   { entry, to: wanted }: Pick<Extract<OutgoingStep, { kind: "step-aside" }>, "entry" | "to">,
 ): Promise<void> {
+  if (entry.serverRevId === null) await engine.options.before?.hideSuccessor(entry.path!);
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
     if (await isKnownInVault(engine, entry)) return;

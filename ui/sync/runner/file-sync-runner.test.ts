@@ -136,6 +136,7 @@ function openFolder() {
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},
+            isPrivatePlace: () => false,
             isSecret: () => false,
             isBornSecret: () => false,
             placesWith: () => [],

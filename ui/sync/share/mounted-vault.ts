@@ -134,6 +134,7 @@ export class MountedVault implements SyncedVault {
       takeMark: (path) => before.takeMark(this.outside(path)),
       reveal: (path) => before.reveal(this.outside(path)),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
+      isPrivatePlace: (path) => before.isPrivatePlace(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
       letGo: (file) => before.letGo(file),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),

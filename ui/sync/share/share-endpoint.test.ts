@@ -131,6 +131,7 @@ class Device {
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          isPrivatePlace: () => false,
           isSecret: () => false,
           isBornSecret: () => false,
           placesWith: () => [],
