@@ -102,6 +102,8 @@ export class People {
   hasPrivateNotes = false;
   /** Somebody has made a note private that has no id. */
   hasHiddenNameless = false;
+  /** Where a file without an id was that somebody has changed and moved at once. A new one there counts as that file. */
+  readonly lostTrackAt = new Set<string>();
   hadReaders = false;
   /** The ids and words of private notes that are gone. Others keep what they had of them. */
   readonly leftWithOthers = new Set<string>();
@@ -963,6 +965,7 @@ export class People {
     this.giveStrays(text);
     const id = idIn(text);
     this.emptied.add(path);
+    if (!id && !this.restedTexts.has(`${device.name} ${path}\n${text}`)) this.lostTrackAt.add(path);
     this.words.moveFile(text);
     const [removed, removedThere] = [path, to].map((at) => this.removedFrom.get(device.name + at) ?? []);
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);

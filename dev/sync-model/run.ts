@@ -385,7 +385,8 @@ class Run {
     // Without an id, nobody can tell a private note from another file that others have under its name.
     const isNameless = (path: string) =>
       path.endsWith(".md") && folders.some(({ [path]: text }) => text !== undefined && wasNameless(text));
-    const isUnknown = (path: string) => this.knowsByIds && this.people.hasHiddenNameless && isNameless(path);
+    const isUnknown = (path: string) =>
+      this.people.hasHiddenNameless && (this.people.lostTrackAt.has(path) || (this.knowsByIds && isNameless(path)));
     const isHidden = (path: string) =>
       neverLeft(path) ||
       isUnknown(path) ||

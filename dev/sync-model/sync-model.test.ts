@@ -9832,6 +9832,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "jot", 751106027],
     ],
   ],
+  [
+    "a copy of a note leaves that has its id, and lies beside it in a folder that is shared no longer",
+    stoppingSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [1, "rest", 172036959],
+      [1, "fault", 2065627154],
+      [1, "create", 437394216],
+      [1, "copy", 1146740435],
+      [0, "renew", 704164840],
+      [0, "create", 543319164],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -60,7 +60,8 @@ async function applyWithdrawal(
   if (isOfOthers(known)) {
     const { path } = known;
     if (path === null) return applyDeletion(context, revision, known);
-    if (await isTextUnseen(context, known)) return { kind: "retry", look: [path] };
+    // Wherever it was moved, only the storage tells that it is the same.
+    if (await isTextUnseen(context, known)) return { kind: "retry", look: [path, ""] };
     if (known.conflict || !(await context.isSuccessor?.(known))) return keepWithdrawn(context, known, revision);
   }
   // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.

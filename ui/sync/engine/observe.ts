@@ -530,7 +530,9 @@ class Observation {
   private numberGiven(path: string, noteId: string | null): string | null {
     const { departed, remote } = this.engine;
     const isThere = remote.isGivenBack(path) && (remote.placeInShare(path, noteId) ?? path) === path;
-    return isThere ? departed.numberOf(noteId) : null;
+    const number = isThere ? departed.numberOf(noteId) : null;
+    // Of several copies that have one id, its share knows which one has the number.
+    return number === null || (remote.placeInShare(path, null, number) ?? path) === path ? number : null;
   }
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
