@@ -140,6 +140,19 @@ function isReplaced(
   return head?.revId === revId && head.file !== null && head.file !== outgoing.file;
 }
 
+/**
+ * Whether what this device deletes has changed on the server since, and it has noted that of the place, but not of the file: an
+ * older revision came last. Sent again, the deletion would be refused for ever. So the file has to come anew.
+ */
+function isBehindHead(
+  { addressing, manifest }: EngineInternals,
+  { file, path: here, serverRevId, conflict }: ManifestEntry,
+  { path, revId }: FileRevision,
+): boolean {
+  const head = addressing === "by-path" && here === null && !conflict ? manifest.head(path) : undefined;
+  return head?.revId === revId && head.file === file && serverRevId !== revId;
+}
+
 function withoutPlaceThere(entry: ManifestEntry, outgoing: FileOutboxEntry): ManifestEntry | null {
   const isForgotten = entry.path === null || (outgoing.kind === "put" && outgoing.moved !== undefined);
   return isForgotten ? null : neverSent(entry);
@@ -159,6 +172,11 @@ function refused(
     if (isForgotten) return { files: new Map([[entry.file, null]]) };
     // An earlier answer came late, after which this device took that for lost.
     const isStillThere = entry.lost !== undefined && current.revId === entry.serverRevId;
+    if (isBehindHead(engine, entry, current))
+      return {
+        files: new Map([[entry.file, null]]),
+        heads: new Map([[current.path, { path: current.path, revId: entry.serverRevId!, file: null }]]),
+      };
     if (isReplaced(engine, outgoing, current))
       return { files: new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]) };
     return isStillThere ? { files: new Map([[entry.file, { ...entry, lost: undefined }]]) } : {};
