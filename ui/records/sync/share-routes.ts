@@ -71,13 +71,13 @@ export interface ShareHoldings {
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /**
    * What the members have of a file, as far as this device knows and still keeps it. Another one may have its place here by
-   * now: its number tells them apart. Without a path, it alone tells which one is meant. Of a note
-   * that was moved out, it is what both began with: this device may have gone on with it since.
+   * now: its number tells them apart. Without a path, it alone tells which one is meant. Of a note that was moved out, it is
+   * what both began with: this device may have gone on with it since.
    */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /**
    * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
-   * whether the version that holds this is still to be taken in here.
+   * whether the version that holds this is still to be taken in here. Undefined if nobody can tell, such as after a start.
    */
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   /**

@@ -107,7 +107,7 @@ class RouteTable implements ShareRouteTable {
   }
 
   isOutdated(file: string, contentHash?: string): boolean | undefined {
-    return someOf(this.holdings.values(), (share) => share.isOutdated(file, contentHash));
+    return anySays(this.holdings.values(), (share) => share.isOutdated(file, contentHash));
   }
 
   isTakenBack(path: string, file: string): boolean {
@@ -244,7 +244,7 @@ class RouteTable implements ShareRouteTable {
 }
 
 /** Whether any of them says so; undefined if one can't tell. */
-export function someOf<T>(all: Iterable<T>, says: (one: T) => boolean | undefined): boolean | undefined {
+export function anySays<T>(all: Iterable<T>, says: (one: T) => boolean | undefined): boolean | undefined {
   const answers = [...all].map(says);
   return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
 }

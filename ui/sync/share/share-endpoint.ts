@@ -48,7 +48,7 @@ import { GuestFiles } from "./guest-files";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { putOutside } from "./put-outside";
-import { someOf } from "./route-table";
+import { anySays } from "./route-table";
 import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
@@ -377,7 +377,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   isOutdated(file: string, contentHash?: string): boolean | undefined {
-    return someOf(this.roots, ({ engine }) => engine.isOutdated(file, contentHash));
+    return anySays(this.roots, ({ engine }) => engine.isOutdated(file, contentHash));
   }
 
   isTakenBack(path: string, file: string): boolean {
