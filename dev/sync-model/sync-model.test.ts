@@ -9874,6 +9874,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "edit", 802990206],
     ],
   ],
+  [
+    "a picture that was moved into a shared folder while others changed it isn't asked for again and again",
+    ownerSync,
+    { devices: 2, indexed: [1], swift: [0, 1] },
+    [
+      [1, "create", 1225047312],
+      [1, "connect", 1048020915],
+      [0, "connect", 147428012],
+      [0, "kill", 1891052187],
+      [0, "move", 445246405],
+      [1, "retouch", 1624608938],
+      [0, "start", 837404042],
+      [0, "move", 604285710],
+      [0, "edit", 780821858],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

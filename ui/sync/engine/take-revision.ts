@@ -230,8 +230,11 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   }
   // What has the name of a private note may get another one.
   if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
-  // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all.
-  const isMissing = bytes !== null && !isMarkdownPath(path) && !(await engine.vault.fs.stat(path));
+  // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all. One that the
+  // share has under another name is.
+  const isNowhere = async () =>
+    (await engine.vault.fs.stat(path)) === null && engine.remote.placeInShare(path, null, meta.file) == null;
+  const isMissing = bytes !== null && !isMarkdownPath(path) && (await isNowhere());
   const isAskedFor = isMissing || isSecret || isBeside;
   return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor };
 }
