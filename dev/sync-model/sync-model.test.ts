@@ -9890,6 +9890,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 780821858],
     ],
   ],
+  [
+    "a computer that ends just after a note went along into a shared folder still knows what both sides began with",
+    folderSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [1, "create", 213558119],
+      [2, "rest", 662159802],
+      [0, "retouch", 1665176063],
+      [1, "retouch", 449178911],
+      [2, "move", 625511910],
+      [0, "flatten", 1992056014],
+      [1, "set", 1504064449],
+      [0, "work", 251278689],
+      [0, "kill", 145596066],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -296,6 +296,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest, line, remote, vault } = this.engine;
     // As long as the vault writes what others did to it, nobody can tell.
     if (manifest.get(file)?.applying) await this.loop.do(async () => {});
+    await this.recallBrought(file, path);
     const same = this.departed.brought.get(file)?.entry ?? manifest.get(file);
     // The share may have got to know a private note by another number.
     const brought = this.departed.brought.get(file) ?? (same ? undefined : this.broughtTo(path));
@@ -462,17 +463,35 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** The same after a start, which has forgotten what the server had. */
-  private leaveAfterStart({ path, revId, left: file }: ServerHead): void {
+  private leaveAfterStart(head: ServerHead): void {
     const { engine, loop } = this;
     const say = async () => {
-      const { left, revId: last } = engine.manifest.head(path) ?? {};
-      const head = left === file && last === revId ? await engine.remote.askForHead(path) : null;
-      if (head?.revId !== revId || !head.encryptedContent) return;
-      const { bytes } = await engine.remote.openRevision(head, head.encryptedContent);
-      const entry = { ...newManifestEntry(file!), serverPath: path, serverRevId: revId };
-      if (bytes) await this.sayLeft({ ...entry, baseHash: await hashOf(bytes) }, bytes);
+      const { entry, bytes } = (await this.askForLeft(head)) ?? {};
+      if (entry && bytes) await this.sayLeft(entry, bytes);
     };
     loop.overLine(say).catch(engine.options.onError);
+  }
+
+  /** A note that went into a shared folder before a start, and that the folder's share is still to take in there. */
+  private async recallBrought(file: string, path: string): Promise<void> {
+    const { worklist, manifest } = this.engine;
+    const { brought } = this.departed;
+    const head = worklist.left.find(({ left }) => left === file);
+    if (!head || brought.has(file) || manifest.get(file)) return;
+    const { entry, bytes } = (await this.askForLeft(head).catch(() => null)) ?? {};
+    if (entry && bytes) brought.set(file, { entry: { ...entry, path, noteId: noteIdIn(path, bytes) }, bytes });
+  }
+
+  /** What the server still has of a file that went into a shared folder from there. */
+  private async askForLeft({ path, revId, left }: ServerHead) {
+    const { manifest, remote } = this.engine;
+    const last = manifest.head(path);
+    const head = last?.left === left && last?.revId === revId ? await remote.askForHead(path) : null;
+    if (head?.revId !== revId || !head.encryptedContent) return null;
+    const { bytes } = await remote.openRevision(head, head.encryptedContent);
+    const contentHash = bytes && (await hashOf(bytes));
+    const agreed = { serverPath: path, serverRevId: revId, baseHash: contentHash, contentHash };
+    return { entry: { ...newManifestEntry(left!), ...agreed }, bytes };
   }
 
   private async sayLeft(entry: ManifestEntry & { readonly serverPath: string }, bytes: Uint8Array): Promise<void> {
