@@ -9906,6 +9906,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "kill", 145596066],
     ],
   ],
+  [
+    "what others write in a note without an id goes along into another folder, though a second one has its place",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 1283532876],
+      [1, "rest", 516755418],
+      [0, "renew", 1247923519],
+      [1, "disconnect", 1938703235],
+      [0, "work", 399644369],
+      [0, "swap", 426613141],
+      [0, "renew", 102516731],
+      [1, "edit", 61364078],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -305,8 +305,9 @@ class Observation {
     const isNews = entry.inode !== inode && entry.contentHash !== contentHash;
     if (isNews && inode !== undefined) {
       const { manifest } = this.engine;
+      const isNameless = entry.noteId === null && noteId === null;
       // It was elsewhere until now, and may be for other people. Copies of a note may have its id.
-      const likes = canBeMarked(entry.path!) ? manifest.withContent(contentHash) : manifest.withNoteId(noteId);
+      const likes = isNameless ? manifest.withContent(contentHash) : manifest.withNoteId(noteId);
       if (someOf(likes).some((other) => other.file !== entry.file && other.inode === inode)) return true;
     }
     if (entry.noteId === noteId) return false;
