@@ -9921,6 +9921,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "edit", 61364078],
     ],
   ],
+  [
+    "a word stays removed from a note that two devices move out of a shared folder, one of them without its last words",
+    folderSync,
+    { devices: 3, indexed: [0] },
+    [
+      [2, "rest", 246384580],
+      [2, "create", 832474210],
+      [2, "edit", 1523087796],
+      [0, "move", 1465586596],
+      [2, "move", 207845540],
+      [2, "create", 2030901493],
+      [0, "disconnect", 1545769328],
+      [0, "remove", 1127960353],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -147,6 +147,24 @@ export function hasAllOf({ path, bytes }: Pick<IncomingRevision, "path" | "bytes
   return hasLinesOf(now.content, before.content) && Object.entries(before.data).every(hasValue);
 }
 
+/** Whether a note has taken in all that a version of it changed in an earlier one. */
+export function hasTakenIn(
+  { path, bytes }: Pick<IncomingRevision, "path" | "bytes">,
+  version: Uint8Array,
+  earlier: Uint8Array,
+): boolean {
+  const texts = [bytes, version, earlier].map((one) => one && decodeUtf8(one));
+  if (!isMarkdownPath(path) || texts.includes(null)) return false;
+  const notes = texts.map((text) => parseFrontmatter(text!.replace(/^\ufeff/, "")));
+  const [now, next, last] = notes as [Parsed, Parsed, Parsed];
+  const isSame = (name: string, one: Parsed, other: Parsed) => jsonEqual(one.data[name], other.data[name]);
+  const hasValue = (name: string) => name === "updated" || isSame(name, next, last) || isSame(name, now, next);
+  const linesOf = ({ content }: Parsed) => new Set(content.split("\n"));
+  const [here, there, before] = [linesOf(now), linesOf(next), linesOf(last)];
+  const isTaken = (line: string) => there.has(line) === before.has(line) || here.has(line) === there.has(line);
+  return [...there, ...before].every(isTaken) && Object.keys({ ...next.data, ...last.data }).every(hasValue);
+}
+
 type Parsed = ReturnType<typeof parseFrontmatter>;
 
 export function linesIn(bytes: Uint8Array): readonly string[] | null {

@@ -1,5 +1,6 @@
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 
 /** Nobody moves that many at the same time. */
 const MAX_KEPT = 100;
@@ -29,8 +30,8 @@ export class Departed {
   private readonly left = new Map<string, { readonly bytes: Uint8Array; readonly revId: string | null }>();
   /** The revisions of each file of this shared folder that have come, also those that another one replaced at once. */
   private readonly revisions = new Map<string, readonly { readonly revId: string; readonly contentHash: string }[]>();
-  /** What others last wrote in notes of this shared folder: one that somebody has moved out may have begun with that. */
-  private readonly came = new Map<string, readonly Uint8Array[]>();
+  /** What was last written in notes of this shared folder: one that somebody has moved out may have begun with that. */
+  private readonly texts = new Map<string, readonly Uint8Array[]>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -75,14 +76,16 @@ export class Departed {
     return this.revisions.get(file)?.find((one) => one.contentHash === contentHash)?.revId ?? null;
   }
 
-  keepCame(file: string, bytes: Uint8Array): void {
-    if (bytes.length <= SHORT_BYTES) keepLast(this.came, file, [bytes, ...this.cameLast(file)].slice(0, MAX_VERSIONS));
-    else this.came.delete(file);
+  keepText(file: string, bytes: Uint8Array): void {
+    const known = this.lastTexts(file);
+    if (bytes.length > SHORT_BYTES) this.texts.delete(file);
+    else if (!known[0] || !sameBytes(known[0], bytes))
+      keepLast(this.texts, file, [bytes, ...known].slice(0, MAX_VERSIONS));
   }
 
   /** The latest first. */
-  cameLast(file: string): readonly Uint8Array[] {
-    return this.came.get(file) ?? [];
+  lastTexts(file: string): readonly Uint8Array[] {
+    return this.texts.get(file) ?? [];
   }
 
   keepNumber(noteId: string, file: string): void {

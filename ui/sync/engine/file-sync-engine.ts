@@ -786,11 +786,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /**
-   * Which text that others wrote in a note here was the last one before it left. If that never came to this device, an
-   * earlier one is as good of which the note still has all: with that, nothing seems to be removed there.
+   * Which text of a note here was the last one before it left. If that never came to this device, an earlier one is as good of
+   * which the note still has all: with that, nothing seems to be removed there.
    */
   async contentBefore(file: string, { after, path, bytes }: LeftShare): Promise<Uint8Array | null> {
-    const known = this.departed.cameLast(file);
+    const known = this.departed.lastTexts(file);
     for (const text of known) if (isAfter({ after }, await hashOf(text))) return text;
     return known.find((text) => hasAllOf({ path, bytes }, text)) ?? null;
   }

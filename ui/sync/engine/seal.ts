@@ -81,6 +81,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   if (mayBePrivate && isHiddenNote(path, bytes) && (await isKnownInVault(engine, entry))) return null;
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
+  if (options.before && isMergeable) engine.departed.keepText(file, bytes);
   const sent = `sent ${head.clientSeq}`;
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, sent, bytes, contentHash) : null;
   const { baseCompression: compression } = entry;

@@ -436,7 +436,7 @@ async function contentBeforeSkipped(
 
 function rememberText({ departed, options }: EngineInternals, file: string, versions: readonly Uint8Array[]): void {
   departed.takenAway.delete(file);
-  for (const bytes of options.before ? versions : []) departed.keepCame(file, bytes);
+  for (const bytes of options.before ? versions : []) departed.keepText(file, bytes);
 }
 
 function rememberDeletion(

@@ -9,6 +9,7 @@ import {
   cameFromShare,
   hasAllOf,
   hasNoteAt,
+  hasTakenIn,
   isFromShare,
   isNoteAt,
   noteIdIn,
@@ -448,7 +449,7 @@ async function agreedInShare(
     if (isAhead === undefined) return { ...agreed, theirs: "unknown" };
     return isAhead ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "earlier" };
   }
-  const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes));
+  const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes, history));
   if (isJoined) return { ...agreed, bytes, theirs: "later" };
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
@@ -477,14 +478,28 @@ async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRe
 
 /**
  * Whether another device has gone on with a note that came out of a shared folder, and has joined it with the last words from
- * there. No revision says so, but it has all of them.
+ * there. No revision says so, but it has all of them, or all that changed there after the text with which it left.
  */
 async function isJoinedThere(
   engine: EngineInternals,
   revision: IncomingRevision,
   shared: Uint8Array,
+  { after }: Pick<FileHistory, "after"> = {},
 ): Promise<boolean> {
-  return hasAllOf(revision, shared) && !isFromShare(revision, await engine.lineageOf(revision));
+  const hasAll = hasAllOf(revision, shared);
+  const begun = hasAll || after === undefined ? null : await contentAsItLeft(engine, revision, after);
+  const isIn = hasAll || (begun !== null && hasTakenIn(revision, shared, begun));
+  return isIn && !isFromShare(revision, await engine.lineageOf(revision));
+}
+
+/** What a shared folder had of a note as another device moved it out, which may have missed the folder's last words. */
+async function contentAsItLeft(
+  { remote }: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+  after: string,
+): Promise<Uint8Array | null> {
+  const begun = await remote.sharedContent(null, meta.file, { after, path, bytes: bytes! });
+  return begun && isAfter({ after }, await hashOf(begun)) ? begun : null;
 }
 
 /**

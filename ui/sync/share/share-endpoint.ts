@@ -367,10 +367,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
     const at = path === null ? null : this.find(path);
-    if (left) return (await at?.engine.contentBefore(file!, left)) ?? null;
-    if (path !== null) return (await at?.engine.acceptedContent(at.path, file)) ?? null;
-    for (const { engine } of this.roots) {
-      const bytes = await engine.acceptedContent(null, file);
+    for (const { engine } of path === null ? this.roots : at ? [at] : []) {
+      const bytes = await (left ? engine.contentBefore(file!, left) : engine.acceptedContent(at?.path ?? null, file));
       if (bytes) return bytes;
     }
     return null;
