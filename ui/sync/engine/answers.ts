@@ -29,6 +29,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     // Whoever has the choice needs the report no more. If this fails, the server gives its answer again.
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
     await settleForgotten(engine, change.files);
+    rememberReplaced(engine, outgoing, answer);
     const entry = engine.manifest.get(outgoing.file);
     const isMoved = outgoing.kind === "put" && outgoing.moved !== undefined;
     const isLeft = isMoved && entry?.path != null && !isCarriedByShare(engine, entry);
@@ -46,6 +47,17 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
   });
   // The others may have it from an earlier try, of whose answer this device knows nothing.
   if (refused && refused.attempts > 0) await fetchUnknown(engine);
+}
+
+/** What lies now where a file was that went along to a shared folder tells nothing of whoever has moved that. */
+function rememberReplaced(
+  { departed, manifest }: EngineInternals,
+  outgoing: FileOutboxEntry,
+  answer: OutboxAnswer,
+): void {
+  const isAccepted = answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack";
+  const { left } = manifest.head(outgoing.kind === "move" ? outgoing.toPath : outgoing.path) ?? {};
+  if (isAccepted && left !== undefined) departed.toldLeft.add(left);
 }
 
 /** Whether what was accepted came after what it replaced. */

@@ -348,7 +348,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first, nor of a file that has only moved within the vault.
     const isReplaced = present !== file;
-    const hasLeft = (isReplaced || versions[0] === null) && !isMoved;
+    const isLeftHere = this.departed.toldLeft.has(file);
+    const hasLeft = !isLeftHere && (isReplaced || versions[0] === null) && !isMoved;
     const isMovedThere = hasLeft && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
     // A file that was moved to its old place has another past.
     const isKnown = agreedAt >= 0 || (isReplaced && isMovedThere);
@@ -786,8 +787,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /**
-   * Which text of a note here was the last one before it left. If that never came to this device, an earlier one is as good of
-   * which the note still has all: with that, nothing seems to be removed there.
+   * Which text of a note here was the last one before it left. If that never came to this device, an earlier one is as
+   * good of which the note still has all: with that, nothing seems to be removed there.
    */
   async contentBefore(file: string, { after, path, bytes }: LeftShare): Promise<Uint8Array | null> {
     const known = this.departed.lastTexts(file);
