@@ -139,6 +139,7 @@ export class Attachments {
     const isShown = Object.entries(disk.texts()).some(isOpen);
     if (isShown || this.isUnseen(owner, path) || this.isStray(to, text)) this.release(wordsIn(text), owner);
     for (const place of [path, to]) this.touch(owner, place);
+    if (wordsIn(text).length === 0 && this.emptied.has(path)) this.emptied.add(to);
     this.take(device, to, text, devices);
   }
 
@@ -260,6 +261,17 @@ export class Attachments {
         })
         .map(({ name }) => `${path} on ${name}`),
     );
+  }
+
+  /** Notes that show nothing, since their file has lost a name again that sync alone had given it. */
+  misled(devices: readonly ModelDevice[], emptied: ReadonlySet<string>): string[] {
+    return devices.flatMap(({ name, disk }) => {
+      const texts = disk.texts();
+      const visible = Object.keys(texts).filter((path) => !isHiddenVaultPath(path));
+      const isLost = (shown: string) =>
+        /-\d+\.\w+$/.test(shown) && ![...visible, ...emptied].some((path) => isNamedBy(path, shown));
+      return notesIn(texts).flatMap((note) => (filesShownIn(texts[note]!).some(isLost) ? [`${note} on ${name}`] : []));
+    });
   }
 }
 

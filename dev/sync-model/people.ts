@@ -116,6 +116,11 @@ export class People {
   /** Of these, the ones that were published since all came to rest. */
   private readonly publishedNow = new Set<string>();
   /**
+   * The ids of notes that were made private just before their owners published them. If another device has gone on with one in
+   * between, it can't tell which came last, and the note may be private in the end.
+   */
+  private readonly publishedAtOnce = new Set<string>();
+  /**
    * Private notes that were changed or published on a device that has lost what it had agreed on with the others. It can't tell whether
    * they were private then, so they stay private there.
    */
@@ -358,6 +363,7 @@ export class People {
     this.parted.clear();
     this.publishedNameless.clear();
     this.publishedNow.clear();
+    this.publishedAtOnce.clear();
     this.news.clear();
     this.barred.clear();
     this.parting.clear();
@@ -699,7 +705,7 @@ export class People {
       if (this.hidden.get(id) === device.owner && !this.isMovedNow(id)) {
         this.publishedForGood.add(`${id} of ${device.owner}`);
         this.publishedNow.add(id);
-      }
+      } else this.publishedAtOnce.add(id);
       // Another device of theirs may have had it show more meanwhile.
       const versions = this.ownVersions(device, path, texts[path]!);
       for (const text of [after, ...versions]) this.attachments.show(device, text, this.devices());
@@ -749,7 +755,9 @@ export class People {
       if (this.devices().some(isTakenBack)) this.attachments.doubt(shown, this.devices());
       if (isForOthers) this.attachments.show(device, shown, this.devices());
       // Nor does anybody else get what only the private note of the other device shows then.
-      const isPrivateElsewhere = this.ownVersions(device, note, texts[note]!).some(isPrivate);
+      const isPrivateElsewhere =
+        this.publishedAtOnce.has(idIn(texts[note]!) ?? note) ||
+        this.ownVersions(device, note, texts[note]!).some(isPrivate);
       if (!isForOthers || (isPrivateElsewhere && !isPrivate(texts[note]!))) this.hideShown(device, shown);
     },
     choose: async (device: ModelDevice) => {

@@ -327,10 +327,13 @@ class Run {
       throw new Problem(`two new files are in conflict for their name: ${name}`);
   }
 
-  /** Private notes still show the files that their owners have put there. */
+  /** Private notes still show the files that their owners have put there, and other notes show them by the names they have. */
   checkAttachments(): void {
-    const exchanged = this.people.attachments.exchanged(this.devices);
+    const { attachments, emptied } = this.people;
+    const exchanged = attachments.exchanged(this.devices);
     if (exchanged.length > 0) throw new Problem(`a private note has lost its file: ${exchanged.join(", ")}`);
+    const misled = attachments.misled(this.devices, emptied);
+    if (misled.length > 0) throw new Problem(`a note shows a name that no file has any more: ${misled.join(", ")}`);
   }
 
   /** Nobody has a word of another's private notes and their files, not even in what was replaced. */

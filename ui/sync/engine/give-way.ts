@@ -42,7 +42,7 @@ export function areNamesOpen(engine: EngineInternals): boolean {
   return findNamesakes(engine).length > 0;
 }
 
-function findNamesakes({ incoming, manifest, worklist }: EngineInternals): readonly Namesake[] {
+function findNamesakes({ addressing, incoming, manifest, worklist }: EngineInternals): readonly Namesake[] {
   if (worklist.dirty.size === 0) return [];
   return incoming.revisions().flatMap((item) => {
     const { received, meta, isCompared } = item;
@@ -53,7 +53,8 @@ function findNamesakes({ incoming, manifest, worklist }: EngineInternals): reado
     const own = manifest.at(received.path);
     const known = manifest.get(meta.file);
     // In a shared folder, new files of one name have one number by chance.
-    if (known && (known !== own || !isNumberOfPath(meta.file, received.path))) return [];
+    const isByChance = addressing === "by-file" && isNumberOfPath(meta.file, received.path);
+    if (known && (known !== own || !isByChance)) return [];
     const isUnknownThere = own?.serverRevId === null && own.serverPath === null && !own.conflict && !own.applying;
     return isUnknownThere && own.contentHash !== meta.contentHash ? [{ item, own }] : [];
   });
