@@ -95,8 +95,8 @@ export interface PaneData extends PropertyDataApi {
   saveAsUtf8?(noteId: string): Promise<void>;
   /** What others get of the note once it is private. Null where nobody else has it. */
   whatPrivateMeans?(noteId: string): Promise<string | null>;
-  /** Hears when other folders are shared than before, or the same ones lie elsewhere. */
-  onSharedFoldersChange?(listener: () => void): () => void;
+  /** Hears when that may be something else: folders are shared, or notes show other files. */
+  onAudienceChange?(listener: () => void): () => void;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;
   putPropertyOrder?(noteId: string, keys: readonly string[]): Promise<unknown>;
   /** How many files refer to the note. */

@@ -59,7 +59,7 @@ it("says who else has the note as soon as its folder is shared, or another progr
     noteId: "a",
     data: {
       whatPrivateMeans: async () => folder,
-      onSharedFoldersChange(listener: () => void) {
+      onAudienceChange(listener: () => void) {
         tell = listener;
         return () => {};
       },

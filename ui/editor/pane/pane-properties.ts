@@ -67,7 +67,7 @@ export class PaneProperties {
   private panel: PropertyPanel | null = null;
   private container: HTMLElement | null = null;
   private stopListening = () => {};
-  private readonly stopFollowingShares: () => void;
+  private readonly stopFollowingAudience: () => void;
   private explanations = 0;
   private seen: PropertySnapshot["values"] = {};
   private signature = "";
@@ -98,7 +98,7 @@ export class PaneProperties {
       },
       () => null,
     );
-    this.stopFollowingShares = data.onSharedFoldersChange?.(() => void this.explainPrivate()) ?? (() => {});
+    this.stopFollowingAudience = data.onAudienceChange?.(() => void this.explainPrivate()) ?? (() => {});
   }
 
   attach(port: PropertyPort): void {
@@ -246,7 +246,7 @@ export class PaneProperties {
     for (const question of this.questions.values()) question.ask();
     this.generation += 1;
     this.stopListening();
-    this.stopFollowingShares();
+    this.stopFollowingAudience();
     this.dropPanel();
   }
 

@@ -94,6 +94,7 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
       style(next);
     },
     explain(text) {
+      if (text === (explanation?.textContent ?? null)) return;
       explanation?.remove();
       explanation = null;
       rowEl.removeAttribute("aria-describedby");

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { createIndexChangeBatch } from "../../vault/index/change-batch";
 import { createPaneData } from "./vault-pane-data";
@@ -18,4 +18,14 @@ it("tells when the file of an open note is gone, also of one without an id, and 
     data.index.commitIndexChanges(batch);
   }
   expect(told).toEqual(["C.md true", "A.md false", "B.md false"]);
+});
+
+it("tells that others may get something else of a note once another one shows a picture, too", async () => {
+  const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "text"), "sea.png": "sea" });
+  const heard = vi.fn();
+  const stop = createPaneData(data).onAudienceChange!(heard);
+  fs.put("A.md", noteText("a", "A", "![](sea.png)"));
+  await data.discoverExternalChanges();
+  await expect.poll(() => heard.mock.calls.length).toBe(1);
+  stop();
 });

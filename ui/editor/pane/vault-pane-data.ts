@@ -8,6 +8,7 @@ import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occu
 import { whatPrivateMeans } from "../kit/agree-to-carry";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import { editorServices } from "../kit/services";
+import { whenVaultChanges } from "../live-preview/vault-changes";
 import type { PaneData } from "./contracts";
 import { setNoteTags } from "./note-tags";
 import { renameNoteWithLinkUpdates } from "./rename-note";
@@ -42,7 +43,14 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       if (meta) await data.saveAsUtf8(notePath(meta));
     },
     whatPrivateMeans: (noteId) => whatPrivateMeans(data, noteId),
-    onSharedFoldersChange: (listener) => editorServices().onSharedFoldersChange?.(listener) ?? (() => {}),
+    onAudienceChange(listener) {
+      const stopFolders = editorServices().onSharedFoldersChange?.(listener);
+      const stopChanges = whenVaultChanges(data, listener);
+      return () => {
+        stopFolders?.();
+        stopChanges();
+      };
+    },
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {

@@ -54,6 +54,19 @@ it("keeps a picture as secret as the note for which it is stored, whatever becom
   ]);
 });
 
+it("names what is private with a note: the pictures in it and on its canvas that no shared note shows", async () => {
+  const card = (path: string) => ({ id: "1", props: { target: { kind: "asset", path } } });
+  const { data } = await openTestVault({
+    "Team/Diary.md": secret("diary", "![](scan.png) ![](assets/sea.png) ![](hill.png) [[prices.csv]] ![](/own.png)"),
+    "Team/Diary.canvas.json": JSON.stringify({ version: 1, nodes: [card("Team/board.png")], edges: [] }),
+    "Team/Plan.md": noteText("plan", "Plan", "![](hill.png)"),
+    ...{ "Team/scan.png": "", "Team/assets/sea.png": "", "Team/hill.png": "", "Team/prices.csv": "", "own.png": "" },
+    "Team/board.png": "",
+  });
+  followMarks(data);
+  expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/scan.png", "Team/assets/sea.png", "Team/board.png"]);
+});
+
 it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
   const { data } = await openTestVault({ "Team/scan.png": "" });
   const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });

@@ -12,7 +12,7 @@ import { buildReferenceRecordInSlices, extractReferences } from "../../reference
 import type { ReferenceKind, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile } from "../operations/sharing";
-import { STATE_FOLDER } from "../vault-files";
+import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
@@ -52,13 +52,12 @@ export class SecretFiles {
     const { data } = this;
     const note = data.getFile(noteId);
     const folders = this.marks?.sharedFolders ?? [];
-    const bytes = note && folders.length > 0 ? await readOrNull(data.fs, notePath(note)) : null;
-    if (!bytes) return [];
-    const own = notePath(note!);
+    if (!note || folders.length === 0) return [];
+    const own = notePath(note);
     const isShared = (path: string) => folders.some((folder) => isInFolder(path, folder));
     const found: string[] = [];
-    for (const [path, isPicture] of await filesShownIn(data, own, bytes)) {
-      if (!isPicture || !isShared(path)) continue;
+    for (const path of await this.picturesOf(note)) {
+      if (!isShared(path)) continue;
       const audience = await this.audienceOf(path, (other) => other !== own && isShared(other));
       if (audience !== "others") found.push(path);
     }
@@ -72,6 +71,21 @@ export class SecretFiles {
     const note = findNoteOf(this.data, source) ?? noteBeside(source);
     const isSecret = isMarkdownPath(note) ? this.isPrivateNote(note) : await this.has(source);
     if (isSecret) await marks.keepSecret(path, await hashOfFile(bytes));
+  }
+
+  /** What stands in a note, on its canvas or in its drawing. */
+  private async picturesOf(note: NoteMeta): Promise<ReadonlySet<string>> {
+    const { data } = this;
+    const besides = [SIDECAR_KINDS.canvas, SIDECAR_KINDS.blocks].map((suffix) =>
+      pathBesideNote(notePath(note), suffix),
+    );
+    const pictures = new Set<string>();
+    for (const place of [notePath(note), ...besides, ...(note.drawingFile ? [note.drawingFile] : [])]) {
+      const bytes = await readOrNull(data.fs, place);
+      const shown = bytes ? await filesShownIn(data, place, bytes) : [];
+      for (const [path, isPicture] of shown) if (isPicture) pictures.add(path);
+    }
+    return pictures;
   }
 
   private isPrivateNote(path: string): boolean {
