@@ -84,8 +84,11 @@ export interface RemoteApplyContext {
   isPrivatePlace?(path: string): boolean;
   /** The note to which a file belongs, where that one's name doesn't tell. */
   noteOf?(path: string): string | null;
-  /** Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. */
-  livesElsewhere?(file: string, unsent: ManifestEntry): boolean;
+  /**
+   * Whether the owner of a shared folder has what an unsent file holds elsewhere, or had it under this number before. The vault
+   * may still know the file itself, which doesn't count if `besides` is the storage's number for it.
+   */
+  livesElsewhere?(file: string, unsent: ManifestEntry, besides?: number): boolean;
   /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /** What the members of a shared folder have of a file that came back from there. */

@@ -21,8 +21,8 @@ export interface ShareRoute {
 export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   /** Under which the vault may still know it where the folder has it. */
   readonly number?: string;
-  /** What the storage calls it in the folder: there, it isn't elsewhere. */
-  readonly inode?: number | undefined;
+  /** The storage's number for the file in the folder, if that itself doesn't count. */
+  readonly besides?: number | undefined;
 };
 
 /** A note that somebody has moved out of a shared folder. */

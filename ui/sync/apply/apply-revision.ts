@@ -188,7 +188,7 @@ export async function settleHomeless(
   const { file, path, serverRevId } = entry;
   if (context.addressing === "by-file" && serverRevId !== CARRIED_REVISION) return settleNamesake(context, entry);
   // One that its owner's vault has elsewhere was moved there, unless that has the whole folder again.
-  if (entry.mayBeLost && (context.isReadOnly?.() || !context.livesElsewhere?.(file, entry))) {
+  if (entry.mayBeLost && (context.isReadOnly?.() || !context.livesElsewhere?.(file, entry, entry.inode))) {
     await context.manifest.write({ files: await stays(context, entry) });
     return { kind: "applied" };
   }

@@ -409,6 +409,40 @@ it("follows a note without an id to its new name, also when a new one has the ol
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("takes no new file for one that is gone here and was changed elsewhere, although both held the same", async () => {
+  const [server, state] = [new BenchServer(), new MemorySyncStateStore()];
+  const files = { "empty.csv": "", "copied.csv": "1\n", "deleted.csv": "2\n", "moved.csv": "3\n" };
+  const here = new MemoryVaultFs({ ".quimbelignore": "Away/\n", ...files });
+  const there = new MemoryVaultFs();
+  const before = await server.connect("a", here, state);
+  await exchanged(before);
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toMatchObject(files);
+  await before.stop();
+  await here.delete("copied.csv");
+  for (const name of ["deleted.csv", "moved.csv"]) await here.rename(name, `Away/${name}`);
+  await here.delete("empty.csv");
+  here.put("new.csv", "");
+  const paths = Object.keys(files);
+  for (const [path, text] of Object.entries(files)) there.put(path, `${text}more\n`);
+  theirs.look(paths);
+  await exchanged(theirs);
+  const ours = await server.connect("a", here, state);
+  ours.look([...paths, "new.csv"]);
+  const asked = () => ours.conflicts().map(({ path }) => path);
+  await expect.poll(asked, { timeout: 10_000 }).toEqual(paths.sort());
+
+  here.put("copy.csv", "1\n");
+  // Some storages give the number of a deleted file to the next one.
+  here.put("Away/deleted.csv", "2\n");
+  await here.rename("Away/deleted.csv", "next.csv");
+  await here.rename("Away/moved.csv", "back.csv");
+  ours.look(["copy.csv", "next.csv", "back.csv"]);
+  await expect.poll(() => there.texts()).toMatchObject({ "new.csv": "", "copy.csv": "1\n", "next.csv": "2\n" });
+  expect(asked()).toEqual(["back.csv", "copied.csv", "deleted.csv", "empty.csv"]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("follows a note that was saved just before its move, also when a new file has its old name", async () => {
   const note = (text: string) => `---\nid: a\n---\n${text}\n`;
   const { here, send, there, stop } = await openTwo({ "Plan.md": note("One") });

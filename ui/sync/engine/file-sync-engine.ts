@@ -638,10 +638,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike({ noteId, baseHash, number, inode }: FileTraits): boolean {
+  hasLike({ noteId, baseHash, number, besides }: FileTraits): boolean {
     const { manifest, isShared } = this.engine;
     const isMeant = (entry: ManifestEntry) =>
-      (inode === undefined || entry.inode !== inode) &&
+      (besides === undefined || entry.inode !== besides) &&
       (entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash));
     return manifest.hasLike(noteId, baseHash, isMeant);
   }
@@ -1233,8 +1233,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       ...(options.noteOf && { noteOf: options.noteOf }),
       onError: options.onError,
-      livesElsewhere: (number, { contentHash: baseHash, inode }) =>
-        options.livesElsewhere?.({ number, noteId: null, baseHash, inode }) === true,
+      livesElsewhere: (number, { contentHash: baseHash }, besides) =>
+        options.livesElsewhere?.({ number, noteId: null, baseHash, besides }) === true,
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
         if (path === null || noteId !== null || !options.before) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);

@@ -18,6 +18,7 @@ import { isBornSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { joinFromShare } from "./moved-out";
+import { placeOf } from "./progress";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
@@ -449,7 +450,7 @@ class Observation {
         const likeness = (entry: ManifestEntry) =>
           (entry.inode === sight.inode ? 2 : 0) + Number(isNamesake(entry, path));
         const matches = filesLike(sight)
-          .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path))
+          .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path) && !hasOnlyContentOf(entry, path, sight))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
           if (filesLike === withNoteId && (await this.isCopy(match, path))) continue;
@@ -661,6 +662,19 @@ class Observation {
     const outgoing = this.engine.manifest.outgoing(file);
     return outgoing !== undefined && !outgoing.blockedReason;
   }
+}
+
+/**
+ * Whether a file that has gone is another one than the new one here, which only has its content. Taken for it, this one would
+ * get what others write in that, or the version that somebody chooses who is asked about it.
+ */
+function hasOnlyContentOf(gone: ManifestEntry, path: string, { noteId, inode, mtime, size }: Sight): boolean {
+  // Programs that move files may write them anew, and be slow at it.
+  const isTelling = size > 0 && !gone.conflict && (gone.path !== null || isNamesake(gone, path));
+  if (isTelling || noteId !== null || placeOf(gone) === path) return false;
+  if (inode === undefined) return gone.path === null;
+  // Some storages give the number of a deleted file to the next one, which was written later.
+  return inode !== gone.inode || mtime > gone.lastSeenAt;
 }
 
 /** What somebody else has noted of a file since it was looked at holds, such as that only its owner may see it. */

@@ -62,7 +62,7 @@ async function openOn({ core, olga }: Vault, localStateId: string, files: Readon
     createOwnedShares: (...given) => new OwnedShares(...given),
     rewriteWarnings: {} as RewriteWarnings,
   });
-  const { engine, line } = await source!.open({
+  const { engine, line, trash } = await source!.open({
     localStateId,
     records: new FolderRecords({ fs, state, localStateId, onStrangeFolder() {} }),
     vault: createSyncedVault(fs, data),
@@ -105,6 +105,7 @@ async function openOn({ core, olga }: Vault, localStateId: string, files: Readon
   return {
     health,
     fs,
+    trash,
     takenOut,
     onServer,
     notesOnServer,
@@ -151,6 +152,23 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   ).toEqual([...all, ...letter].sort());
   // In a large vault, each look at all of it takes long.
   expect(walk.mock.calls.filter(([folder = ""]) => folder === "")).toEqual([]);
+});
+
+it("keeps for a folder's people what was deleted there, but no file that its owner has moved out", async () => {
+  const { fs, trash, notesOnServer, pending, share } = await openVault({
+    "Projects/Plan.md": noteText("plan", "Plan", "![[Out.csv]] ![[Gone.csv]]"),
+    "Projects/Out.csv": "out",
+    "Projects/Gone.csv": "gone",
+  });
+  await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(notesOnServer).toEqual([]);
+  await expect.poll(pending).toBe(0);
+  await fs.rename("Projects/Out.csv", "Out.csv");
+  await fs.delete("Projects/Gone.csv");
+  await expect.poll(notesOnServer).toEqual(["Out.csv"]);
+  await expect.poll(() => trash!.listDeleted(), { timeout: 10_000 }).not.toEqual([]);
+  await expect.poll(pending).toBe(0);
+  expect(await trash!.listDeleted()).toMatchObject([{ path: "Projects/Gone.csv" }]);
 });
 
 it("gives nobody what lay in a folder before it was connected with a vault that shares one of that name", async () => {
