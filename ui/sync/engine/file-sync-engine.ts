@@ -1168,7 +1168,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     options: EngineOptions,
     createRemote: (manifest: StoredManifest) => SyncRemote,
   ): EngineInternals {
-    const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
+    // A window's own one can't be called as a method of anything else.
+    const { vaultId, vault, state, handwriting, now, setTimer = (...timer) => setTimeout(...timer) } = options;
     const manifest = new StoredManifest(state, vaultId, (entry) => passOn(this.engine, entry));
     // It hears of each change before those who then ask how things stand.
     const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);

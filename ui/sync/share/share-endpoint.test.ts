@@ -33,6 +33,7 @@ const numberOf = (path: string) => sha256Hex(`1 ${path}`).slice(0, 32);
 const endings: (() => unknown)[] = [];
 afterEach(async () => {
   for (const end of endings.splice(0)) await end();
+  vi.unstubAllGlobals();
 });
 
 /** Anna shares her folder "Projects". The others have it in folders of their own. */
@@ -45,6 +46,8 @@ class Device {
   keyGeneration = 1;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
+  /** Whether the vault has yet to find out what lies at some paths. */
+  isLooking = () => false;
   /** Whether the server's word on what somebody may do is still on its way. */
   isBehind = false;
   /** What has to stay here, as it was told last. */
@@ -128,7 +131,7 @@ class Device {
           expects: () => false,
           isOutside: async () => false,
           findWritten: async () => null,
-          isLooking: () => false,
+          isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
@@ -575,6 +578,31 @@ it("keeps a picture as one file that its owner publishes on one device and has f
   mine.put("scan.png", "another scan");
   await expect.poll(() => hers.files["scan.png"]).toBe("another scan");
   expect(Object.keys(hers.files).sort()).toEqual(["a.md", "scan.png"]);
+});
+
+it("tells others that a file is gone as soon as the vault has looked where that might be", async () => {
+  const { setTimeout: begin } = globalThis;
+  // A window's own timers can't be called as methods of anything else.
+  const callers = new Set<unknown>();
+  vi.stubGlobal("setTimeout", function (this: unknown, ...timer: Parameters<typeof begin>) {
+    callers.add(this);
+    return begin(...timer);
+  });
+  const { codec, anna, his } = await openFolder({ "Projects/a.md": "one\n" });
+  const hers = new Device(anna, codec, "Home");
+  hers.before = "";
+  await hers.start();
+  await expect.poll(() => [hers.files, his.files]).toEqual([{ "a.md": "one\n" }, { "a.md": "one\n" }]);
+  let asked = 0;
+  hers.isLooking = () => {
+    asked += 1;
+    return asked < 3;
+  };
+  await hers.fs.delete("Home/a.md");
+  hers.endpoint.look(["Home/a.md"]);
+  await expect.poll(() => his.files).toEqual({});
+  expect(asked).toBe(3);
+  expect([...callers].filter((caller) => caller !== undefined && caller !== globalThis)).toEqual([]);
 });
 
 it("brings back nothing that was deleted when somebody joins again with an old copy of the folder", async () => {
