@@ -9998,6 +9998,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 2117654890],
     ],
   ],
+  [
+    "a word stands once in a note that two devices move out of a shared folder while somebody writes there",
+    folderSync,
+    { devices: 3, indexed: [0] },
+    [
+      [2, "create", 832474210],
+      [1, "rest", 179143590],
+      [1, "edit", 96586390],
+      [2, "connect", 1594265636],
+      [2, "edit", 1879387421],
+      [1, "set", 1454781065],
+      [0, "work", 1248275891],
+      [2, "move", 248363820],
+      [2, "edit", 2038855225],
+      [0, "move", 1465586596],
+      [1, "connect", 880905255],
+      [1, "move", 834055027],
+      [0, "work", 1728826742],
+      [2, "disconnect", 140238547],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -91,8 +91,11 @@ export interface RemoteApplyContext {
   livesElsewhere?(file: string, unsent: ManifestEntry, besides?: number): boolean;
   /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
-  /** What the members of a shared folder have of a file that came back from there. */
-  sharedContent?(path: string): Promise<Uint8Array | null>;
+  /**
+   * What the members of a shared folder have of a file that came back from there. Without a path, its number alone tells
+   * which one is meant.
+   */
+  sharedContent?(path: string | null, file?: string): Promise<Uint8Array | null>;
   /** What this device had of a file as that followed another device to a path in a shared folder. */
   broughtContent?(path: string, file: string): Uint8Array | null;
   /** Whether a shared folder has the file with this number at a path. */

@@ -1,6 +1,7 @@
 import { mayBeSetBack } from "../../../shared/account/revision-names";
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
@@ -159,7 +160,7 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   const request = {
     path,
     ancestor,
-    local: unmarked ?? local?.bytes ?? null,
+    local: unmarked ?? (await withoutLinesTakenTwice(versions, ancestor)),
     incoming,
     conflicted: entry?.conflict != null,
     ...(!isInDoubt(entry) && { localPrecedesIncoming: cameAfter }),
@@ -167,6 +168,27 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   const decision = await classifyRemoteChange(request, context.handwriting);
   const isKept = decision.kind === "local" || decision.kind === "merged";
   return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
+}
+
+/**
+ * The text here without lines that both sides have taken from a shared folder since the note came out of there. Each may
+ * have put them elsewhere: joined, they would stand twice.
+ */
+async function withoutLinesTakenTwice(
+  { context, revision, local }: Versions,
+  ancestor: MergeAncestor,
+): Promise<Uint8Array | null> {
+  const here = local?.bytes ?? null;
+  if (!here || !revision.bytes || ancestor.kind !== "known" || !ancestor.bytes) return here;
+  const shared = (await context.sharedContent?.(null, revision.meta.file)) ?? null;
+  const texts = [shared, ancestor.bytes, revision.bytes, here].map((bytes) => bytes && decodeUtf8(bytes));
+  if (texts.includes(null)) return here;
+  const [inShare = [], before = [], theirs = [], ours = []] = texts.map((text) => text!.split("\n"));
+  const old = new Set(before);
+  const taken = new Set(inShare.filter((line) => line.trim() !== "" && !old.has(line)));
+  const isOnceIn = (lines: readonly string[], line: string) => lines.filter((one) => one === line).length === 1;
+  const isTwice = (line: string) => taken.has(line) && isOnceIn(ours, line) && isOnceIn(theirs, line);
+  return ours.some(isTwice) ? new TextEncoder().encode(ours.filter((line) => !isTwice(line)).join("\n")) : here;
 }
 
 function incomingHashOf({ bytes, meta }: IncomingRevision): string | null {

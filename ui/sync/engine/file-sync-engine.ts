@@ -1250,7 +1250,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       asksAboutLeftovers: () => options.isInOlderCopy === true && options.askForLeftovers !== undefined,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
       isPrivatePlace: (path) => options.before?.isPrivatePlace(path) === true,
-      sharedContent: (path) => remote.sharedContent(path),
+      sharedContent: (path, file) => remote.sharedContent(path, file),
       broughtContent: (path, file) => this.departed.contentBroughtTo(path, file),
       isInShareAs: (path, file) => remote.placeInShare(path, null, file) === path,
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
