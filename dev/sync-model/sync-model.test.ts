@@ -10019,6 +10019,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "disconnect", 140238547],
     ],
   ],
+  [
+    "a note lies in one place that one device moves back into a shared folder as another has moved it out",
+    stoppingSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 547197892],
+      [0, "move", 1073839636],
+      [0, "rest", 746648382],
+      [1, "move", 1896364422],
+      [1, "pause", 1039099855],
+      [0, "move", 634658571],
+      [0, "type", 1244592684],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -3,13 +3,13 @@ import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { leaveReports } from "../conflicts/report-file";
 import { newsOf } from "../safety/file-state";
-import { isNewer, neverSent } from "../safety/manifest-entry";
+import { isNewer, NOWHERE, neverSent } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
 import { comesAfter } from "./comes-after";
 import { isFromBefore } from "./decide";
 import { freePathBeside } from "./free-path";
-import { isOtherFile, isSuccessor, wasSharedAt } from "./note-identity";
+import { isOtherFile, isSuccessor, noteIdIn, wasSharedAt } from "./note-identity";
 import { publishHere } from "./private-note";
 import { joinWithTwin } from "./twin";
 
@@ -122,6 +122,12 @@ async function applyText(
     const files = new Map([[displaced.file, null]]);
     return new Arrival(context, revision, { ...displaced, file: meta.file }, { files, heads }).run();
   }
+  const moved = movedIntoShare(context, revision);
+  if (moved) {
+    // The server still has it where it was, and is told that it went from there.
+    const files = new Map(leftBehind(displaced)).set(moved.file, { ...moved, ...NOWHERE });
+    return new Arrival(context, revision, { ...neverSent(moved), file: meta.file }, { files, heads }).run();
+  }
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
@@ -132,6 +138,18 @@ async function applyText(
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file: meta.file }, { files, heads }).run();
+}
+
+/**
+ * The note at a path, if somebody has moved it there while the folder was still shared: its share gave it a new number.
+ * Under that, another device may bring it to the vault before this one has said that it went there.
+ */
+function movedIntoShare(context: RemoteApplyContext, { path, bytes, meta }: IncomingRevision): ManifestEntry | null {
+  const there = context.manifest.at(path);
+  if (!there || there.noteId === null || there.conflict || there.applying) return null;
+  const isFromElsewhere = there.serverRevId !== null && there.serverPath !== null && there.serverPath !== path;
+  const isSame = isFromElsewhere && bytes !== null && noteIdIn(path, bytes) === there.noteId;
+  return isSame && context.isInShareAs?.(path, meta.file) === true ? there : null;
 }
 
 /**
