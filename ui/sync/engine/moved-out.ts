@@ -281,8 +281,10 @@ async function historyOf({ line, remote }: EngineInternals, { serverPath }: Mani
  */
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, remote, vault, lookNow } = engine;
-  const { file, path, noteId } = entry;
+  const { file, path, noteId, lastUploadedAt, lastAppliedRemoteAt } = entry;
   if (path === null || !remote.hasShares) return false;
+  // Somebody has kept one that the vault had until another device deleted it. A copy of it may have come from a folder.
+  if (lastUploadedAt !== null || lastAppliedRemoteAt !== null) return false;
   // A note outside may have been moved out of one before this device could ask.
   if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
   if ((await vault.fs.stat(path)) === null) return false;
