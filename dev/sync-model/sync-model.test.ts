@@ -10064,6 +10064,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "work", 1259832701],
     ],
   ],
+  [
+    "a note is one that another computer has moved into a folder which is shared no longer, and given an id",
+    stoppingSync,
+    { devices: 2, indexed: [0], swift: [0, 1] },
+    [
+      [0, "create", 722349256],
+      [0, "rest", 1365295336],
+      [0, "type", 248899947],
+      [1, "fault", 74870295],
+      [1, "edit", 1658885],
+      [1, "start", 960008411],
+      [1, "create", 838759298],
+      [0, "move", 1466364923],
+      [0, "move", 153664646],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -44,8 +44,10 @@ function isTwin(context: RemoteApplyContext, known: ManifestEntry, twin: Manifes
   if (known === twin || !isUnsent || known.conflict?.remote) return false;
   if (known.noteId !== null) return twin.noteId === known.noteId;
   // It may have got its id only in the folder, which knows it by its number all the same. One that was moved away here may
-  // have left its number there to another file.
-  return known.path === known.serverPath && context.isInShareAs?.(twin.path!, known.file) === true;
+  // have left its number there to another file. The server may have said first that it isn't at its old place any more.
+  const { path, serverPath } = known;
+  const isLeftThere = serverPath === null && context.manifest.head(path!)?.file === null;
+  return (path === serverPath || isLeftThere) && context.isInShareAs?.(twin.path!, known.file) === true;
 }
 
 /** With what a note and its twin began. */
@@ -74,7 +76,10 @@ async function beforeTwin(
   }
   if (isChanged) {
     // What was written at both places follows what this device had, if whoever moved the note had that, too.
-    const isNext = conflict !== null || revision.parentRevId === serverRevId;
+    const isNext =
+      conflict !== null ||
+      revision.parentRevId === serverRevId ||
+      (await context.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
     const ref = conflict ? conflict.evidenceRefs?.ancestorBytesRef : baseBytesRef;
     const base = isNext ? await keptBytes(context, ref) : null;
     return base && { base: !conflict && isBeforeLast(revision, base, shared) ? shared : base, shared };
@@ -107,7 +112,9 @@ function moveIntoTwin(
     const files = new LocalFiles(context);
     const [old, there] = [await files.read(from!, open.get(from!)), await files.read(to!, open.get(to!))];
     if (old.hash !== contentHash || there.hash !== contentThere) throw fileChangedError();
-    if (noteId === null && !isVersionOf(old.bytes, there.bytes)) return null;
+    // Of few words, most may have changed at one of both places.
+    const areFromBase = () => base !== null && [old, there].every(({ bytes }) => isVersionOf(base, bytes));
+    if (noteId === null && !isVersionOf(old.bytes, there.bytes) && !areFromBase()) return null;
     const versions = { path: to!, base: base ?? old.bytes, ours: there.bytes, theirs: old.bytes };
     const isUnknown = isBaseUnknown && { isBaseUnknown };
     const merged = await mergeBeside({ ...versions, acceptedIncoming: true, ...isUnknown }, handwriting);
