@@ -141,28 +141,17 @@ function moveAccepted(
   };
 }
 
-/** Whether the server has another file where one was to be deleted, as this device knows: that one went before. */
-function isReplaced(
-  { addressing, manifest }: EngineInternals,
-  outgoing: FileOutboxEntry,
-  { path, revId }: FileRevision,
-): boolean {
-  const isDeletion = outgoing.kind === "put" && outgoing.deleted;
-  const head = isDeletion && addressing === "by-path" ? manifest.head(path) : undefined;
-  return head?.revId === revId && head.file !== null && head.file !== outgoing.file;
-}
-
 /**
- * Whether what this device deletes has changed on the server since, and it has noted that of the place, but not of the file: an
- * older revision came last. Sent again, the deletion would be refused for ever. So the file has to come anew.
+ * Whether this device knew already what the server has in place of a file that it deletes: another one, or a newer version that it
+ * has noted of the place but not of the file, since an older one came last. Sent again, the deletion would be refused for ever.
  */
-function isBehindHead(
+function isNoNews(
   { addressing, manifest }: EngineInternals,
-  { file, path: here, serverRevId, conflict }: ManifestEntry,
+  { serverRevId, conflict }: ManifestEntry,
   { path, revId }: FileRevision,
 ): boolean {
-  const head = addressing === "by-path" && here === null && !conflict ? manifest.head(path) : undefined;
-  return head?.revId === revId && head.file === file && serverRevId !== revId;
+  const head = addressing === "by-path" && !conflict ? manifest.head(path) : undefined;
+  return head?.revId === revId && head.file !== null && serverRevId !== revId;
 }
 
 function withoutPlaceThere(entry: ManifestEntry, outgoing: FileOutboxEntry): ManifestEntry | null {
@@ -184,13 +173,11 @@ function refused(
     if (isForgotten) return { files: new Map([[entry.file, null]]) };
     // An earlier answer came late, after which this device took that for lost.
     const isStillThere = entry.lost !== undefined && current.revId === entry.serverRevId;
-    if (isBehindHead(engine, entry, current))
-      return {
-        files: new Map([[entry.file, null]]),
-        heads: new Map([[current.path, { path: current.path, revId: entry.serverRevId!, file: null }]]),
-      };
-    if (isReplaced(engine, outgoing, current))
-      return { files: new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]) };
+    if (outgoing.kind === "put" && outgoing.deleted && isNoNews(engine, entry, current)) {
+      // What is there comes anew.
+      const heads = new Map([[current.path, { path: current.path, revId: outgoing.baseRevId!, file: null }]]);
+      return { files: new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]), heads };
+    }
     return isStillThere ? { files: new Map([[entry.file, { ...entry, lost: undefined }]]) } : {};
   }
   // The server has lost what was to be moved.

@@ -98,17 +98,29 @@ export class IncomingQueue {
     this.room.leave(item);
   }
 
-  /** Has the next revision of the same path come in place of this one. False if there is none. */
-  overtake(item: WaitingRevision): boolean {
-    const { path, revId } = item.received;
-    // The same one may have come twice, such as in answer to a question.
-    const isNext = (other: WaitingItem) =>
-      other.kind === "revision" && other.received.path === path && other.received.revId !== revId;
-    const next = this.items.slice(this.items.indexOf(item)).find(isNext);
-    if (next?.kind !== "revision" || next.received.parentRevId !== revId) return false;
+  /**
+   * Has the next revision of the same path come in place of this one, if that is what `isMeant` wants. False if there is none, or
+   * if nothing waits any more since the line broke.
+   */
+  overtake(item: WaitingRevision, isMeant: (next: WaitingRevision) => boolean = () => true): boolean {
+    const next = this.nextOf(item);
+    if (!next || !isMeant(next)) return false;
     this.items = this.items.filter((other) => other !== next).map((other) => (other === item ? next : other));
     this.room.leave(item);
     return true;
+  }
+
+  private nextOf(item: WaitingRevision): WaitingRevision | null {
+    const { path, revId } = item.received;
+    const index = this.items.indexOf(item);
+    // Thousands may wait, of which each is asked about.
+    for (let at = index + 1; index >= 0 && at < this.items.length; at += 1) {
+      const other = this.items[at]!;
+      if (other.kind !== "revision" || other.received.path !== path) continue;
+      // The same one may have come twice, such as in answer to a question.
+      if (other.received.revId !== revId) return other.received.parentRevId === revId ? other : null;
+    }
+    return null;
   }
 
   clear(): void {

@@ -97,7 +97,7 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
   const { received, opened } = item;
   const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
   if (engine.options.before && bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
-  if (isOutdated(engine, item) && engine.incoming.overtake(item)) return;
+  if (isLeftOut(engine, item)) return;
   const end = await endOf(engine, item);
   switch (end.kind) {
     case "again":
@@ -116,17 +116,13 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
 }
 
 /**
- * Whether the next revision of the same file waits as well. Whoever takes that alone has all that both say, as after a time
- * without a line. Of a private note, each version tells by itself whether others may see it.
+ * Whether the next revision of the same file is open as well, and comes in place of this one: it has all that both say, as after
+ * a time without a line. Of a private note, each version tells by itself whether others may see it.
  */
-function isOutdated({ incoming }: EngineInternals, { received, file, opened, isBegun }: WaitingRevision): boolean {
-  const isNext = (next: WaitingRevision) =>
-    next.received.path === received.path &&
-    next.received.parentRevId === received.revId &&
-    next.opened?.kind === "opened" &&
-    next.file === file;
+function isLeftOut({ incoming }: EngineInternals, item: WaitingRevision): boolean {
+  const { file, opened, isBegun } = item;
   if (file === null || isBegun || (opened?.kind === "opened" && isHidden(opened.revision))) return false;
-  return incoming.revisions().some(isNext);
+  return incoming.overtake(item, (next) => next.opened?.kind === "opened" && next.file === file);
 }
 
 async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<End> {
