@@ -83,6 +83,7 @@ export async function openOn(
           numberOf: async () => null,
           bring: async () => false,
           joinMoved: async () => false,
+          bringBackMoved: () => {},
           agreedOn: async () => null,
           isIgnored: (path) => path.includes("/Drafts/"),
           isMovedBack: async () => false,

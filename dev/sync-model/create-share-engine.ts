@@ -460,6 +460,7 @@ class ModelOwnerEngine implements ModelEngine {
         },
         numberOf: (...file) => this.vault.numberOf(...file),
         joinMoved: (...note) => this.vault.joinMoved(...note),
+        bringBackMoved: (...note) => this.vault.bringBackMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),

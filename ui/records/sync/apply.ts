@@ -171,6 +171,11 @@ export interface SyncedBefore {
   /** Has the note take up the other version, if the vault has it elsewhere by now. Then nothing of it is left in the folder. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /**
+   * A note goes from the folder into which somebody has moved it here, since another device has moved it as well. As long as the
+   * server has it where it was, nobody has deleted it: it comes back, unless the folder has it elsewhere than at `from`.
+   */
+  bringBackMoved(file: string, from: string): void;
+  /**
    * Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. "later"
    * if the vault is taking in that very move, and this device's storage has refused it a moment ago.
    */

@@ -50,6 +50,11 @@ export interface ShareHoldings {
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if it lies in its folders by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
+  /**
+   * The vault has a note no more that somebody has moved out of the folder here, since another device has moved it as well. As
+   * long as the members have it, nobody has deleted it: it comes back.
+   */
+  bringBackMoved(file: string): void;
   /** Where it has a note, by its id, or at this path if it has none. With a number, it is that file. */
   placeOf(path: string, noteId: string | null, file?: string): string | null;
   /** The share doesn't take the file. */
@@ -109,6 +114,8 @@ export interface ShareRouteTable {
   numberOf(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
+  /** The same in the share that had the note. */
+  bringBackMoved(file: string): void;
   /** What the members of the governing share have of a file. Null if that isn't known. Its number and version as above. */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
   /** The same as in the share that had the file. */

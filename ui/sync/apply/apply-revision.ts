@@ -107,7 +107,7 @@ async function applyText(
     await manifest.write({
       files: new Map([[known.file, null] as const, [file, neverSent({ ...known, file })] as const]),
     });
-    return applyText(context, revision, undefined);
+    return applyText(context, revision, displaced);
   }
   if (known) {
     // It comes from a shared folder, and may have been moved here since.

@@ -74,12 +74,14 @@ import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
 import {
+  hasGoneToShare,
   hasUnreadFiles,
   isAsSeen,
   isBelow,
   isCopyOfPrivate,
   isNewInPrivatePlace,
   lookAtFile,
+  notesInShares,
   UNREADABLE_MS,
   unknownNotes,
 } from "./observe";
@@ -514,6 +516,29 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   joinMoved(note: NoteMovedOut): Promise<boolean> {
     if (note.changed === null) this.takeBrought(note.file);
     return joinMoved(this.engine, note);
+  }
+
+  bringBackMoved(file: string, from?: string): void {
+    const { engine, loop } = this;
+    const { manifest, remote } = engine;
+    const take = async () => {
+      const entry = manifest.get(file);
+      if (entry && (await this.isNowhere(entry, from))) await bringBack(engine, [file]);
+    };
+    // Once the folder is shared no longer, the vault alone tells what became of its notes.
+    if (manifest.get(file) && !remote.isReadOnly) loop.do(take).catch(engine.options.onError);
+  }
+
+  /** Whether a note that the server has isn't here any more, nor in a shared folder but at this path. */
+  private async isNowhere(entry: ManifestEntry, from: string | undefined): Promise<boolean> {
+    const { path, noteId, inode, serverPath, staysAt, conflict } = entry;
+    if (serverPath === null || staysAt === null || conflict) return false;
+    if (noteId === null) return path === null;
+    // No look may have found out yet that it isn't at its place any more, or that it lies elsewhere.
+    if (path !== null && (await this.isOutside(noteId, inode))) return false;
+    return (
+      from === undefined || !(await hasGoneToShare(this.engine, { ...entry, path: from }, notesInShares(this.engine)))
+    );
   }
 
   /** The number of a note that followed another device into a shared folder, and stays with the vault since it is private. */

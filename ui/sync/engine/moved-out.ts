@@ -51,7 +51,7 @@ async function joinMovedOut(
   received: WaitingRevision["received"],
   revision: IncomingRevision,
 ): Promise<Joined> {
-  const { manifest, options, remote, resting } = engine;
+  const { departed, manifest, options, remote, resting } = engine;
   const { path, bytes, revId, parentRevId, meta } = revision;
   const { file, contentHash, size } = meta;
   const entry = manifest.get(file);
@@ -108,13 +108,18 @@ async function joinMovedOut(
     }
     engine.lookNow([entry.path!]);
     if (isUnsent) return "wait";
-    // Whoever puts the note back there from now on means to: the deletion isn't about that.
+    if (base) departed.leave(file, base, serverRevId);
+    // Whoever puts the note back there from now on means to: the deletion isn't about that. Nor has anybody here moved it
+    // out, for whom a copy outside could be taken.
     await manifest.write(() => {
       const present = manifest.get(file);
-      return present?.path === entry.path ? { files: new Map([[file, { ...present!, ...NOWHERE }]]) } : {};
+      const gone = { ...present!, ...NOWHERE, noteId: null };
+      return present?.path === entry.path ? { files: new Map([[file, gone]]) } : {};
     });
     return null;
   }
+  // Another device may have moved it out while somebody was moving it in here.
+  if (isGoneThere && !isByNumber && !remote.isReadOnly) options.before!.bringBackMoved(file, from);
   const isOfVault =
     isGoneThere && !isHidden && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
   if (isOfVault) return "kept";

@@ -107,6 +107,8 @@ export interface SyncRemote extends OutboxWire {
   numberInShare(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up what came of it here, if a shared folder has it by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
+  /** Has a shared folder bring a note back that isn't here any more either, since another device has moved it as well. */
+  bringBackInShare(file: string): void;
   /**
    * What the members of a shared folder have of a file that this remote is to have from now on. Of a note that
    * was moved out of there, what both began with.

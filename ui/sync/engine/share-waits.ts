@@ -13,6 +13,8 @@ const PAUSE_MS = 5000;
  */
 export class ShareWaits {
   private readonly since = new Map<string, number>();
+  /** Since when a shared folder has all of a note that somebody has moved there, as far as anybody has looked. */
+  private readonly there = new Map<string, number>();
   private isWaking = false;
 
   constructor(
@@ -53,7 +55,25 @@ export class ShareWaits {
   holdsDeletion({ file, noteId, serverPath }: ManifestEntry): boolean {
     const place = noteId === null ? null : this.remote.placeInShare(serverPath!, noteId);
     const isLeft = place != null && !this.remote.isHandedOver(place, true);
-    return this.waits(file, isLeft || this.before?.isLooking() === true);
+    const isNew = this.isNewThere(file, place != null && !isLeft);
+    return this.waits(file, isLeft || this.before?.isLooking() === true) || isNew;
+  }
+
+  /**
+   * Whether a shared folder has a note only since a moment ago. Another device may be moving it out of there, as it says once
+   * it has heard of this: if each took the note away where the other one has it, it would be nowhere.
+   */
+  private isNewThere(file: string, isThere: boolean): boolean {
+    if (!isThere) {
+      this.there.delete(file);
+      return false;
+    }
+    const since = this.there.get(file) ?? this.now();
+    this.there.set(file, since);
+    const waited = this.now() - since;
+    if (waited < 0 || waited >= PAUSE_MS) return false;
+    this.wake();
+    return true;
   }
 
   private waits(file: string, isUndecided: boolean): boolean {

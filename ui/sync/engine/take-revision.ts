@@ -442,7 +442,10 @@ function rememberDeletion(
 ): void {
   const { path, meta } = revision;
   const { file, moved, movedTo } = meta;
-  if (before?.path != null && !manifest.get(file)) departed.takenAway.add(file);
+  if (before?.path != null && !manifest.get(file)) {
+    departed.takenAway.add(file);
+    remote.bringBackInShare(file);
+  }
   // Its folder's share, which ends, may still bring a file here that this device never had.
   if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file, revision);
 }

@@ -43,6 +43,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
       Pick<
         ShareRouteTable,
         | "asksAbout"
+        | "bringBackMoved"
         | "closedFolders"
         | "hasCaughtUp"
         | "hasLike"
@@ -128,6 +129,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {
     return this.options.routes?.joinMoved?.(note) ?? false;
+  }
+
+  bringBackInShare(file: string): void {
+    this.options.routes?.bringBackMoved?.(file);
   }
 
   async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {

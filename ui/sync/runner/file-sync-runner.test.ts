@@ -127,6 +127,7 @@ function openFolder() {
             numberOf: async () => null,
             bring: async () => false,
             joinMoved: async () => false,
+            bringBackMoved: () => {},
             isIgnored: () => false,
             isMovedBack: async () => false,
             isPrivateAway: async () => false,

@@ -118,6 +118,7 @@ export class MountedVault implements SyncedVault {
       passedClashes: before.passedClashes,
       numberOf: (path, ...note) => before.numberOf(this.outside(path), ...note),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
+      bringBackMoved: (file, from) => before.bringBackMoved(file, this.outside(from)),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (...note) => before.isMovedBack(...note),

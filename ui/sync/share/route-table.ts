@@ -26,6 +26,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   hasLike: () => false,
   numberOf: async () => null,
   joinMoved: async () => false,
+  bringBackMoved() {},
   placeOf: () => null,
   refused: () => false,
   isUndecided: () => false,
@@ -95,6 +96,10 @@ class RouteTable implements ShareRouteTable {
     const isClosed = this.current.some(({ shareSpaceId }) => !this.holdings.has(shareSpaceId));
     this.isAwaited ||= isClosed;
     return isClosed ? undefined : false;
+  }
+
+  bringBackMoved(file: string): void {
+    for (const holdings of this.holdings.values()) holdings.bringBackMoved(file);
   }
 
   async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {

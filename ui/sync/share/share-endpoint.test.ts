@@ -125,6 +125,7 @@ class Device {
           numberOf: async (path) => (path.endsWith("scan.png") ? "of the vault" : null),
           bring: async () => false,
           joinMoved: async () => false,
+          bringBackMoved: () => {},
           isIgnored: () => false,
           isMovedBack: async () => false,
           isPrivateAway: async () => false,

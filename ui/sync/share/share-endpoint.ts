@@ -294,6 +294,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return false;
   }
 
+  bringBackMoved(file: string): void {
+    for (const { engine } of this.roots) engine.bringBackMoved(file);
+  }
+
   placeOf(path: string, noteId: string | null, file?: string): string | null {
     for (const { vault, engine } of this.roots) {
       const place = engine.placeOf(vault.inside(path), noteId, file);

@@ -184,6 +184,8 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  bringBackInShare(): void {}
+
   async sharedContent(): Promise<null> {
     return null;
   }
