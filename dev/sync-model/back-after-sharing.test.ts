@@ -44,6 +44,36 @@ it.each([
 });
 
 it.each([
+  ["deleted", "the device that shares it"],
+  ["deleted", "one that was away"],
+  ["renamed", "the device that shares it"],
+  ["renamed", "one that was away"],
+])(
+  "a file without an id stays %s that %s had changed so before its folder was shared, also beside an equal one",
+  async (change, who) => {
+    const friends = new Friends(guestSync, 1);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, away, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      for (const name of ["first.txt", "kept.txt"]) one.disk.put(`F/${name}`, "the same");
+      for (const device of [one, away]) {
+        device.start();
+        device.connect();
+      }
+      await friends.work(400);
+      expect(Object.keys(away.files())).toHaveLength(2);
+      away.kill();
+      const { disk } = who === "one that was away" ? away : one;
+      await (change === "deleted" ? disk.delete("F/first.txt") : disk.rename("F/first.txt", "F/new.txt"));
+      await friends.rest([one]);
+      await friends.rest([one, guest]);
+      await friends.rest();
+      const left = change === "deleted" ? ["F/kept.txt"] : ["F/kept.txt", "F/new.txt"];
+      for (const device of friends.devices) expect(Object.keys(device.files()).sort()).toEqual(left);
+    });
+  },
+);
+
+it.each([
   ["with its first look", false],
   ["after the rest of the vault", true],
 ])(

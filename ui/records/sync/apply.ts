@@ -118,6 +118,8 @@ export interface AgreedBefore {
   /** Where it lay, if the share has it under the same number. It may have been moved or deleted since. */
   readonly place?: string | null;
   readonly isGone?: boolean;
+  /** What this device's storage called it. */
+  readonly inode?: number | undefined;
 }
 
 /** A file of this device that others don't have yet, as links name it. */

@@ -23,6 +23,8 @@ export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   readonly number?: string;
   /** The storage's number for the file in the folder, if that itself doesn't count. */
   readonly besides?: number | undefined;
+  /** The file itself, if another one with its content doesn't count. */
+  readonly moved?: Pick<ManifestEntry, "file" | "inode">;
 };
 
 /** A note that somebody has moved out of a shared folder. */

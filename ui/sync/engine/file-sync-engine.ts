@@ -35,7 +35,7 @@ import { isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty, isInPlace, isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, isInPlace, isNewer, mayBeOneFile, newManifestEntry } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isAfter } from "../safety/payload";
@@ -269,6 +269,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
+    if (noteId === null && addressing === "by-path" && this.hasNumbered(inode)) {
+      const moved = await this.findMovedTo(path);
+      const isMoved = moved?.path != null && isKnown(moved) && (await vault.fs.stat(moved.path)) === null;
+      return isMoved ? moved.file : null;
+    }
     if (isCopy || noteId === null) return null;
     // Somebody may have moved it on where it has followed another device, before the folder there has seen it.
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
@@ -283,6 +288,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (path !== null && !(await hasNoteAt(vault.fs, path, noteId))) return true;
     }
     return false;
+  }
+
+  /** Nobody reads a long film only to find that it is new. */
+  private hasNumbered(inode: number | undefined): boolean {
+    return inode !== undefined && [...this.engine.manifest.entries()].some((entry) => entry.inode === inode);
   }
 
   /** Of files without an id, only the storage's number tells which one somebody has moved to a path. */
@@ -334,7 +344,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       return ((await vault.fs.stat(path)) ?? (copy && (await vault.fs.stat(copy)))) !== null;
     };
     if (isAway && this.engine.isShared(path) && (await isCopiedThere())) return null;
-    const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
+    const agreed = { contentHash, bytes: null, ...(same && { place, isGone, inode: same.inode }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const historyAt = async (at: string): Promise<FileHistory> => {
       const known = line === "none" ? NO_HISTORY : await remote.historyAt(at).catch(() => NO_HISTORY);
@@ -663,9 +673,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike({ noteId, baseHash, number, besides }: FileTraits): boolean {
+  hasLike({ noteId, baseHash, number, besides, moved }: FileTraits): boolean {
     const { manifest, isShared } = this.engine;
     const isMeant = (entry: ManifestEntry) =>
+      (!moved || entry.file === moved.file || mayBeOneFile(entry, moved)) &&
       (besides === undefined || entry.inode !== besides) &&
       (entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash));
     return manifest.hasLike(noteId, baseHash, isMeant);

@@ -63,7 +63,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     handedOver.delete(file);
     return;
   }
-  const { path, serverPath, serverRevId } = entry;
+  const { path, serverPath, serverRevId, noteId, baseHash } = entry;
   const place = path ?? serverPath;
   const isTaken = place !== null && (await vault.fs.stat(place)) !== null;
   // Another note may have its name by now.
@@ -81,7 +81,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   const isOnServer = serverPath !== null && serverRevId !== null;
   // One that can't have its name here is still with the others, and one that was moved is in the share.
-  const isNotInShare = isOnServer && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
+  const isNotInShare =
+    isOnServer && entry.staysAt === undefined && !remote.isInShare(serverPath, { noteId, baseHash, moved: entry });
   const isGone = isNotInShare && !isHere;
   if (isGone && path !== null) {
     // Somebody may have moved it out of the folder just now. The next looks find it, or that it is nowhere.

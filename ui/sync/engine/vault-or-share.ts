@@ -17,7 +17,7 @@ import {
 } from "../apply/note-identity";
 import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere, isTakenBack } from "../apply/secrecy";
-import { isNewer } from "../safety/manifest-entry";
+import { isNewer, mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
 import { isCarriedByShare } from "./handover";
@@ -334,7 +334,8 @@ export async function whatWasAgreedBefore(
   if (!agreed?.isGone && !isOfVault) return agreed;
   // The vault may know it from its new place alone when this is tried again.
   if (agreed.place === path) engine.departed.givenToShare.add(file);
-  const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash);
+  // Another file of the folder may hold the same.
+  const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash, (entry) => mayBeOneFile(entry, agreed));
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
 }
 

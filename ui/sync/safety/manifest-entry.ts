@@ -103,6 +103,11 @@ export function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | n
   return contentHash ?? baseHash;
 }
 
+/** Whether two records may be about one file, as far as the storage's numbers tell. Some storages have none. */
+export function mayBeOneFile(one: Pick<ManifestEntry, "inode">, other: Pick<ManifestEntry, "inode">): boolean {
+  return one.inode === undefined || other.inode === undefined || one.inode === other.inode;
+}
+
 /** Whether a revision came after the one that was accepted last. One that isn't the server's never did. */
 export function isNewer(revId: string, than: string | null): boolean {
   const clock = clockOfRevision(revId);
