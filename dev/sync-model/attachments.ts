@@ -163,13 +163,17 @@ export class Attachments {
 
   /**
    * Somebody begins to share a folder. They are asked about the files in it that no note shows on the device where they do
-   * so: another one may have a private note that does, and that nobody has seen yet.
+   * so: another one may have a private note that does, and that nobody has seen yet. It may have more in the file, too.
    */
-  agree({ owner, disk }: ModelDevice): void {
+  agree({ owner, disk }: ModelDevice, devices: readonly ModelDevice[]): void {
     const texts = disk.texts();
     const shown = notesIn(texts).flatMap((note) => filesShownIn(texts[note]!));
     for (const [path, text] of Object.entries(texts)) {
-      if (!isNote(path) && !shown.some((name) => isNamedBy(path, name))) this.release(wordsIn(text), owner);
+      if (isNote(path) || shown.some((name) => isNamedBy(path, name))) continue;
+      const words = wordsIn(text);
+      const versions = devices.map((device) => wordsIn(device.disk.texts()[path] ?? ""));
+      const isIt = (version: readonly string[]) => version.some((word) => words.includes(word));
+      this.release([words, ...versions.filter(isIt)].flat(), owner);
     }
   }
 

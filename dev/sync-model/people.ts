@@ -329,7 +329,7 @@ export class People {
 
   /** All are about to come to rest. */
   beginRest(devices: readonly ModelDevice[]): void {
-    if (this.beginsToShare) for (const device of devices) this.attachments.agree(device);
+    if (this.beginsToShare) for (const device of devices) this.attachments.agree(device, devices);
   }
 
   /** Everybody knows of all that was done. */

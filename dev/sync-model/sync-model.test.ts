@@ -10217,6 +10217,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 1250993575],
     ],
   ],
+  [
+    "a file leaves whole that no note shows where its folder begins to be shared, though a private one did elsewhere",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], hasNewcomers: true, pasting: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [0, "create", 1103112665],
+      [0, "hide", 1254898781],
+      [0, "create", 1376531755],
+      [0, "attach", 711235609],
+      [1, "connect", 94314636],
+      [0, "connect", 947271704],
+      [0, "edit", 1184762959],
+      [1, "delete", 1703428847],
+      [1, "kill", 1731130113],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
