@@ -24,6 +24,8 @@ export class Departed {
   readonly toldLeft = new Set<string>();
   /** Those that a shared folder has found in it under these numbers. In the folder, those that the vault found outside. */
   readonly givenToShare = new Set<string>();
+  /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
+  readonly copies = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */
   readonly takenAway = new Set<string>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */

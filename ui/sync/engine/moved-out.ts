@@ -285,9 +285,9 @@ async function historyOf({ line, remote }: EngineInternals, { serverPath }: Mani
  * number that all devices know, or joins the note that has it. False if it is new indeed.
  */
 export async function isKnownInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
-  const { manifest, remote, vault, lookNow } = engine;
+  const { departed, manifest, remote, vault, lookNow } = engine;
   const { file, path, noteId, lastUploadedAt, lastAppliedRemoteAt } = entry;
-  if (path === null || !remote.hasShares) return false;
+  if (path === null || !remote.hasShares || departed.copies.has(file)) return false;
   // Somebody has kept one that the vault had until another device deleted it. A copy of it may have come from a folder.
   if (lastUploadedAt !== null || lastAppliedRemoteAt !== null) return false;
   // A note outside may have been moved out of one before this device could ask.

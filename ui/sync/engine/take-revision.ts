@@ -395,6 +395,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
     return isInTheWay ? rest(engine, one, "cannot-be-written") : AGAIN;
   }
+  if (before) rememberCopies(engine, before);
   for (const note of new Set([before, inTheWay])) {
     const to = note && placeNow(engine, note);
     if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
@@ -433,6 +434,20 @@ async function contentBeforeSkipped(
 function rememberText({ departed, options }: EngineInternals, file: string, versions: readonly Uint8Array[]): void {
   departed.takenAway.delete(file);
   for (const bytes of options.before ? versions : []) departed.keepText(file, bytes);
+}
+
+/**
+ * What else had the id of a note while that was still where a shared folder had it. The vault may bring the note
+ * elsewhere, and nobody could tell later that a copy isn't the one that was there.
+ */
+function rememberCopies(
+  { departed, manifest, remote }: EngineInternals,
+  { file, path, noteId, serverRevId }: ManifestEntry,
+): void {
+  if (path === null || serverRevId !== null || !remote.isGivenBack(path)) return;
+  for (const other of manifest.withNoteId(noteId)) {
+    if (other.file !== file && other.path !== null && other.serverRevId === null) departed.copies.add(other.file);
+  }
 }
 
 function rememberDeletion(
