@@ -10276,6 +10276,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "copy", 1820991652],
     ],
   ],
+  [
+    "what a reader has written goes from the folder once they leave off typing in it",
+    readersSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 1012997453],
+      [1, "edit", 959751960],
+      [1, "type", 1801376811],
+      [1, "hide", 178855589],
+      [0, "fault", 677908704],
+      [1, "start", 1555444889],
+      [1, "move", 984808934],
+      [1, "bar", 1962227024],
+      [1, "connect", 621465016],
+      [1, "create", 30234653],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

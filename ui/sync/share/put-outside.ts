@@ -26,12 +26,21 @@ export interface FileToTakeOut {
 
 /**
  * Puts a file beside its shared folder, and tells its place. Where a whole vault is shared, there is only the trash. False
- * if it isn't there any more.
+ * if it isn't there any more, or if somebody is still working on it.
  */
 export async function putOutside(
   file: FileToTakeOut,
   onMoved: (path: string, folder: string) => void,
 ): Promise<boolean> {
+  try {
+    return await takeOut(file, onMoved);
+  } catch (error) {
+    if (isFileChangedError(error)) return false;
+    throw error;
+  }
+}
+
+async function takeOut(file: FileToTakeOut, onMoved: (path: string, folder: string) => void): Promise<boolean> {
   const { vault, folder, path, isOwnVault } = file;
   const from = folder.outside(path);
   if (folder.outside("") === "") return throwAway(vault, path);
@@ -44,7 +53,7 @@ export async function putOutside(
         await vault.fs.rename(from, to, { isNew: true });
       } catch (error) {
         if (isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError")) return "taken";
-        if (isMissingEntryError(error) || isFileChangedError(error)) return "gone";
+        if (isMissingEntryError(error)) return "gone";
         throw error;
       }
       await vault.changed([isOwnVault ? { kind: "move", from, to } : { kind: "delete", path: from }]);
@@ -60,17 +69,12 @@ export async function putOutside(
 
 function throwAway(vault: SyncedVault, path: string): Promise<boolean> {
   return vault.inTurn([path], async (open) => {
-    try {
-      await saveTyped(vault, open.get(path));
-      const bytes = await readOrNull(vault.fs, path);
-      if (!bytes) return false;
-      const why = { source: "sync-delete", reason: "changed for nobody else" };
-      await vault.keep({ path, bytes, ...why, retention: "safety-trash" });
-      await vault.fs.delete(path, { replaces: { size: bytes.length, sha256: await hashOf(bytes) } });
-    } catch (error) {
-      if (isFileChangedError(error)) return false;
-      throw error;
-    }
+    await saveTyped(vault, open.get(path));
+    const bytes = await readOrNull(vault.fs, path);
+    if (!bytes) return false;
+    const why = { source: "sync-delete", reason: "changed for nobody else" };
+    await vault.keep({ path, bytes, ...why, retention: "safety-trash" });
+    await vault.fs.delete(path, { replaces: { size: bytes.length, sha256: await hashOf(bytes) } });
     await vault.changed([{ kind: "delete", path }]);
     return true;
   });
