@@ -10293,6 +10293,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 30234653],
     ],
   ],
+  [
+    "somebody is still asked about a value of a note after another computer has exchanged that with one without an id",
+    ownerSync,
+    { devices: 2, indexed: [0] },
+    [
+      [0, "createLong", 416256276],
+      [0, "create", 1601317468],
+      [0, "rest", 1215843783],
+      [0, "set", 1135317637],
+      [1, "create", 320423154],
+      [0, "connect", 1586464281],
+      [1, "edit", 90592760],
+      [1, "set", 1154797392],
+      [0, "edit", 1845968111],
+      [0, "type", 1746315506],
+      [0, "swap", 1690682050],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -28,6 +28,7 @@ import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
 import { bringBeside, rememberSent } from "./step-aside";
+import { askWhereItGoes } from "./value-clashes";
 import {
   hideAsOwnerDid,
   isBeingPublished,
@@ -365,6 +366,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const inTheWay = manifest.at(path);
   const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
   if (before && revision.bytes !== null) await rememberSent(engine, before);
+  await askWhereItGoes(engine, before, revision);
   const skippedFrom = before && revision.bytes !== null ? await contentBeforeSkipped(engine, before, revision) : null;
   const result = await applyRevision(engine, {
     ...revision,

@@ -1,6 +1,7 @@
 import { fileChangedError } from "../../../shared/fs/errors";
 import { hashOfFile } from "../../../shared/json/digest";
 import { jsonEqual } from "../../../shared/json/values";
+import type { IncomingRevision } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview, ReviewedValue } from "../../records/sync/conflict-review";
 import type { ManifestEntry, ValueClash } from "../../records/sync/manifest";
@@ -76,6 +77,19 @@ export async function passOn(engine: EngineInternals, entry: ClashingEntry): Pro
 export async function askAgain(engine: EngineInternals, { file, noteId, clashes }: ClashingEntry): Promise<void> {
   const { id, values } = clashes;
   await engine.passedClashes.pass({ id, file, noteId, values }, (ref) => keptBytes(engine, ref));
+}
+
+/**
+ * Another note comes under the number of one about whose values somebody is asked, as when two are exchanged of which one has no
+ * id. The question stays with its note, which only its id tells by then.
+ */
+export async function askWhereItGoes(
+  engine: EngineInternals,
+  entry: ManifestEntry | undefined,
+  { path, bytes }: IncomingRevision,
+): Promise<void> {
+  if (!entry || !hasOpenValues(entry) || entry.noteId === null || !bytes) return;
+  if (noteIdIn(path, bytes) !== entry.noteId) await askAgain(engine, { ...entry, file: "" });
 }
 
 /** Takes up what was asked about a file that has come here. */
