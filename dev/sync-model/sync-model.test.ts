@@ -10311,6 +10311,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "swap", 1690682050],
     ],
   ],
+  [
+    "a private note lies in one place that its owner moves into a shared folder and publishes at once",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "kill", 325955189],
+      [1, "jot", 1150258225],
+      [1, "create", 825853985],
+      [1, "hide", 1980453601],
+      [0, "type", 1816134165],
+      [1, "connect", 88047068],
+      [0, "work", 1849107510],
+      [1, "move", 1302861953],
+      [0, "disconnect", 1569431190],
+      [1, "show", 1718604614],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

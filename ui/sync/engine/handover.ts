@@ -116,7 +116,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   // Its owner may have stopped sharing the folder just now. Then it stays with the vault.
   if (!isCarriedByShare(engine, entry)) return;
   // The others are to look for it in the share only if it lay there before.
-  const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
+  const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isShared(serverPath);
   const deletion = { entry, path: serverPath, baseRevId: presentRevision(entry)! };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();
