@@ -10328,6 +10328,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "show", 1718604614],
     ],
   ],
+  [
+    "a note stays that a folder which is shared no longer has brought there, while another one takes the place that it had",
+    stoppingSync,
+    { devices: 2, indexed: [1], swift: [0, 1] },
+    [
+      [0, "create", 2042214312],
+      [1, "create", 489774163],
+      [1, "rest", 1038698185],
+      [0, "create", 423269941],
+      [0, "fault", 965117201],
+      [1, "fault", 2051412224],
+      [0, "move", 731916305],
+      [0, "move", 188784818],
+      [0, "createLong", 1246234383],
+      [1, "pause", 1839845634],
+      [0, "set", 879426835],
+      [1, "work", 2028392574],
+      [1, "move", 1848415252],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

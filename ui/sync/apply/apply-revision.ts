@@ -55,7 +55,7 @@ async function applyAbsence(
   }
   const isDeleted = newsOf(revision) !== "left" && before?.file === meta.file;
   if (isDeleted) return new Arrival(context, revision, before, { heads }).run();
-  await manifest.write({ files: leftBehind(before), heads });
+  await manifest.write({ files: leftBehind(context, before), heads });
   return { kind: "applied" };
 }
 
@@ -114,7 +114,7 @@ async function applyText(
     const place = known.serverRevId === null && known.serverPath === null ? revision.agreedBefore?.place : undefined;
     const entry = place === undefined ? known : { ...known, serverPath: place };
     const isBack = await isBackWhereItWas(context, revision, entry);
-    const besides = { files: leftBehind(displaced), heads, ...(isBack && { place: entry.path! }) };
+    const besides = { files: leftBehind(context, displaced), heads, ...(isBack && { place: entry.path! }) };
     return new Arrival(context, revision, entry, besides).run();
   }
   if (displaced?.path === path && syncedFileKind(path) === "conflict-report") {
@@ -125,7 +125,7 @@ async function applyText(
   const moved = movedIntoShare(context, revision);
   if (moved) {
     // The server still has it where it was, and is told that it went from there.
-    const files = new Map(leftBehind(displaced)).set(moved.file, { ...moved, ...NOWHERE });
+    const files = new Map(leftBehind(context, displaced)).set(moved.file, { ...moved, ...NOWHERE });
     return new Arrival(context, revision, { ...neverSent(moved), file: meta.file }, { files, heads }).run();
   }
   const unsent = manifest.at(path);
@@ -134,9 +134,10 @@ async function applyText(
   // A folder that is shared no longer had it there.
   const isKnownThere = wasSharedAt(path, revision.agreedBefore);
   const isTheSame = isUnknownThere && (isKnownThere || !(await isOtherFile(context, unsent, revision)));
-  if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
+  if (!isTheSame)
+    return new Arrival(context, revision, undefined, { files: leftBehind(context, displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.
-  const files = new Map(leftBehind(displaced)).set(unsent.file, null);
+  const files = new Map(leftBehind(context, displaced)).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file: meta.file }, { files, heads }).run();
 }
 
@@ -223,9 +224,19 @@ export async function settleHomeless(
 
 const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt: 0 } as const;
 
-/** Its own revision tells where it lives now. If none comes, it was deleted. */
-function leftBehind(entry: ManifestEntry | undefined): ReadonlyMap<string, ManifestEntry | null> {
-  return entry ? new Map([[entry.file, { ...entry, serverPath: null }]]) : new Map();
+/**
+ * Its own revision tells where it lives now. If none comes, it was deleted. A shared folder may have brought it where it lies,
+ * and has left it to the vault since: then nobody else has told the server.
+ */
+function leftBehind(
+  context: RemoteApplyContext,
+  entry: ManifestEntry | undefined,
+): ReadonlyMap<string, ManifestEntry | null> {
+  if (!entry) return new Map();
+  const { file, path, serverPath } = entry;
+  const isMoved = path !== null && path !== serverPath && !context.isShared?.(path);
+  const isFromShare = isMoved && context.isInShareAs?.(path, file) === true;
+  return new Map([[file, isFromShare ? neverSent(entry) : { ...entry, serverPath: null }]]);
 }
 
 /** The server has lost it, or something else in its place. It goes up again as if it had never been sent. */
