@@ -64,6 +64,8 @@ export class People {
 
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
   private readonly diaries = new Map<ModelDevice, string>();
+  /** Those of which the note was published on another device since all came to rest. */
+  private readonly openDiaries = new Set<ModelDevice>();
   /** Words with which such a program has begun a new file, since another device had moved the note away. */
   private readonly strays = new Set<string>();
 
@@ -350,11 +352,14 @@ export class People {
     );
     this.commonTexts = new Set([...first!].filter((file) => others.every((files) => files.has(file))));
     this.attachments.rested();
-    // Where another file lies by now that is for everybody, so is what is written in it.
+    // Where another file lies by now that is for everybody, so is what is written in it. So it is if the note has been
+    // published, wherever that has gone.
     for (const [device, path] of [...this.diaries]) {
       const text = device.disk.texts()[path];
-      if (text !== undefined && !isPrivate(text)) this.endDiary(device);
+      const isOpen = text === undefined ? this.openDiaries.has(device) : !isPrivate(text);
+      if (isOpen) this.endDiary(device);
     }
+    this.openDiaries.clear();
     this.removedFrom.clear();
     this.exchangedBy.clear();
     for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
@@ -693,6 +698,10 @@ export class People {
       this.words.release(wordsIn(texts[path]!));
       const id = idIn(texts[path]!) ?? path;
       this.published.add(id);
+      for (const [other, at] of this.diaries) {
+        const isSame = other.owner === device.owner && idIn(other.disk.texts()[at] ?? "") === id;
+        if (isSame) this.openDiaries.add(other);
+      }
       // Another device may have them, and hears of it later.
       this.words.release(this.keptIn.get(id) ?? []);
       if (wasNameless(texts[path]!)) {
