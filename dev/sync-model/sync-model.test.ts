@@ -10348,6 +10348,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 1848415252],
     ],
   ],
+  [
+    "a note leaves from its new place that was moved out of a folder just as its owner begins to share that",
+    folderSync,
+    { devices: 2, indexed: [0] },
+    [
+      [0, "work", 152061363],
+      [1, "connect", 1055942769],
+      [1, "delete", 138499680],
+      [1, "create", 143074218],
+      [1, "work", 23920362],
+      [1, "disconnect", 783469055],
+      [1, "move", 1250483954],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

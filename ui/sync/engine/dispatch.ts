@@ -90,11 +90,12 @@ export function isOutOfPlace(engine: EngineInternals, entry: FileOutboxEntry): b
 
 /**
  * Whether a shared folder carries a file from here to its path on the server. A private note stays with the vault, also if
- * it has another name here since a shared one has its own.
+ * it has another name here since a shared one has its own. A new file that has left the folder since goes from its new place.
  */
 function isShareToSend(engine: EngineInternals, file: string, path: string): boolean {
   const entry = engine.manifest.get(file);
-  return engine.isShared(path) && (!entry || isCarriedByShare(engine, entry));
+  if (!entry || !engine.isShared(path)) return engine.isShared(path);
+  return isCarriedByShare(engine, entry) || (entry.serverRevId === null && entry.path !== path);
 }
 
 /** Takes that back, unless the server may know of it by now. */
