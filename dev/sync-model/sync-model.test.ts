@@ -10362,6 +10362,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 1250483954],
     ],
   ],
+  [
+    "a note in a folder that is shared no longer isn't the copy of it that somebody deletes just then",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 770545345],
+      [1, "copy", 823218270],
+      [1, "type", 1777133901],
+      [0, "rest", 1561152167],
+      [1, "swap", 1620133248],
+      [0, "delete", 1842673587],
+      [1, "mention", 2134508603],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

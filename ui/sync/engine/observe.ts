@@ -495,7 +495,8 @@ class Observation {
   private async isCopy(gone: ManifestEntry, path: string): Promise<boolean> {
     const { options, remote } = this.engine;
     const { inode, noteId } = this.sights.get(path)!;
-    const known = remote.isInSharedFolder(path) ? await remote.numberInShare(path, noteId) : null;
+    const isOfShare = remote.isInSharedFolder(path) || remote.isGivenBack(path);
+    const known = isOfShare ? await remote.numberInShare(path, noteId) : null;
     if (known !== null && known !== gone.file) return true;
     const { before } = options;
     if (!before) return isCopyOfPrivate(this.engine, gone, path, inode);
