@@ -10376,6 +10376,36 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "mention", 2134508603],
     ],
   ],
+  [
+    "a private note follows into a shared folder once published there, also if another one has had its name",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [0, "create", 1272221268],
+      [1, "create", 151146984],
+      [0, "hide", 513281018],
+      [0, "rest", 179977100],
+      [2, "swap", 1913243055],
+      [0, "hide", 1148086554],
+      [2, "show", 826008818],
+    ],
+  ],
+  [
+    "a private note follows into a shared folder with what was added to it, as it is published there",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [0, "create", 1272221268],
+      [1, "create", 151146984],
+      [0, "hide", 513281018],
+      [0, "rest", 179977100],
+      [2, "swap", 1913243055],
+      [1, "disconnect", 1684772956],
+      [0, "hide", 1148086554],
+      [0, "attach", 523893081],
+      [2, "show", 826008818],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -82,7 +82,10 @@ async function leaveToShare(
   if (outdated) return outdated;
   // The share has the file now, and with it whatever its versions were about.
   await leaveReports(context, entry);
-  await context.manifest.write({ files: new Map([[entry.file, null]]), heads });
+  // Where it still lies outside, the share is yet to bring it from there, and finds it by its number.
+  const isToFollow = entry.path !== null && heads.has(entry.path) && !context.isShared?.(entry.path);
+  const left = isToFollow && entry.noteId !== null ? neverSent(entry) : null;
+  await context.manifest.write({ files: new Map([[entry.file, left]]), heads });
   return { kind: "applied" };
 }
 
