@@ -24,12 +24,17 @@ if (typeof document !== "undefined") {
 }
 endTimersWithFile();
 
-/** An open vault or dialog looks after itself again and again. In a file that turns the clock, that would never end. */
+/**
+ * An open vault or dialog looks after itself again and again. In a file that turns the clock, that would never end.
+ *
+ * Called as a method of some object, a window's own timers fail. Those of Node.js don't, so that a test would see nothing.
+ */
 function endTimersWithFile(): void {
   const { setTimeout, setInterval } = globalThis;
   const timers = new Set<NodeJS.Timeout>();
   const noted = <Start extends typeof setTimeout | typeof setInterval>(start: Start): Start => {
-    const startNoted = (...args: Parameters<Start>) => {
+    const startNoted = function (this: unknown, ...args: Parameters<Start>) {
+      if (this !== undefined && this !== globalThis) throw new TypeError("Illegal invocation");
       const timer = Reflect.apply(start, globalThis, args);
       timers.add(timer);
       return timer;

@@ -353,6 +353,20 @@ it("takes two files of one name for two that were new in two shared folders, whi
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("sends everything else while a new file waits for the share of its folder", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "Plans/a.md": "a", "b.md": "b" }), new MemoryVaultFs()];
+  const isInPlans = (path: string | null) => path?.startsWith("Plans/") === true;
+  const routes = { isShareRouted: () => false, holds: () => false, isChanging: isInPlans };
+  const errors: unknown[] = [];
+  const onError = (error: unknown) => void errors.push(error);
+  const ours = await server.connect("a", here, undefined, { routes, onError });
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toEqual({ "b.md": "b" });
+  expect(errors).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("finds what changed when nobody could say what", async () => {
   const { here, send, paths, stop } = await openTwo({ "a.md": "a" });
   here.put("b.md", "b");

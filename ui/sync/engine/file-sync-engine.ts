@@ -1376,7 +1376,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           return null;
         }
       },
-      setTimer: (work, ms) => setTimer(work, ms),
+      setTimer,
     };
   }
 
