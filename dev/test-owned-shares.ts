@@ -93,6 +93,7 @@ export async function openOn(
           findWritten: async () => null,
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
+          keepShared() {},
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
           isSecret: () => false,
@@ -108,6 +109,7 @@ export async function openOn(
         livesElsewhere: () => false,
         onTakenOut() {},
         onSettled() {},
+        hurryVault() {},
         vaultSettled: async () => true,
       },
     });

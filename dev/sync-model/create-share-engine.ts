@@ -481,6 +481,7 @@ class ModelOwnerEngine implements ModelEngine {
         isPrivatePlace: (path) => this.vault.isPrivatePlace(path),
         followMove: (...move) => this.vault.followMove(...move),
         letGo: (file) => this.vault.letGo(file),
+        keepShared: (...version) => this.vault.keepShared(...version),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),

@@ -92,6 +92,7 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ],
   ["an empty item that was removed, and what was written into it", "- a\n- \n", "- a\n", "- a\n- b\n", ["- a\n- b\n"]],
   ["a line that was read as it was being typed", "a\n", "a b c wor\n", "a b c words go on\n", ["a b c words go on\n"]],
+  ["the same in front of a word", "oAnna\n", "one two thrAnna\n", "one two three foAnna\n", ["one two three foAnna\n"]],
   [
     "a new item at the end of a list, and a new heading below it",
     "- a\n",

@@ -363,9 +363,22 @@ function isTypedOn(shorter: string, longer: string): boolean {
 }
 
 /** Whether one version is what somebody had typed of the other by then: nobody else begins with the same few words. */
-function isReadEarlier(before: string, shorter: string, longer: string): boolean {
+function isReadEarlier(...versions: [before: string, shorter: string, longer: string]): boolean {
+  return hasTypedOn(...versions) || hasTypedOn(...withoutCommonEnd(versions));
+}
+
+function hasTypedOn(before: string, shorter: string, longer: string): boolean {
   const goesOn = isTypedOn(shorter, longer) || (longer.startsWith(shorter) && /^\s/.test(longer.slice(shorter.length)));
   return goesOn && shorter.startsWith(before) && /\S\s+\S+\s+\S/.test(shorter.slice(before.length));
+}
+
+/** Somebody may be typing in front of a word, without a blank so far. */
+function withoutCommonEnd([before, shorter, longer]: [string, string, string]): [string, string, string] {
+  let length = 0;
+  const isCommon = (at: number) => before.at(at) === shorter.at(at) && before.at(at) === longer.at(at);
+  while (length < before.length && isCommon(-1 - length)) length += 1;
+  const cut = (text: string) => text.slice(0, text.length - length);
+  return [cut(before), cut(shorter), cut(longer)];
 }
 
 function areWholeLines(before: readonly string[], at: number, ours: string, theirs: string): boolean {

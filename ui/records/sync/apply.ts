@@ -122,6 +122,13 @@ export interface AgreedBefore {
   readonly inode?: number | undefined;
 }
 
+/** What a file of a shared folder held on this device. */
+export interface SharedVersion {
+  readonly contentHash: string;
+  /** Null if nobody has kept them. */
+  readonly bytes: Uint8Array | null;
+}
+
 /** A file of this device that others don't have yet, as links name it. */
 export interface NewFile {
   readonly name: string;
@@ -223,6 +230,8 @@ export interface SyncedBefore {
   followMove(from: string, to: string): void;
   /** The folder's server has a file as it is here: the vault may take it off its own. Never waits. */
   letGo(file: string): void;
+  /** The file with this number has just held this in the folder. Never waits. */
+  keepShared(path: string, file: string, version: SharedVersion): void;
 }
 
 export interface RevisionAncestor {
@@ -233,6 +242,7 @@ export interface RevisionAncestor {
   readonly contentHash: string | null;
   /** These as in `FilePayloadMeta`. */
   readonly after?: string;
+  readonly inShare?: readonly string[];
   readonly moved?: "share";
   readonly movedTo?: string;
 }

@@ -50,6 +50,11 @@ export interface FilePayloadMeta {
    * it likes, and could give others the same id for something else. Missing where devices of older versions wrote it.
    */
   readonly after?: string;
+  /**
+   * What the file held last in a folder that is shared no longer, on the device that sends it, by the beginnings of the hashes
+   * and the latest first. The share may have brought other devices more than the vault has so far.
+   */
+  readonly inShare?: readonly string[];
   /** Nobody but its owner may see the file, whatever notes show it. Older versions leave this out. */
   readonly secret?: true;
   /** The application itself wrote it where it was sent, and no other program. Told of code alone. */

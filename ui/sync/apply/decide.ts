@@ -260,6 +260,8 @@ function followsLost(
 /** The same of a file that this engine hasn't had yet. Both sides may have had it elsewhere. */
 async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null | undefined): Promise<MergeAncestor> {
   const incoming = versions.local && versions.revision.bytes;
+  // Somebody has gone on with it here since this device saw that it has the same.
+  if (incoming && wasSame(versions, incoming)) return { kind: "known", bytes: incoming };
   const bytes = incoming && (agreed ?? (await sharedBefore(versions, incoming)));
   // Of a picture, nobody keeps what both had. It is still one file, and not two new ones of one name. In a vault, a new file
   // has the number of another device's only if a shared folder had it until now.
@@ -267,6 +269,14 @@ async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null |
   const hasNumber = context.addressing === "by-path" && context.manifest.get(revision.meta.file) !== undefined;
   const wasElsewhere = hasNumber || agreedBefore(versions) !== undefined;
   return incoming && !bytes && wasElsewhere ? { kind: "unavailable" } : { kind: "known", bytes };
+}
+
+function wasSame({ context, revision, local }: Versions, incoming: Uint8Array): boolean {
+  const { path } = revision;
+  if (context.manifest.at(path)?.contentHash !== incomingHashOf(revision)) return false;
+  // Without an id, it may be another file that has taken the place of that one since.
+  const noteId = noteIdIn(path, incoming);
+  return noteId !== null && noteIdIn(path, local!.bytes) === noteId;
 }
 
 /** A note that another device has made private began as what everybody has of it. */

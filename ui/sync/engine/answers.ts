@@ -41,8 +41,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (!engine.joining.has(outgoing.file)) await releaseBases(engine, outgoing.file);
     // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.
     if (isAccepted) engine.options.before?.letGo(outgoing.file);
-    if (isAccepted && outgoing.contentHash)
-      engine.departed.keepRevision(outgoing.file, answer.revId, outgoing.contentHash);
+    if (isAccepted && outgoing.contentHash) remember(engine, outgoing, answer.revId, outgoing.contentHash);
     return "keep";
   });
   // The others may have it from an earlier try, of whose answer this device knows nothing.
@@ -67,6 +66,16 @@ function isLater(outgoing: FileOutboxEntry, answer: OutboxAnswer): boolean {
   const { fromBaseRevId, toBaseRevId } = outgoing;
   const { fromRevId, toRevId } = answer;
   return isNewer(fromRevId, fromBaseRevId) && isNewer(toRevId, fromBaseRevId) && isNewer(toRevId, toBaseRevId);
+}
+
+function remember(
+  { departed, options }: EngineInternals,
+  { file, path }: OutgoingPut,
+  revId: string,
+  hash: string,
+): void {
+  departed.keepRevision(file, revId, hash);
+  if (!options.before) departed.shared.forgetBefore(path, hash);
 }
 
 function changeFor(engine: EngineInternals, outgoing: FileOutboxEntry, answer: OutboxAnswer): SyncRecordsChange {

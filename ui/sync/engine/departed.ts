@@ -1,6 +1,8 @@
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { isNewer } from "../safety/manifest-entry";
+import { SharedVersions } from "./shared-versions";
 
 /** Nobody moves that many at the same time. */
 const MAX_KEPT = 100;
@@ -34,6 +36,8 @@ export class Departed {
   private readonly revisions = new Map<string, readonly { readonly revId: string; readonly contentHash: string }[]>();
   /** What was last written in notes of this shared folder: one that somebody has moved out may have begun with that. */
   private readonly texts = new Map<string, readonly Uint8Array[]>();
+  /** Of shared folders in this vault. */
+  readonly shared = new SharedVersions();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -71,6 +75,14 @@ export class Departed {
     const known = this.revisions.get(file) ?? [];
     if (known[0]?.revId !== revId)
       keepLast(this.revisions, file, [{ revId, contentHash }, ...known].slice(0, MAX_VERSIONS));
+  }
+
+  /** What came of a file after one revision and before another, the latest last. */
+  hashesBetween(file: string, after: string | null, before: string): readonly string[] {
+    const isBetween = ({ revId }: { readonly revId: string }) =>
+      (after === null || isNewer(revId, after)) && isNewer(before, revId);
+    const between = this.revisions.get(file)?.filter(isBetween) ?? [];
+    return between.map(({ contentHash }) => contentHash).reverse();
   }
 
   /** The last revision of a file that brought this. */

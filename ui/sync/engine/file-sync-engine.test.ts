@@ -3,6 +3,7 @@ import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { alreadyExistsError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { hashOf } from "../../../shared/json/digest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../../records/sync/constants";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -350,6 +351,52 @@ it("takes two files of one name for two that were new in two shared folders, whi
   await exchanged(theirs);
   await exchanged(ours);
   expect([here.texts(), there.texts()]).toEqual([files, files]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it.each([
+  ["has only what the other one has gone on with", "one tHello", "one two thrHello"],
+  ["has gone on with what the other one has", "one two thrHello", "one tHello"],
+])("asks nobody about a note of a folder that is shared no longer if a device %s", async (_, first, other) => {
+  const server = new BenchServer();
+  const note = (top: string, bottom: string) => `---\nid: n\n---\n${top}\n\n${bottom}\n`;
+  const bytes = new TextEncoder().encode(note("one tHello", "last"));
+  const [here, there] = [new MemoryVaultFs({ "Plans/n.md": note(first, "last") }), new MemoryVaultFs()];
+  // Its share is still open there.
+  const routes = {
+    ...{ isShareRouted: () => false, holds: () => false, hasRoutes: true, placeOf: () => "Plans/n.md" },
+    sharedContent: async () => bytes,
+  };
+  const ours = await server.connect("a", here, undefined, { routes });
+  await exchanged(ours);
+  there.put("Plans/n.md", note(other, "last words"));
+  const theirs = await server.connect("b", there);
+  theirs.keepShared("Plans/n.md", "its number", { contentHash: await hashOf(bytes), bytes });
+  const text = note("one two thrHello", "last words");
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()["Plans/n.md"]).toBe(text);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("goes on with what somebody types in a new note just as another device brings the same one", async () => {
+  const server = new BenchServer();
+  const [first, typed] = ["one tHello", "one two thrHello"].map((line) => `---\nid: n\n---\n${line}\n`) as [
+    string,
+    string,
+  ];
+  const [here, there] = [new MemoryVaultFs({ "n.md": first }), new MemoryVaultFs({ "n.md": first })];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const read = there.read.bind(there);
+  let isSeen = false;
+  vi.spyOn(there, "read").mockImplementation(async (path) => {
+    const bytes = await read(path);
+    if (path === "n.md" && !isSeen) there.put(path, typed);
+    isSeen ||= path === "n.md";
+    return bytes;
+  });
+  const theirs = await server.connect("b", there);
+  theirs.look(["n.md"]);
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()["n.md"]).toBe(typed);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 

@@ -696,6 +696,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (this.engine.handedOver.askAgain(file) || file === undefined) this.loop.wake();
   }
 
+  keepShared(...version: Parameters<SyncedBefore["keepShared"]>): void {
+    this.departed.shared.keep(...version);
+  }
+
   /** How many files still have to go from here to shared folders. */
   get leaving(): number {
     return this.engine.handedOver.size;

@@ -45,11 +45,12 @@ export class Lineages {
     );
     const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, answer.ancestors);
     const ancestors = steps.map(
-      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, moved, movedTo } }) => ({
+      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, inShare, moved, movedTo } }) => ({
         revId: ancestor,
         parentRevId: parent,
         contentHash: deleted ? null : contentHash,
         ...(after !== undefined && { after }),
+        ...(inShare && { inShare }),
         ...(moved && { moved }),
         ...(movedTo !== undefined && { movedTo }),
       }),

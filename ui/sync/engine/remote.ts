@@ -22,7 +22,10 @@ import type { SuppressionReason } from "../safety/set-aside";
 
 /** What is to be said of a file, but for its content. */
 export interface RevisionToSeal
-  extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles" | "secret" | "vouched" | "after"> {
+  extends Pick<
+    FilePayloadInput,
+    "file" | "now" | "moved" | "movedTo" | "settles" | "secret" | "vouched" | "after" | "inShare"
+  > {
   readonly path: string;
   /** The head that it replaces. */
   readonly baseRevId: string | null;

@@ -71,6 +71,8 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   if (entry.serverRevId === null) requireNoteBeside(engine, entry.path!);
   if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
   if (entry.serverRevId === null && !options.before && (await isKnownInShare(engine, entry))) return null;
+  // Whatever the share brings from now on may not be in the text that leaves.
+  const inShare = options.before ? [] : engine.departed.shared.lastNames(path);
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
     throw error;
@@ -79,6 +81,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   if (!contentHash || contentHash !== entry.contentHash) return null;
   const mayBePrivate = entry.serverRevId === null && options.before !== undefined;
   if (mayBePrivate && isHiddenNote(path, bytes) && (await isKnownInVault(engine, entry))) return null;
+  options.before?.keepShared(entry.path!, file, { contentHash, bytes });
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   if (options.before && isMergeable) engine.departed.keepText(file, bytes);
@@ -89,7 +92,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   // Of a file that the server has never had, all is new.
   const changes = step.baseRevId === null ? null : await remote.sealUpdate(update);
   const content = changes ?? (await remote.sealContent({ file, path: entry.path!, bytes, contentHash }));
-  return putOf(engine, step, content, head, baseBytesRef);
+  return putOf(engine, step, content, head, baseBytesRef, inShare);
 }
 
 /**
@@ -111,6 +114,7 @@ export async function putOf(
   content: SealedContent,
   head = common(engine, entry.file),
   baseBytesRef: string | null = null,
+  inShare: readonly string[] = [],
 ): Promise<SealedPut> {
   const { remote, vault, now } = engine;
   const { file } = entry;
@@ -118,7 +122,7 @@ export async function putOf(
   const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
   const isVouched = vault.vouchesFor?.(path, content.contentHash) === true;
   const secrecy = secrecyOf(engine, entry);
-  const said = { after, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
+  const said = { after, inShare, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };

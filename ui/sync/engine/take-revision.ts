@@ -408,6 +408,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   }
   engine.incoming.remove(item);
   resting.delete(revId);
+  if (result.kind !== "ignored") rememberShared(engine, one, before?.serverRevId ?? null);
   if (revision.bytes === null) rememberDeletion(engine, revision, before);
   else rememberText(engine, file, skippedFrom ? [skippedFrom, revision.bytes] : [revision.bytes]);
   for (const name of names) await engine.setAside.release(name);
@@ -450,6 +451,30 @@ function rememberCopies(
   for (const other of manifest.withNoteId(noteId)) {
     if (other.file !== file && other.path !== null && other.serverRevId === null) departed.copies.add(other.file);
   }
+}
+
+/**
+ * Tells the vault what the file holds here in a shared folder, since nobody else may know that once the folder is shared no
+ * longer. `last` is the revision before, and what was left out since then is in this one.
+ */
+function rememberShared(
+  { departed, manifest, options: { before } }: EngineInternals,
+  { revision, agreedBefore }: Arriving,
+  last: string | null,
+): void {
+  const { revId, bytes } = revision;
+  const { file, contentHash } = revision.meta;
+  if (!before) {
+    if (agreedBefore?.theirs !== "earlier") departed.shared.forgetBefore(revision.path, contentHash);
+    return;
+  }
+  const entry = manifest.get(file);
+  const hasAll = ["same", "changed"].includes(fileState(entry));
+  const path = entry?.path ?? null;
+  if (bytes === null || path === null || !hasAll) return;
+  const leftOut = departed.hashesBetween(file, last, revId);
+  for (const hash of leftOut) before.keepShared(path, file, { contentHash: hash, bytes: null });
+  before.keepShared(path, file, { contentHash, bytes });
 }
 
 function rememberDeletion(

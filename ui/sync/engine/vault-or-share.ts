@@ -26,6 +26,7 @@ import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { hasGoneToShare, lookAtFile, notesInShares } from "./observe";
 import { type FileHistory, NO_HISTORY } from "./remote";
+import { isEarlier, versionNamed } from "./shared-versions";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
 
@@ -325,8 +326,11 @@ export async function whatWasAgreedBefore(
   const isBack = serverRevId !== null && isTakenBack(engine, manifest.get(file)!);
   const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
   if (manifest.at(path)?.contentHash === contentHash) return null;
-  if (!isNew) return remote.isGivenBack(path) ? agreedAtLast(engine, revision) : null;
-  if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
+  if (!isNew) {
+    const last = remote.isGivenBack(path) ? await agreedAtLast(engine, revision) : null;
+    return last ?? (options.before ? null : agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes)));
+  }
+  if (!options.before) return agreedInShareOrSince(engine, revision, noteIdIn(path, bytes));
   if (await isOfOtherCopy(engine, revision)) return null;
   const agreed = await options.before.agreedOn(file, path, contentHash);
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
@@ -392,7 +396,49 @@ async function agreedAtOtherPlace(
   return bytes && { contentHash: baseHash!, bytes, theirs: "later" };
 }
 
-/** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
+/**
+ * The same of a file that the vault brings anew, since its owner shares the folder no longer. Its share may have ended on
+ * another device before this one has taken in what the vault has, or may not know which version is the newer one.
+ */
+async function agreedInShareOrSince(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  noteId: string | null,
+): Promise<AgreedBefore | "later" | null> {
+  const agreed = await agreedInShare(engine, revision, noteId);
+  const isOpen = agreed === null || (agreed !== "later" && agreed.theirs === "unknown");
+  return (isOpen && (await agreedWhileShared(engine, revision, noteId))) || agreed;
+}
+
+/** What this device still knows of a file that a shared folder had. */
+async function agreedWhileShared(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  noteId: string | null,
+): Promise<AgreedBefore | null> {
+  const { manifest, remote, vault, departed } = engine;
+  const { path, bytes, meta, parentRevId } = revision;
+  const { contentHash } = meta;
+  const versions = departed.shared.at(path);
+  const isAsked = manifest.at(path)?.conflict != null;
+  if (!versions || bytes === null || isAsked || remote.isInSharedFolder(path)) return null;
+  const isHere = noteId === null ? await isNoteAt(vault.fs, path, null) : await hasNoteAt(vault.fs, path, noteId);
+  if (!isHere) return null;
+  const agreed = { place: path, isGone: false };
+  if (isEarlier(versions, meta)) return { ...agreed, contentHash, bytes: null, theirs: "earlier" };
+  const { serverRevId = null, baseHash = null } = manifest.get(meta.file) ?? {};
+  const lineage = parentRevId === serverRevId ? [] : await engine.lineageOf(revision);
+  const since = sinceDeletion(lineage).filter(({ revId }) => isNewer(revId, serverRevId));
+  const first = since.at(-1) ?? meta;
+  const named = [meta, ...since].flatMap(({ inShare = [] }) => inShare);
+  // The share may have brought more since both agreed on something in the vault.
+  const isOfVault = serverRevId !== null && isAfter(first, baseHash);
+  const names = isOfVault || first.after === undefined ? named : [...named, first.after];
+  const last = versionNamed(versions, names, isOfVault ? baseHash : null);
+  return last && { ...agreed, ...last, theirs: "later" };
+}
+
+/** The same as long as its share is open. */
 async function agreedInShare(
   engine: EngineInternals,
   revision: IncomingRevision,

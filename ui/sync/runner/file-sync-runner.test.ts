@@ -136,6 +136,7 @@ function openFolder() {
             findWritten: async () => null,
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
+            keepShared() {},
             hideSuccessor: async () => {},
             isPrivatePlace: () => false,
             isSecret: () => false,

@@ -236,7 +236,8 @@ export class OwnedShares implements RunningShares {
       const entry = ownValue(document.spaces, id);
       if (entry && isGivenBack(entry)) endpoint.giveBack();
     }
-    this.ports.routes.replace(document);
+    // The owner's other devices have to hear of that before what it does to the vault's files.
+    if (this.ports.routes.replace(document)) this.ports.hurryVault();
     for (const [id, entry] of Object.entries(document.spaces)) {
       const before = ownValue(this.entries, id);
       if (before && offeredNames(before) !== offeredNames(entry)) this.renamed.add(id);

@@ -92,6 +92,8 @@ export type OwnedSharesPorts = Pick<
   livesElsewhere(file: FileTraits): boolean;
   /** A share has everything that it can have for now. */
   onSettled(): void;
+  /** Has the vault send at once what has changed there, instead of waiting until it is at rest. */
+  hurryVault(): void;
   /** Resolves once the vault has done all it can for now, with whether the server has whatever it carries. */
   vaultSettled(): Promise<boolean>;
 };

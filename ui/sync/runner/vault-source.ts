@@ -16,6 +16,9 @@ import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
 import { UnmetShares } from "./unmet-shares";
 
+/** By then, the owner's other devices have what both the vault and a share that is ending have brought, if they are on. */
+const OTHERS_MS = 5000;
+
 export type CreateOwnedShares = (options: SyncRunnerOptions, ports: OwnedSharesPorts) => RunningShares;
 
 interface VaultSourceTools {
@@ -70,7 +73,10 @@ export async function openVaultSource(
       isOlderCopy: () => engine.mayBeOlderCopy,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
+      hurryVault: () => engine.hurry(),
       vaultSettled: async () => {
+        // What another device has in a folder's last moments may still be on its way there, or from there.
+        await new Promise((resolve) => setTimeout(resolve, OTHERS_MS));
         await engine.settled();
         const { pendingLocal, pendingRemote } = engine.progress();
         return pendingLocal + pendingRemote === 0;

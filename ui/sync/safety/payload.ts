@@ -43,6 +43,7 @@ export interface FilePayloadInput {
   readonly settles?: readonly string[];
   readonly secret?: true;
   readonly vouched?: true;
+  readonly inShare?: readonly string[];
   /** The hash of what it replaces, as far as that is known. */
   readonly after?: string | null;
 }
@@ -103,7 +104,7 @@ export async function encodeFilePayload(
 /** The same for content that was sealed before; null for a deletion. */
 export async function encodeSealedContent<Bytes extends SealedBytes>(
   vaultKey: Uint8Array,
-  { place, file, now, moved, movedTo, settles, secret, vouched, after }: Omit<FilePayloadInput, "bytes">,
+  { place, file, now, moved, movedTo, settles, secret, vouched, after, inShare }: Omit<FilePayloadInput, "bytes">,
   sealed: SealedContent<Bytes> | null,
   options?: SealOptions,
 ): Promise<EncodedFilePayload<Bytes>> {
@@ -119,6 +120,7 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
     ...(moved && { moved }),
     ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
     ...(after && { after: after.slice(0, AFTER_LENGTH) }),
+    ...(inShare?.length && { inShare: inShare.map((hash) => hash.slice(0, AFTER_LENGTH)) }),
     ...(secret && { secret }),
     ...(vouched && { vouched }),
     // The rest of so many is asked about once more.
@@ -379,7 +381,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
   };
   if (!isPlainObject(value)) return problem(" must be an object");
   const { contentHash, size, compression, createdAt, file, movedFrom, onto, movedTo } = value;
-  const { moved, settles, after, secret, vouched } = value;
+  const { moved, settles, after, inShare, secret, vouched } = value;
   if (typeof contentHash !== "string") return problem(".contentHash must be a string");
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
@@ -392,7 +394,9 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
   if (![movedFrom, onto ?? undefined, movedTo, after].every((text) => text === undefined || typeof text === "string")) {
     return problem(".movedFrom, .onto, .movedTo and .after must be strings");
   }
-  if (settles !== undefined && !listOf(isText)(settles)) return problem(".settles must be strings");
+  if (![settles, inShare].every((texts) => texts === undefined || listOf(isText)(texts))) {
+    return problem(".settles and .inShare must be strings");
+  }
   return {
     contentHash,
     size,
@@ -403,6 +407,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     ...(onto !== undefined && { onto: onto as string | null }),
     ...(typeof movedTo === "string" && { movedTo }),
     ...(typeof after === "string" && { after }),
+    ...(inShare !== undefined && { inShare: inShare as readonly string[] }),
     ...(moved && { moved }),
     ...(secret === true && { secret }),
     ...(vouched === true && { vouched }),

@@ -138,6 +138,7 @@ export class MountedVault implements SyncedVault {
       isPrivatePlace: (path) => before.isPrivatePlace(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
       letGo: (file) => before.letGo(file),
+      keepShared: (path, ...version) => before.keepShared(this.outside(path), ...version),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

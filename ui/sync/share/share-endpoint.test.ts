@@ -134,6 +134,7 @@ class Device {
           findWritten: async () => null,
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
+          keepShared() {},
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
           isSecret: () => false,
