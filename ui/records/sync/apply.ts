@@ -139,7 +139,8 @@ export interface NewFile {
 /** A note that is deleted in a shared folder on one side, and has changed there on the other. */
 export interface NoteMovedOut {
   readonly file: string;
-  readonly noteId: string;
+  /** Of a file without one, its number tells which one is meant. */
+  readonly noteId: string | null;
   /** With which both began; null if nobody can tell. */
   readonly base: Uint8Array | null;
   /** Where it lay in the folder. */
@@ -156,6 +157,9 @@ export interface NoteMovedOut {
   readonly cameAt?: number;
 }
 
+/** By which a file without an id is found again that somebody has moved. */
+export type SeenFile = Pick<FileSight, "inode" | "contentHash" | "size">;
+
 /** What is known of a note that was being written when something stopped, and when that began. */
 export interface WrittenNote {
   readonly noteId: string;
@@ -168,10 +172,10 @@ export interface SyncedBefore {
   /** Of files that go from the vault to the share, or back. */
   readonly passedClashes: PassedClashStore;
   /**
-   * The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. `inode` is the
-   * number that the storage has for it.
+   * The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. `seen` is the
+   * file as it lies there.
    */
-  numberOf(path: string, noteId: string | null, inode?: number): Promise<string | null>;
+  numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
   /**
    * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
    * `theirs` relates to that. Null when nothing is known.
@@ -188,7 +192,7 @@ export interface SyncedBefore {
    * Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. "later"
    * if the vault is taking in that very move, and this device's storage has refused it a moment ago.
    */
-  bring(file: string, to: string, noteId: string): Promise<boolean | "later">;
+  bring(file: string, to: string, noteId: string | null): Promise<boolean | "later">;
   /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */
   isIgnored(path: string): boolean;
   /**

@@ -1,4 +1,4 @@
-import type { NewFile, NoteMovedOut } from "./apply";
+import type { NewFile, NoteMovedOut, SeenFile } from "./apply";
 import type { ManifestEntry } from "./manifest";
 
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
@@ -49,7 +49,7 @@ export interface ShareHoldings {
   /** Whether a file like this lies somewhere in its folders. */
   hasLike(file: FileTraits): boolean;
   /** The number that a file has there which lies at this path by now, perhaps after a move. */
-  numberOf(path: string, noteId: string | null): Promise<string | null>;
+  numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
   /** Has a note take up another version, if it lies in its folders by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /**
@@ -113,7 +113,7 @@ export interface ShareRouteTable {
   /** The same in all shares that are open. Undefined if the one of this path isn't. */
   placeOf(path: string, noteId: string | null, file?: string): string | null | undefined;
   /** The number that a share has for a file which lies at this path by now, perhaps after a move. */
-  numberOf(path: string, noteId: string | null): Promise<string | null>;
+  numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
   /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** The same in the share that had the note. */

@@ -185,7 +185,7 @@ export class Arrival {
   private isWrittenAsItLeft({ onDisk }: LocalContent): boolean {
     const { context, revision, entry } = this;
     const isTakenOut = revision.bytes === null && revision.meta.size === 0 && context.mayWithdraw?.() === true;
-    return isTakenOut && entry!.noteId !== null && !entry!.conflict && onDisk.sha256 !== entry!.contentHash;
+    return isTakenOut && !entry!.conflict && onDisk.sha256 !== entry!.contentHash;
   }
 
   /** Whether another program has put a file there that no look has found yet: it may have moved this one elsewhere. */

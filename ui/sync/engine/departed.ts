@@ -26,6 +26,8 @@ export class Departed {
   readonly toldLeft = new Set<string>();
   /** Those that a shared folder has found in it under these numbers. In the folder, those that the vault found outside. */
   readonly givenToShare = new Set<string>();
+  /** Of files without an id among these, what the storage calls them: another one in such a file's old place is new. */
+  readonly movedOver = new Map<string, number | undefined>();
   /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
   readonly copies = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */

@@ -9,6 +9,7 @@ import type {
   NewFile,
   NoteMovedOut,
   PresentEntry,
+  SeenFile,
   SyncedBefore,
   WrittenNote,
 } from "../../records/sync/apply";
@@ -35,7 +36,7 @@ import { isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty, isInPlace, isNewer, mayBeOneFile, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, isInPlace, isNewer, lastHashOf, mayBeOneFile, newManifestEntry } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isAfter } from "../safety/payload";
@@ -226,15 +227,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
-  async numberOf(path: string, noteId: string | null, inode?: number): Promise<string | null> {
-    const number = await this.knownNumberOf(path, noteId, inode);
+  async numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
+    const number = await this.knownNumberOf(path, noteId, seen);
     if (number === null) return null;
     this.departed.givenToShare.add(number);
     if (noteId !== null) this.departed.keepNumber(noteId, number);
     return number;
   }
 
-  private async knownNumberOf(path: string, noteId: string | null, inode?: number): Promise<string | null> {
+  private async knownNumberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     const { addressing, incoming, manifest, outbox, vault } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
     const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
@@ -261,7 +262,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     let isCopy = false;
     for (const entry of manifest.withNoteId(noteId)) {
       if (!isKnown(entry)) continue;
-      if (await isCopyOfPrivate(this.engine, entry, path, inode)) {
+      if (await isCopyOfPrivate(this.engine, entry, path, seen?.inode)) {
         isCopy = true;
         continue;
       }
@@ -269,16 +270,28 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    if (noteId === null && addressing === "by-path" && this.hasNumbered(inode)) {
-      const moved = await this.findMovedTo(path);
-      const isMoved = moved?.path != null && isKnown(moved) && (await vault.fs.stat(moved.path)) === null;
-      return isMoved ? moved.file : null;
-    }
-    if (isCopy || noteId === null) return null;
+    if (noteId === null) return seen?.inode === undefined ? null : this.numberOfMoved(seen, isKnown);
+    if (isCopy) return null;
     // Somebody may have moved it on where it has followed another device, before the folder there has seen it.
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
     const hasMovedOn = followed?.path != null && !(await hasNoteAt(vault.fs, followed.path, noteId));
     return hasMovedOn ? followed.file : this.departed.numberOf(noteId);
+  }
+
+  /** The same of a file without an id, by the number that the storage has for it. Whoever moves one changes nothing in it. */
+  private async numberOfMoved(seen: SeenFile, isKnown: (entry: ManifestEntry) => boolean): Promise<string | null> {
+    const { manifest, vault } = this.engine;
+    for (const entry of manifest.withContent(seen.contentHash)) {
+      const { file, path, noteId, inode } = entry;
+      // One that was moved as soon as it was written has no number yet.
+      const isMoved = inode === undefined ? path !== null && seen.size > 0 : inode === seen.inode;
+      const isSame = noteId === null && isMoved && lastHashOf(entry) === seen.contentHash;
+      if (!isSame || !isKnown(entry)) continue;
+      if (path !== null && (await vault.fs.stat(path))?.inode === seen.inode) continue;
+      this.departed.movedOver.set(file, inode);
+      return file;
+    }
+    return null;
   }
 
   /** Whether a note isn't where this engine last saw it. */
@@ -288,11 +301,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (path !== null && !(await hasNoteAt(vault.fs, path, noteId))) return true;
     }
     return false;
-  }
-
-  /** Nobody reads a long film only to find that it is new. */
-  private hasNumbered(inode: number | undefined): boolean {
-    return inode !== undefined && [...this.engine.manifest.entries()].some((entry) => entry.inode === inode);
   }
 
   /** Of files without an id, only the storage's number tells which one somebody has moved to a path. */
@@ -389,7 +397,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return [...this.departed.brought.values()].find(({ entry }) => entry.path === path);
   }
 
-  bring(file: string, to: string, noteId: string): Promise<boolean | "later"> {
+  bring(file: string, to: string, noteId: string | null): Promise<boolean | "later"> {
     const { engine, loop } = this;
     const { manifest, vault, outbox, incoming } = engine;
     return loop.do(async () => {
@@ -399,7 +407,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
       if (!engine.isShared(to) && !isGoneThere) return false;
       const path = entry?.path ?? null;
-      const isAway = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
+      const isSame = entry?.noteId === noteId && entry.mark !== "secret";
+      const isAway = path !== null && path !== to && !engine.isShared(path) && isSame;
       const isMovedHere = ({ file: other, received }: WaitingRevision) =>
         other === file && received.path === to && !received.deleted && engine.resting.has(received.revId);
       if (isAway && incoming.revisions().some(isMovedHere)) return "later";
@@ -411,8 +420,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // What has just been taken in may come once more. Nothing else brings a note along about which somebody is asked.
       if (isComing) return "later";
       // Somebody has put another file in its place, as by exchanging the two, and the next look tells where it went.
-      const isTaken = (await vault.fs.stat(path)) !== null && !(await hasNoteAt(vault.fs, path, noteId));
-      if (isTaken) {
+      if (await isReplaced(engine, { ...entry!, path })) {
         engine.lookNow([path]);
         return "later";
       }
@@ -672,9 +680,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     loop.do(follow).catch(engine.options.onError);
   }
 
-  /** Whether the note lies in this vault, or a file with this content. */
+  /** Whether the note lies in this vault, or a file with this content or number. */
   hasLike({ noteId, baseHash, number, besides, moved }: FileTraits): boolean {
-    const { manifest, isShared } = this.engine;
+    const { manifest, isShared, remote } = this.engine;
+    // Without an id, it may have changed since somebody moved it here.
+    const same = noteId === null && number !== undefined ? manifest.get(number) : undefined;
+    if (same?.path != null && !remote.isInSharedFolder(same.path)) return true;
     const isMeant = (entry: ManifestEntry) =>
       (!moved || entry.file === moved.file || mayBeOneFile(entry, moved)) &&
       (besides === undefined || entry.inode !== besides) &&
@@ -1443,6 +1454,14 @@ async function versionBeforeDeletion(engine: EngineInternals, { conflict }: Mani
 function isChangedAndGone({ incoming }: EngineInternals, { path, contentHash, baseHash }: ManifestEntry): boolean {
   const isDeletion = ({ received }: WaitingRevision) => received.deleted && received.path === path;
   return contentHash !== baseHash && incoming.revisions().some(isDeletion);
+}
+
+/** Whether another file may have the place of this one, which somebody has moved on. */
+async function isReplaced({ vault }: EngineInternals, entry: PresentEntry): Promise<boolean> {
+  const there = await vault.fs.stat(entry.path);
+  if (there === null) return false;
+  if (entry.noteId !== null) return !(await hasNoteAt(vault.fs, entry.path, entry.noteId));
+  return there.inode !== entry.inode && !isAsSeen(entry, there);
 }
 
 /**

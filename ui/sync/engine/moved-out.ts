@@ -16,6 +16,7 @@ import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { placeOfSame } from "./left-share";
 import { type FileHistory, NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */
@@ -57,7 +58,7 @@ async function joinMovedOut(
   const entry = manifest.get(file);
   const isOfShare = options.before !== undefined;
   const joinMoved = (note: NoteMovedOut) => options.before?.joinMoved(note) ?? remote.joinMoved(note);
-  if (!(isOfShare || remote.hasShares) || !entry || entry.noteId === null || entry.conflict) return null;
+  if (!(isOfShare || remote.hasShares) || !entry || entry.conflict) return null;
   // Whoever moves a note just as something is written there has kept that from it.
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt, inode } = entry;
@@ -77,7 +78,7 @@ async function joinMovedOut(
   const follows = isNext || lineage.some((one) => one.revId === serverRevId);
   if (isGoneHere && !follows) return null;
   const next = isNext ? meta : lineage.find((one) => one.parentRevId === serverRevId);
-  if (isGoneHere && next && !isAfter(next, baseHash) && remote.placeInShare(path, noteId) != null) {
+  if (isGoneHere && next && !isAfter(next, baseHash) && placeOfSame(remote, entry, path) != null) {
     // It went to a shared folder from here. Another device had it there by then, and has moved it back out.
     await manifest.write({ files: new Map([[file, null]]) });
     return null;
@@ -156,11 +157,9 @@ async function agreedInShare(
  * A note in a shared folder was just written anew, since it took up what came to its place outside. This device's storage has
  * another number for it now, by which the share is to find that it was moved back there (`isMovedBack`).
  */
-async function keepTrackInShare(
-  { manifest, remote, vault }: EngineInternals,
-  { file, noteId, serverPath }: ManifestEntry,
-): Promise<void> {
-  const place = serverPath === null ? null : remote.placeInShare(serverPath, noteId);
+async function keepTrackInShare({ manifest, remote, vault }: EngineInternals, entry: ManifestEntry): Promise<void> {
+  const { file, serverPath } = entry;
+  const place = serverPath === null ? null : placeOfSame(remote, entry, serverPath);
   const inode = place == null ? undefined : (await vault.fs.stat(place))?.inode;
   if (inode === undefined) return;
   await manifest.write(() => {
@@ -215,7 +214,7 @@ export function isWhereItWas({ path, serverPath, staysAt }: ManifestEntry, from:
 export async function joinInShare(engine: EngineInternals, entry: ManifestEntry): Promise<AgreedBefore | null> {
   const { options, remote, vault } = engine;
   const { file, path, noteId, serverRevId, baseHash, conflict, applying } = entry;
-  if (options.before || !remote.hasShares || path === null || noteId === null || conflict || applying) return null;
+  if (options.before || !remote.hasShares || path === null || conflict || applying) return null;
   const changed = await readOrNull(vault.fs, path);
   const contentHash = changed && (await hashOf(changed));
   if (contentHash === null || contentHash === baseHash || noteIdIn(path, changed!) !== noteId) return null;
@@ -251,7 +250,9 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
-  if (noteIdIn(from, left) === null && !(shared && isPublished(from, shared, left))) return false;
+  const isOfFolder = remote.isInSharedFolder(from) || remote.isGivenBack(from);
+  const isSameFile = isOfFolder && shared !== null && isPublished(from, shared, left);
+  if (noteIdIn(from, left) === null && !isSameFile) return false;
   // Where this device has lost what the share had, the words of both sides stay.
   const sharedHash = shared && (await hashOf(shared));
   const isSame = sharedHash === baseHash;
@@ -345,7 +346,9 @@ export async function joinMoved(
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
-  const [entry, other] = [...manifest.withNoteId(noteId)].filter(isOutside);
+  const same = manifest.get(file);
+  const known = noteId === null && same ? [same] : [...manifest.withNoteId(noteId)];
+  const [entry, other] = known.filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
   // unless it still has its number.

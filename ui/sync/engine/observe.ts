@@ -237,9 +237,11 @@ class Observation {
 
   /** Members of a shared folder, too, give their notes the names of private ones. */
   private async isReplaced(path: string): Promise<boolean> {
-    const { manifest, options, outbox, remote, withheld } = this.engine;
+    const { departed, manifest, options, outbox, remote, withheld } = this.engine;
     const [entry, sight] = [manifest.at(path), this.sights.get(path)];
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
+    const isMovedOver = departed.movedOver.has(entry.file) && departed.movedOver.get(entry.file) === entry.inode;
+    if (isMovedOver && entry.inode !== sight.inode) return true;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
     // After a start, only what the others were told of it says so.
     const isTakenNote = isMarkdownPath(path) && !entry.isWithdrawn && isTakenBack(this.engine, entry);
@@ -257,13 +259,13 @@ class Observation {
     // A note hasn't got its id just now if the vault knows it from another place. Nor has one lost it if the vault has put a
     // private one there, after somebody deleted it.
     if ((entry.noteId === null) !== (sight.noteId === null)) {
-      const known = await options.before?.numberOf(path, sight.noteId, sight.inode);
+      const known = await options.before?.numberOf(path, sight.noteId, sight);
       if (known && known !== entry.file) return true;
     }
     if (entry.noteId === null && sight.noteId !== null) {
       if (await options.before?.isMovedBack({ ...newManifestEntry(entry.file), ...sight })) return true;
       // Nor is it that file if a shared folder has had the note until now.
-      const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId) : null;
+      const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId, sight) : null;
       if (shared !== null && shared !== entry.file) return true;
     }
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
@@ -494,7 +496,8 @@ class Observation {
    */
   private async isCopy(gone: ManifestEntry, path: string): Promise<boolean> {
     const { options, remote } = this.engine;
-    const { inode, noteId } = this.sights.get(path)!;
+    const sight = this.sights.get(path)!;
+    const { inode, noteId } = sight;
     const isOfShare = remote.isInSharedFolder(path) || remote.isGivenBack(path);
     const known = isOfShare ? await remote.numberInShare(path, noteId) : null;
     if (known !== null && known !== gone.file) return true;
@@ -502,14 +505,15 @@ class Observation {
     if (!before) return isCopyOfPrivate(this.engine, gone, path, inode);
     // A shared folder has never sent a private note. Which one it was, the vault knows.
     const mayBePrivate = inode !== gone.inode && noteId !== null && (await before.isPrivateAway(noteId));
-    return mayBePrivate && (await before.numberOf(path, noteId, inode)) !== gone.file;
+    return mayBePrivate && (await before.numberOf(path, noteId, sight)) !== gone.file;
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   private async numberElsewhere(path: string): Promise<string | "of another" | null> {
     const { options, manifest, remote, lookNow } = this.engine;
-    const { inode, noteId } = this.sights.get(path)!;
-    const known = await (options.before?.numberOf(path, noteId, inode) ?? remote.numberInShare(path, noteId));
+    const sight = this.sights.get(path)!;
+    const { noteId } = sight;
+    const known = await (options.before?.numberOf(path, noteId, sight) ?? remote.numberInShare(path, noteId, sight));
     const other = known === null || options.before ? undefined : manifest.get(known);
     if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
       // It joins the note where that lies now, once that is known.

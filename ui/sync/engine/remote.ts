@@ -4,6 +4,7 @@ import type {
   NewFile,
   NoteMovedOut,
   RevisionAncestor,
+  SeenFile,
   ServerAddressing,
 } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
@@ -106,8 +107,8 @@ export interface SyncRemote extends OutboxWire {
   isHandedOver(path: string, isHere: boolean): boolean;
   /** Whether such a file lies somewhere in the shared folder that has this path. */
   isInShare(path: string, file: FileTraits): boolean;
-  /** The number under which a shared folder has, or had, a note that lies at this path by now. */
-  numberInShare(path: string, noteId: string | null): Promise<string | null>;
+  /** The number under which a shared folder has, or had, a file that lies at this path by now, as `SyncedBefore` tells it. */
+  numberInShare(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
   /** Has a note take up what came of it here, if a shared folder has it by now. */
   joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** Has a shared folder bring a note back that isn't here any more either, since another device has moved it as well. */

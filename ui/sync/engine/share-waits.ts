@@ -1,5 +1,6 @@
 import type { SyncedBefore } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { placeOfSame } from "./left-share";
 import type { SyncRemote } from "./remote";
 
 /** What a shared folder has to say comes by then, or not before its server can be reached again. */
@@ -52,11 +53,11 @@ export class ShareWaits {
    * is private, nobody has deleted it. Nor may anybody have deleted what is gone from a shared folder, as long as the vault
    * has yet to look where it might be.
    */
-  holdsDeletion({ file, noteId, serverPath }: ManifestEntry): boolean {
-    const place = noteId === null ? null : this.remote.placeInShare(serverPath!, noteId);
+  holdsDeletion(entry: ManifestEntry): boolean {
+    const place = placeOfSame(this.remote, entry, entry.serverPath!);
     const isLeft = place != null && !this.remote.isHandedOver(place, true);
-    const isNew = this.isNewThere(file, place != null && !isLeft);
-    return this.waits(file, isLeft || this.before?.isLooking() === true) || isNew;
+    const isNew = this.isNewThere(entry.file, place != null && !isLeft);
+    return this.waits(entry.file, isLeft || this.before?.isLooking() === true) || isNew;
   }
 
   /**

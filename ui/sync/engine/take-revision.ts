@@ -241,8 +241,11 @@ async function isBeforeItsNotes(engine: EngineInternals, one: Arriving): Promise
   const { manifest, remote } = engine;
   const { path, bytes, meta } = one.revision;
   if (bytes === null || !remote.followsNotes(path)) return null;
+  const known = manifest.get(meta.file);
+  // Its note has left the folder, and so has the file, which takes up there what comes.
+  if (known?.path === null && engine.livesElsewhere?.(meta.file, known)) return null;
   // Beside a private note, others' files would become a part of it.
-  const isNew = (manifest.get(meta.file)?.path ?? null) === null;
+  const isNew = (known?.path ?? null) === null;
   const isTakenIn = !(isNew && (await isSecretHere(engine, path))) && (await remote.takesIn(path, bytes, one.received));
   return isTakenIn ? null : rest(engine, one, "not-beside-its-notes");
 }

@@ -221,10 +221,9 @@ export async function isBroughtHere(
   { path, bytes, meta: { file } }: IncomingRevision,
 ): Promise<boolean | "later"> {
   const { manifest, remote, options } = engine;
-  const noteId = bytes && noteIdIn(path, bytes);
-  if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
+  if (bytes === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
   if (hasLeftFirst(engine, file)) return false;
-  return (await options.before?.bring(file, path, noteId)) ?? false;
+  return (await options.before?.bring(file, path, noteIdIn(path, bytes))) ?? false;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, NewFile, NoteMovedOut, RevisionAncestor } from "../../records/sync/apply";
+import type { IncomingRevision, NewFile, NoteMovedOut, RevisionAncestor, SeenFile } from "../../records/sync/apply";
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
@@ -123,8 +123,9 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.hasLike?.(path, file) ?? false;
   }
 
-  async numberInShare(path: string, noteId: string | null): Promise<string | null> {
-    return (await this.options.routes?.numberOf?.(path, noteId)) ?? null;
+  async numberInShare(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
+    // Of a note, its id tells enough.
+    return (await this.options.routes?.numberOf?.(path, noteId, noteId === null ? seen : undefined)) ?? null;
   }
 
   async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {

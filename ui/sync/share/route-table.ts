@@ -1,7 +1,7 @@
 import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
-import type { NewFile, NoteMovedOut } from "../../records/sync/apply";
+import type { NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
 import type {
   FileTraits,
   LeftShare,
@@ -83,9 +83,9 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.hasLike(file) ?? false;
   }
 
-  async numberOf(path: string, noteId: string | null): Promise<string | null> {
+  async numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     for (const holdings of this.holdings.values()) {
-      const number = await holdings.numberOf(path, noteId);
+      const number = await holdings.numberOf(path, noteId, seen);
       if (number !== null) return number;
     }
     return null;

@@ -16,7 +16,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf, hashOfFile } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { NewFile, NoteMovedOut } from "../../records/sync/apply";
+import type { NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
@@ -279,9 +279,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.some(({ engine }) => engine.hasLike(file));
   }
 
-  async numberOf(path: string, noteId: string | null): Promise<string | null> {
+  async numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     for (const { vault, engine } of this.roots) {
-      const number = await engine.numberOf(vault.inside(path) ?? "", noteId);
+      const number = await engine.numberOf(vault.inside(path) ?? "", noteId, seen);
       if (number !== null) return number;
     }
     return null;

@@ -334,7 +334,10 @@ export class ShareRemote implements SyncRemote {
     if (note) await this.options.onLeaving({ file, path, bytes: note });
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
     const gone = content || withdrawn ? undefined : this.manifest.get(file);
-    const last = gone && !this.options.livesElsewhere?.(gone) ? await this.lastContent(gone, baseRevId) : null;
+    const last =
+      gone && !this.options.livesElsewhere?.({ ...gone, number: file })
+        ? await this.lastContent(gone, baseRevId)
+        : null;
     const sealed = await this.seal({
       ...{ file, path, parentRevId: baseRevId, createdAt: now },
       bytes: content ? await bytesOf(content.content) : last,

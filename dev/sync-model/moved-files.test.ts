@@ -1,0 +1,67 @@
+import { expect, it } from "vitest";
+import { createRandom } from "../sample-vault/sample-vault";
+import { guestSync } from "./create-share-engine";
+import type { ModelDevice } from "./device";
+import { Friends } from "./friends";
+import { visibleFiles } from "./people";
+import { onStillPlatform } from "./still-platform";
+import { wordsIn } from "./words";
+
+const TEXT = "# One\nw1_\n\nhere\n\n# Two\n\nthere\n\n# Three\n";
+
+/** An owner moves a file over the edge of a folder that they share, while others write in it. Tells what went wrong. */
+async function play(seed: number, from: string, to: string): Promise<string | null> {
+  const friends = new Friends(guestSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    owner.disk.put(from, TEXT);
+    await friends.rest();
+    await friends.rest();
+    const random = createRandom(seed);
+    const words: string[] = [];
+    const write = (device: ModelDevice, section: string) => {
+      const path = visibleFiles(device).find((name) => name === from || name === to);
+      if (path === undefined) return;
+      const word = `w${words.length + 2}_`;
+      words.push(word);
+      device.disk.put(path, device.disk.texts()[path]!.replace(`${section}\n`, `${section}\n${word}\n`));
+    };
+    const movesAt = 1 + Math.floor(random() * 4);
+    for (let count = 0; count < 7; count += 1) {
+      if (count === movesAt) await owner.disk.rename(from, to);
+      if (random() < 0.5) write(other, "# Three");
+      if (random() < 0.3) write(guest, "# One");
+      if (random() < 0.05) friends.devices[Math.floor(random() * 3)]!.disconnect();
+      if (random() < 0.3) for (const device of friends.devices) device.connect();
+      await friends.work(Math.floor(random() * 60));
+    }
+    await friends.rest();
+    const known = words.length;
+    for (const device of [owner, other]) write(device, "# Two");
+    await friends.rest();
+    const asked = friends.devices.filter(({ engine }) => engine!.conflicts().length > 0);
+    if (asked.length > 0) return `somebody is asked on ${asked.map(({ name }) => name)}`;
+    const places = [owner, other].map((device) => visibleFiles(device).join());
+    if (places.some((place) => place !== to)) return `it lies at ${places.join(" and ")}`;
+    const [text, same] = [owner, other].map(({ disk }) => disk.texts()[to]!);
+    if (text !== same) return "the owner's devices differ";
+    const theirs = Object.values(guest.disk.texts()).flatMap(wordsIn);
+    const lost = words.filter((word) => !wordsIn(text!).includes(word) && !theirs.includes(word));
+    if (lost.length > 0) return `lost ${lost}`;
+    if (to.startsWith("F/")) return guest.disk.texts()[to] === text ? null : "the guest has something else";
+    const leaked = words.slice(known).filter((word) => theirs.includes(word));
+    return leaked.length > 0 ? `the guest has ${leaked}` : null;
+  });
+}
+
+it.each([
+  ["a.md", "F/a.md"],
+  ["a.csv", "F/a.csv"],
+  ["F/a.md", "a.md"],
+  ["F/a.csv", "a.csv"],
+])(
+  "a file without an id that its owner moves from %s to %s stays one, with all that was written in it",
+  async (...move) => {
+    for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed, ...move), `seed ${seed}`).toBeNull();
+  },
+);
