@@ -16,7 +16,7 @@ import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
-import { placeOfSame } from "./left-share";
+import { placeOfSame } from "./place-of-same";
 import { type FileHistory, NO_HISTORY } from "./remote";
 
 /** The note may be on its way to its new place. */

@@ -1,6 +1,6 @@
 import type { SyncedBefore } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { placeOfSame } from "./left-share";
+import { placeOfSame } from "./place-of-same";
 import type { SyncRemote } from "./remote";
 
 /** What a shared folder has to say comes by then, or not before its server can be reached again. */
