@@ -10406,6 +10406,29 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "show", 826008818],
     ],
   ],
+  [
+    "a file stays deleted that another device had no room for until its folder was shared no longer",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [0, "create", 838977672],
+      [2, "rest", 1616450148],
+      [0, "create", 1507354675],
+      [2, "create", 2048158482],
+      [2, "edit", 1990653517],
+      [2, "trouble", 890110204],
+      [2, "connect", 1183410967],
+      [1, "delete", 1513086720],
+      [1, "remove", 908727043],
+      [0, "full", 867011026],
+      [1, "fault", 906450446],
+      [2, "type", 1484963280],
+      [1, "full", 961786576],
+      [2, "choose", 1247764888],
+      [0, "trouble", 1165756579],
+      [2, "copy", 1550557728],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -468,6 +468,8 @@ class Observation {
       const { addressing, now, createNumber } = this.engine;
       const known = await this.numberElsewhere(path);
       if (known === "of another") continue;
+      // Its share has only brought it now. The vault may have had it before, and deleted it.
+      if (known !== null && this.engine.remote.isGivenBack(path)) this.engine.olderCopy.returns(known);
       const entry = newManifestEntry(known ?? createNumber(path, this.sights.get(path)!.noteId));
       const sight = this.sights.get(path)!;
       const made = addressing === "by-file" && { made: { at: now() } };
