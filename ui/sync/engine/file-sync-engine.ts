@@ -26,6 +26,7 @@ import type { FileTraits, LeftShare, SecretFile } from "../../records/sync/share
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { noteBeside } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
@@ -1405,6 +1406,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return engine.lookNow([path]);
       }
     }
+    if (reason === "sidecar-owner-unavailable" && times <= UNDECIDED_TRIES && (await this.isNoteLeaving(file))) return;
     engine.withheld.set(file, reason);
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
@@ -1412,6 +1414,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // The vault may hear some seconds later what has become of the note.
     const isNews = reason === "private-note" && times <= MAX_LOOKS_AT_SHOWN;
     if (isNews) await holdWhatNoteShows(engine, file).catch(engine.options.onError);
+  }
+
+  /**
+   * Whether the note beside a file that the others have lies outside this shared folder as well. Another device may have moved
+   * both there, as the folder is about to hear.
+   */
+  private async isNoteLeaving(file: string): Promise<boolean> {
+    const { manifest, options } = this.engine;
+    const { path = null, serverRevId = null } = manifest.get(file) ?? {};
+    const noteId = path === null || serverRevId === null ? null : manifest.at(noteBeside(path))?.noteId;
+    return noteId != null && (await options.before?.isOutside(noteId)) === true;
   }
 
   private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {

@@ -46,6 +46,8 @@ class Device {
   keyGeneration = 1;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
+  /** Whether the folder's notes lie outside it as well, so that nobody can tell which one a canvas belongs to. */
+  areNotesOutside = false;
   /** Whether the vault has yet to find out what lies at some paths. */
   isLooking = () => false;
   /** Whether the server's word on what somebody may do is still on its way. */
@@ -109,7 +111,8 @@ class Device {
         if (path.startsWith(INBOX)) throw new WithheldError("personal-inbox");
         if (path.endsWith(".canvas.json")) {
           const note = this.fs.texts()[path.replace(".canvas.json", ".md")];
-          if (note?.includes("private: true")) throw new WithheldError("sidecar-owner-unavailable");
+          if (this.areNotesOutside || note?.includes("private: true"))
+            throw new WithheldError("sidecar-owner-unavailable");
           return;
         }
         if (path.endsWith(".png")) {
@@ -130,7 +133,7 @@ class Device {
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
           expects: () => false,
-          isOutside: async () => false,
+          isOutside: async () => this.areNotesOutside,
           findWritten: async () => null,
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
@@ -605,6 +608,30 @@ it("tells others that a file is gone as soon as the vault has looked where that 
   await expect.poll(() => his.files).toEqual({});
   expect(asked).toBe(3);
   expect([...callers].filter((caller) => caller !== undefined && caller !== globalThis)).toEqual([]);
+});
+
+it("leaves a canvas to nobody else while its note is about to leave the folder", async () => {
+  const { codec, anna, his } = await openFolder({
+    "Projects/a.md": noteText("a", "A", ""),
+    "Projects/a.canvas.json": "{}",
+  });
+  const hers = new Device(anna, codec, "Home");
+  hers.before = "";
+  await hers.start();
+  await expect.poll(() => [hers, his].map(({ files }) => files["a.canvas.json"])).toEqual(["{}", "{}"]);
+  hers.areNotesOutside = true;
+  let tries = 0;
+  const { fs } = hers;
+  const { read } = fs;
+  fs.read = (path) => {
+    if (path === "Home/a.canvas.json") tries += 1;
+    return read.call(fs, path);
+  };
+  hers.put("a.canvas.json", "[]");
+  await expect.poll(() => tries).toBeGreaterThan(2);
+  expect(hers.progress.withheldFiles).toEqual([]);
+  hers.areNotesOutside = false;
+  await expect.poll(() => his.files["a.canvas.json"]).toBe("[]");
 });
 
 it("brings back nothing that was deleted when somebody joins again with an old copy of the folder", async () => {
