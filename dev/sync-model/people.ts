@@ -565,6 +565,9 @@ export class People {
       if (!from || !to || endingOf(from) !== endingOf(to)) return;
       this.tell(device, `moves ${from} to ${to}`);
       this.endDiary(device);
+      const text = device.disk.texts()[from]!;
+      // Nobody looks in all folders for what has gone from a name that a new file has.
+      if (!idIn(text) && folderOf(from) !== folderOf(to)) this.loseTrack(device, text);
       this.moveWords(device, from, to);
       await device.disk.rename(from, to);
       this.takePlace(device, to);

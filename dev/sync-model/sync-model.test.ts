@@ -10429,6 +10429,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "copy", 1550557728],
     ],
   ],
+  [
+    "a new file may get what others write in the one before, if that has no id and is in another folder by then",
+    readersSync,
+    { devices: 3 },
+    [
+      [1, "create", 602845095],
+      [1, "create", 1740588690],
+      [0, "rest", 777890427],
+      [0, "renew", 1198290425],
+      [0, "move", 436081309],
+      [1, "edit", 899785752],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
