@@ -167,9 +167,9 @@ export class Attachments {
    */
   agree({ owner, disk }: ModelDevice, devices: readonly ModelDevice[]): void {
     const texts = disk.texts();
-    const shown = notesIn(texts).flatMap((note) => filesShownIn(texts[note]!));
+    const shown = notesIn(texts).flatMap((note) => filesShownIn(texts[note]!).flatMap((name) => leadsTo(name, texts)));
     for (const [path, text] of Object.entries(texts)) {
-      if (isNote(path) || shown.some((name) => isNamedBy(path, name))) continue;
+      if (isNote(path) || shown.includes(path)) continue;
       const words = wordsIn(text);
       const versions = devices.map((device) => wordsIn(device.disk.texts()[path] ?? ""));
       const isIt = (version: readonly string[]) => version.some((word) => words.includes(word));

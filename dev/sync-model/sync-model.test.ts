@@ -10442,6 +10442,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "edit", 899785752],
     ],
   ],
+  [
+    "whoever begins to share a folder agrees to a picture that their private note shows no more, since it was moved",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2], pasting: [0, 1, 2] },
+    [
+      [0, "create", 601088089],
+      [0, "hide", 1851769985],
+      [0, "attach", 52851634],
+      [0, "move", 13588335],
+      [0, "attach", 290818265],
+      [0, "move", 1280315255],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
