@@ -10455,6 +10455,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 1280315255],
     ],
   ],
+  [
+    "a picture stays private that a private note shows which was moved while somebody had it open, and then nobody any more",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true, swift: [0, 1] },
+    [
+      [1, "create", 254044459],
+      [1, "hide", 1343569301],
+      [1, "attach", 273736686],
+      [1, "trouble", 1567345156],
+      [1, "connect", 1510879128],
+      [1, "type", 766697649],
+      [1, "connect", 1562477912],
+      [1, "work", 619828680],
+      [0, "type", 158039211],
+      [0, "fault", 740379911],
+      [1, "renew", 104349138],
+      [0, "pause", 29546812],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -117,6 +117,20 @@ describe("the index of references", () => {
     expect([new Set(asked.mock.calls.map(([{ path }]) => path)), vault.reads]).toEqual([new Set(["n.md"]), []]);
   });
 
+  it("knows a note that a scan found while it was open, also once it is closed", async () => {
+    const vault = new TestVault({ "n.md": "![](img/a.png)", "img/a.png": "" });
+    const path = "new.md";
+    const index = new ReferenceIndex(vault);
+    await index.ensurePrepared();
+    vault.write(path, "![](img/a.png)");
+    const asked = vi.spyOn(vault, "hasLiveSource").mockReturnValue(true);
+    await index.observe(seen(vault, path, true));
+    asked.mockRestore();
+    index.leaveClosedViews();
+    await index.flush();
+    expect(referrers(index)).toEqual(["n.md", path]);
+  });
+
   it("follows a scan: bytes are analysed at once, known files are left, unseen ones are looked for", async () => {
     const vault = new TestVault({ "n.md": "![](img/a.png)", "gone.md": "![](img/a.png)", "img/a.png": "" });
     const index = new ReferenceIndex(vault);

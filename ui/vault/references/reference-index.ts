@@ -234,8 +234,11 @@ export class ReferenceIndex {
     const { path, bytes } = entry;
     const source = ports.source(path);
     if (!source || !ports.readable(source)) return;
-    if (this.pending.has(path) || ports.hasLiveSource(source)) return this.schedule();
     const known = table.index.get(path);
+    const isPending = this.pending.has(path);
+    // An open view has the last word. Once it is closed, nobody else would find a source that isn't known yet.
+    if (!isPending && !known && ports.hasLiveSource(source)) return this.invalidate(path);
+    if (isPending || ports.hasLiveSource(source)) return this.schedule();
     if (!bytes && known && isFresh(known, entry)) {
       table.coverage.add(path);
       table.failed.delete(path);
