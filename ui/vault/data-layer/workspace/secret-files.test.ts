@@ -81,6 +81,17 @@ it("doesn't know whether a new file may leave before the note that shows it can 
   expect(await data.isSecretFile("Team/scan.png", ["Team"], { isByOthers })).toBe(true);
 });
 
+it("lets nothing leave after a start before it has seen what other programs wrote while the vault was closed", async () => {
+  const first = await openTestVault({ "Team/scan.png": "" });
+  await first.data.shutdown();
+  const fs = first.fs.restart();
+  fs.put("Team/Diary.md", secret("diary", "![](scan.png)"));
+  const { data } = await openTestVault(fs, { deferSourceReconciliation: true, whenShown: () => new Promise(() => {}) });
+  const ask = () => data.isSecretFile("Team/scan.png", ["Team"]);
+  await expect(ask()).rejects.toThrow("may have changed");
+  await expect.poll(() => ask().catch(() => null)).toBe(true);
+});
+
 it("keeps what each copy of a private note shows, though all of them have one id", async () => {
   const { data } = await openTestVault({
     "Team/Diary.md": secret("diary", "![[one.png]]"),

@@ -164,9 +164,13 @@ export class SecretFiles {
     return noteId === undefined ? index.getBareFile(path) : index.getNoteMeta(noteId);
   }
 
-  /** A note that can't be read may well be private, and show the file. */
+  /** A note that can't be read may well be private, and show the file. So may one that nobody has seen since the start. */
   private async requireReadableNotes(): Promise<void> {
     const { index } = this.data;
+    if (this.data._isScanOwed()) {
+      this.data.reconcileStartupSources().catch(() => {});
+      throw new UndecidedError("Notes may have changed while the vault was closed.");
+    }
     const isPrivate = (source: Shower) => isWithheld(this.noteThatShows(source) ?? {});
     const references = this.data._referenceSources().diagnostics(Number.POSITIVE_INFINITY);
     const unread =
