@@ -337,6 +337,7 @@ export class People {
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
     for (const change of this.changes) if (this.mayReturn(change)) this.words.copy([change.removed!]);
+    for (const deletion of this.deletions) if (this.isChangedAlike(deletion)) this.words.moveFile(deletion.text);
     this.changes.length = 0;
     this.brought.clear();
     if (!this.beginsToShare) this.stopsSharing = false;
@@ -402,6 +403,17 @@ export class People {
     const isSame = (other: Change) => other.device !== device && other.words.some((word) => words.includes(word));
     const isNewThere = this.beginsToShare || this.stopsSharing || words.some((word) => this.brought.has(word));
     return removed !== undefined && isNewThere && this.changes.some(isSame);
+  }
+
+  /**
+   * Whether another device has taken the same word out of a file as the one that deleted it afterwards. Then the file
+   * stays, since somebody has changed it, and has the very text that was deleted.
+   */
+  private isChangedAlike({ device, text }: Deletion): boolean {
+    const isIt = ({ words }: Change) => wordsIn(text).some((word) => words.includes(word));
+    const changes = this.changes.filter((change) => change.removed !== undefined && isIt(change));
+    const own = changes.flatMap((change) => (change.device === device ? change.removed : []));
+    return changes.some((change) => change.device !== device && own.includes(change.removed));
   }
 
   /**

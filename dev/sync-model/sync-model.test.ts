@@ -10474,6 +10474,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "pause", 29546812],
     ],
   ],
+  [
+    "a deleted file stays out of which another device has taken the same word, as whoever deleted it had before",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 1183595655],
+      [2, "create", 1892077098],
+      [1, "rest", 2032746937],
+      [1, "edit", 1355556840],
+      [1, "move", 792874394],
+      [2, "kill", 818557722],
+      [1, "mention", 776379610],
+      [1, "remove", 967095241],
+      [0, "mention", 945083187],
+      [0, "remove", 1848972503],
+      [1, "delete", 1312998030],
+      [2, "move", 1650634361],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
