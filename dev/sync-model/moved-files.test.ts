@@ -26,11 +26,15 @@ async function play(seed: number, from: string, to: string): Promise<string | nu
       words.push(word);
       device.disk.put(path, device.disk.texts()[path]!.replace(`${section}\n`, `${section}\n${word}\n`));
     };
+    // An application that starts may give a note its id before it looks: then nothing tells which file that was.
+    const isKilled = !from.endsWith(".md") && random() < 0.3;
     const movesAt = 1 + Math.floor(random() * 4);
     for (let count = 0; count < 7; count += 1) {
       if (count === movesAt) await owner.disk.rename(from, to);
       if (random() < 0.5) write(other, "# Three");
       if (random() < 0.3) write(guest, "# One");
+      // What it was about to say of the move, it finds out anew.
+      if (isKilled && count === movesAt) owner.kill();
       if (random() < 0.05) friends.devices[Math.floor(random() * 3)]!.disconnect();
       if (random() < 0.3) for (const device of friends.devices) device.connect();
       await friends.work(Math.floor(random() * 60));

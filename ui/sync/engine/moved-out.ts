@@ -291,10 +291,10 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   if (path === null || !remote.hasShares || departed.copies.has(file)) return false;
   // Somebody has kept one that the vault had until another device deleted it. A copy of it may have come from a folder.
   if (lastUploadedAt !== null || lastAppliedRemoteAt !== null) return false;
-  // A note outside may have been moved out of one before this device could ask.
-  if (!remote.isGivenBack(path) && (noteId === null || remote.isInSharedFolder(path))) return false;
+  // A file outside may have been moved out of one before this device could ask.
+  if (!remote.isGivenBack(path) && remote.isInSharedFolder(path)) return false;
   if ((await vault.fs.stat(path)) === null) return false;
-  const known = (await remote.numberInShare(path, noteId)) ?? numberOfCopy(engine, entry);
+  const known = (await remote.numberInShare(path, noteId, entry)) ?? numberOfCopy(engine, entry);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
     const isJoined = other.path !== path && (await joinFromShare(engine, path, other));

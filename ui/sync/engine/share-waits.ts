@@ -40,9 +40,9 @@ export class ShareWaits {
    * has left it to the vault carries it as soon as it knows. One that has just changed in such a folder names what it had there,
    * which others have only once the folder's server has taken that.
    */
-  holdsNew({ file, path, noteId, contentHash }: ManifestEntry): boolean {
-    // A note may have come from any of them.
-    const places = noteId === null ? [path] : [path, null];
+  holdsNew({ file, path, contentHash }: ManifestEntry): boolean {
+    // It may have come from any of them.
+    const places = [path, null];
     const isUndecided = this.remote.isUndecidedInShare(path!, contentHash!);
     const isOpen = isUndecided || this.remote.isSendingInShare(file);
     return this.waits(file, isOpen || places.some((place) => this.remote.isChangingInShare(place)));
