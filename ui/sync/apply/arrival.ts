@@ -1,5 +1,5 @@
 import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
-import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
+import { alreadyExistsError, fileChangedError, isErrorNamed } from "../../../shared/fs/errors";
 import { folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { diffTextToEdits } from "../../note/text/diff-text";
@@ -248,7 +248,14 @@ export class Arrival {
       await context.manifest.write({ files });
     }
     const run = before && this.isOneOfMany(before, after) ? editRun(context.now()) : undefined;
-    if (await local.write(path, before, after, run)) return place;
+    const isWritten = await local.write(path, before, after, run).catch(async (error: unknown) => {
+      // Somebody has just put another file there, in which nothing is from this revision.
+      if (!before && accepted && isErrorNamed(error, "AlreadyExistsError")) {
+        await context.manifest.write({ files: new Map([[revision.meta.file, entry ?? null]]) });
+      }
+      throw error;
+    });
+    if (isWritten) return place;
     // Somebody has changed the letter case of its folder there. Here it joins the files that are in it.
     const spelled = before ? path : await pathAsSpelledHere(context.vault.fs, path);
     const isFree = spelled !== path && !context.isShared?.(spelled) && (await context.vault.fs.stat(spelled)) === null;

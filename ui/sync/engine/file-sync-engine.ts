@@ -552,7 +552,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private async isNowhere(entry: ManifestEntry, from: string | undefined): Promise<boolean> {
     const { path, noteId, inode, serverPath, staysAt, conflict } = entry;
     if (serverPath === null || staysAt === null || conflict) return false;
-    if (noteId === null) return path === null;
+    if (noteId === null) return path === null || this.engine.missing.has(entry.file);
     // No look may have found out yet that it isn't at its place any more, or that it lies elsewhere.
     if (path !== null && (await this.isOutside(noteId, inode))) return false;
     return (
