@@ -10559,6 +10559,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 684677753],
     ],
   ],
+  [
+    "words stay in a note that one computer moves into a shared folder, while another without room writes at its old place, and that is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [2], swift: [0, 1, 2] },
+    [
+      [2, "create", 644124273],
+      [0, "rest", 1685259211],
+      [2, "move", 891890054],
+      [2, "disconnect", 1355302779],
+      [0, "fault", 428909107],
+      [0, "trouble", 1152392888],
+      [0, "disconnect", 633544689],
+      [0, "edit", 1565892391],
+      [2, "set", 256015522],
+      [2, "connect", 324344197],
+      [0, "connect", 1377684680],
+      [0, "kill", 1521902946],
+      [2, "create", 1265193198],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

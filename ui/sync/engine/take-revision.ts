@@ -468,7 +468,9 @@ function rememberShared(
   const { revId, bytes } = revision;
   const { file, contentHash } = revision.meta;
   if (!before) {
-    if (agreedBefore?.theirs !== "earlier") departed.shared.forgetBefore(revision.path, contentHash);
+    // Others may still get from the share what this device has sent there since both agreed.
+    const agreed = agreedBefore?.theirs === "later" ? agreedBefore.contentHash : contentHash;
+    if (agreedBefore?.theirs !== "earlier") departed.shared.forgetBefore(revision.path, agreed);
     return;
   }
   const entry = manifest.get(file);

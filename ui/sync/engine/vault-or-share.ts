@@ -2,6 +2,7 @@ import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import {
@@ -421,8 +422,11 @@ async function agreedWhileShared(
   const versions = departed.shared.at(path);
   const isAsked = manifest.at(path)?.conflict != null;
   if (!versions || bytes === null || isAsked || remote.isInSharedFolder(path)) return null;
-  const isHere = noteId === null ? await isNoteAt(vault.fs, path, null) : await hasNoteAt(vault.fs, path, noteId);
-  if (!isHere) return null;
+  const here = await readOrNull(vault.fs, path);
+  // What is the same here tells by itself that nothing is new, also to a device that has just moved it.
+  if (here === null || sameBytes(here, bytes)) return null;
+  const isSame = noteId === null ? manifest.at(path)?.file === meta.file : noteIdIn(path, here) === noteId;
+  if (!isSame) return null;
   const agreed = { place: path, isGone: false };
   if (isEarlier(versions, meta)) return { ...agreed, contentHash, bytes: null, theirs: "earlier" };
   const { serverRevId = null, baseHash = null } = manifest.get(meta.file) ?? {};
