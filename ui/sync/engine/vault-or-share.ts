@@ -421,12 +421,12 @@ async function agreedWhileShared(
   const { contentHash } = meta;
   const versions = departed.shared.at(path);
   const isAsked = manifest.at(path)?.conflict != null;
-  if (!versions || bytes === null || isAsked || remote.isInSharedFolder(path)) return null;
+  // Without an id, it may be another file that has the name of the one in the share.
+  if (!versions || bytes === null || noteId === null || isAsked || remote.isInSharedFolder(path)) return null;
   const here = await readOrNull(vault.fs, path);
   // What is the same here tells by itself that nothing is new, also to a device that has just moved it.
   if (here === null || sameBytes(here, bytes)) return null;
-  const isSame = noteId === null ? manifest.at(path)?.file === meta.file : noteIdIn(path, here) === noteId;
-  if (!isSame) return null;
+  if (noteIdIn(path, here) !== noteId) return null;
   const agreed = { place: path, isGone: false };
   if (isEarlier(versions, meta)) return { ...agreed, contentHash, bytes: null, theirs: "earlier" };
   const { serverRevId = null, baseHash = null } = manifest.get(meta.file) ?? {};
