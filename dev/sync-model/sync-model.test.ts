@@ -10579,6 +10579,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 1265193198],
     ],
   ],
+  [
+    "a line stands once that two devices took out of a shared folder, where one of them has another line before it",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [2, "create", 1618490551],
+      [2, "createLong", 717245409],
+      [2, "rest", 116744564],
+      [2, "move", 595241033],
+      [1, "fault", 705634970],
+      [0, "move", 260314669],
+      [1, "type", 1158863921],
+      [0, "move", 1684647495],
+      [0, "remove", 972072795],
+      [2, "create", 1909582268],
+      [1, "remove", 310301978],
+      [1, "choose", 1949424311],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

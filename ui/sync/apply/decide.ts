@@ -160,35 +160,42 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   const request = {
     path,
     ancestor,
-    local: unmarked ?? (await withoutLinesTakenTwice(versions, ancestor)),
+    local: unmarked ?? local?.bytes ?? null,
     incoming,
     conflicted: entry?.conflict != null,
     ...(!isInDoubt(entry) && { localPrecedesIncoming: cameAfter }),
   };
-  const decision = await classifyRemoteChange(request, context.handwriting);
+  const joined = await classifyRemoteChange(request, context.handwriting);
+  const once =
+    unmarked || joined.kind !== "merged" ? null : await withoutLinesTakenTwice(versions, ancestor, joined.bytes);
+  const decision = once ? await classifyRemoteChange({ ...request, local: once }, context.handwriting) : joined;
   const isKept = decision.kind === "local" || decision.kind === "merged";
   return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
 }
 
 /**
- * The text here without lines that both sides have taken from a shared folder since the note came out of there. Each may
- * have put them elsewhere: joined, they would stand twice.
+ * The text here without lines that both sides have taken from a shared folder since the note came out of there, if they
+ * stand twice in what both became: each has put them elsewhere. Null if there are none. All others keep their order, as
+ * another device may be joining the same ones.
  */
 async function withoutLinesTakenTwice(
   { context, revision, local }: Versions,
   ancestor: MergeAncestor,
+  joined: Uint8Array,
 ): Promise<Uint8Array | null> {
-  const here = local?.bytes ?? null;
-  if (!here || !revision.bytes || ancestor.kind !== "known" || !ancestor.bytes) return here;
+  if (!local || ancestor.kind !== "known" || !ancestor.bytes) return null;
   const shared = (await context.sharedContent?.(null, revision.meta.file)) ?? null;
-  const texts = [shared, ancestor.bytes, revision.bytes, here].map((bytes) => bytes && decodeUtf8(bytes));
-  if (texts.includes(null)) return here;
-  const [inShare = [], before = [], theirs = [], ours = []] = texts.map((text) => text!.split("\n"));
+  const texts = [shared, ancestor.bytes, revision.bytes, local.bytes, joined].map(
+    (bytes) => bytes && decodeUtf8(bytes),
+  );
+  if (texts.includes(null)) return null;
+  const [inShare = [], before = [], theirs = [], ours = [], both = []] = texts.map((text) => text!.split("\n"));
   const old = new Set(before);
   const taken = new Set(inShare.filter((line) => line.trim() !== "" && !old.has(line)));
-  const isOnceIn = (lines: readonly string[], line: string) => lines.filter((one) => one === line).length === 1;
-  const isTwice = (line: string) => taken.has(line) && isOnceIn(ours, line) && isOnceIn(theirs, line);
-  return ours.some(isTwice) ? new TextEncoder().encode(ours.filter((line) => !isTwice(line)).join("\n")) : here;
+  const countIn = (lines: readonly string[], line: string) => lines.filter((one) => one === line).length;
+  const isOnceInEach = (line: string) => countIn(ours, line) === 1 && countIn(theirs, line) === 1;
+  const isTwice = (line: string) => taken.has(line) && isOnceInEach(line) && countIn(both, line) > 1;
+  return ours.some(isTwice) ? new TextEncoder().encode(ours.filter((line) => !isTwice(line)).join("\n")) : null;
 }
 
 function incomingHashOf({ bytes, meta }: IncomingRevision): string | null {
