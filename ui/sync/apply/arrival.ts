@@ -27,7 +27,7 @@ import { clashesAfter } from "./clashing-values";
 import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, freePathHere, pathAsSpelledHere, spareNameHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
+import { areOtherNotes, hasNoteAt, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
 import { isHiddenNote, isPrivateNote, withMark } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
@@ -398,7 +398,8 @@ export class Arrival {
     if (!occupant || occupant.path === from) return true;
     if (await keepsItsName(context, occupant)) return false;
     // Somebody has just put another note there, which may be this very one.
-    if (!(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId))) throw fileChangedError();
+    const isOther = !(await isNoteAt(context.vault.fs, occupant.path!, occupant.noteId));
+    if (isOther || (occupant.noteId === null && (await this.isNoteThere(occupant.path!)))) throw fileChangedError();
     const at = above ?? path;
     // Where a private file has its own name, it gets the same other one as where it comes only now.
     const own = context.addressing === "by-file" && occupant.staysAt !== undefined ? occupant.serverPath : null;
@@ -409,6 +410,13 @@ export class Arrival {
     if (!isGiven && !(await local.move(at, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;
+  }
+
+  /** Whether the note that comes lies at a path already. */
+  private async isNoteThere(at: string): Promise<boolean> {
+    const { path, bytes } = this.revision;
+    const noteId = bytes && noteIdIn(path, bytes);
+    return noteId !== null && hasNoteAt(this.context.vault.fs, at, noteId);
   }
 
   /**

@@ -79,8 +79,9 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   });
   const contentHash = bytes && (await hashOfFile(bytes));
   if (!contentHash || contentHash !== entry.contentHash) return null;
-  const mayBePrivate = entry.serverRevId === null && options.before !== undefined;
-  if (mayBePrivate && isHiddenNote(path, bytes) && (await isKnownInVault(engine, entry))) return null;
+  const isNew = entry.serverRevId === null && options.before !== undefined;
+  const wasPrivate = engine.withheld.get(file) === "private-note";
+  if (isNew && (wasPrivate || isHiddenNote(path, bytes)) && (await isKnownInVault(engine, entry))) return null;
   options.before?.keepShared(entry.path!, file, { contentHash, bytes });
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
