@@ -94,6 +94,7 @@ export async function openOn(
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           keepShared() {},
+          hasFromShare: async () => false,
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
           isSecret: () => false,

@@ -482,6 +482,7 @@ class ModelOwnerEngine implements ModelEngine {
         followMove: (...move) => this.vault.followMove(...move),
         letGo: (file) => this.vault.letGo(file),
         keepShared: (...version) => this.vault.keepShared(...version),
+        hasFromShare: (...version) => this.vault.hasFromShare(...version),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),

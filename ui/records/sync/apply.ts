@@ -236,6 +236,8 @@ export interface SyncedBefore {
   letGo(file: string): void;
   /** The file with this number has just held this in the folder. Never waits. */
   keepShared(path: string, file: string, version: SharedVersion): void;
+  /** Whether the vault has brought here whatever a folder that is shared no longer had in a file with this hash. */
+  hasFromShare(file: string, path: string, contentHash: string): Promise<boolean>;
 }
 
 export interface RevisionAncestor {

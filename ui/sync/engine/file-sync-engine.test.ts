@@ -377,6 +377,27 @@ it.each([
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("knows what the vault has brought of a folder that is shared no longer, also if that names it alone", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "n.md": "one\n" }), new MemoryVaultFs()];
+  const [ours, theirs] = [await server.connect("a", here), await server.connect("b", there)];
+  await expect.poll(() => there.texts()["n.md"]).toBe("one\n");
+  await exchanged(theirs);
+  const number = (await theirs.numberOf("n.md", null))!;
+  const hashes = await Promise.all(
+    ["one\n", "in the share\n", "later\n"].map((text) => hashOf(new TextEncoder().encode(text))),
+  );
+  const known = () => Promise.all(hashes.map((hash) => theirs.hasFromShare(number, "n.md", hash)));
+  expect(await known()).toEqual([true, false, false]);
+  ours.keepShared("n.md", number, { contentHash: hashes[1]!, bytes: null });
+  here.put("n.md", "two\n");
+  ours.look(["n.md"]);
+  await expect.poll(() => there.texts()["n.md"]).toBe("two\n");
+  await exchanged(theirs);
+  expect(await known()).toEqual([true, true, false]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("goes on with what somebody types in a new note just as another device brings the same one", async () => {
   const server = new BenchServer();
   const [first, typed] = ["one tHello", "one two thrHello"].map((line) => `---\nid: n\n---\n${line}\n`) as [

@@ -712,6 +712,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     this.departed.shared.keep(...version);
   }
 
+  async hasFromShare(file: string, path: string, contentHash: string): Promise<boolean> {
+    const { manifest, remote, line } = this.engine;
+    // As long as the vault writes what others did to it, nobody can tell.
+    if (manifest.get(file)?.applying) await this.loop.do(async () => {});
+    const { serverPath = null, baseHash = null, conflict = null } = manifest.get(file) ?? {};
+    if (line === "none" || serverPath !== path || baseHash === null || conflict) return false;
+    const history = await remote.historyAt(path).catch(() => NO_HISTORY);
+    return hasComeWith(history, baseHash, contentHash);
+  }
+
   /** How many files still have to go from here to shared folders. */
   get leaving(): number {
     return this.engine.handedOver.size;
@@ -1490,6 +1500,19 @@ function isOnlyVersion({ versions, after }: FileHistory, contentHash: string): b
 /** Whether a file went into a shared folder after it had this content. */
 function isSharedSince({ versions }: FileHistory, contentHash: string): boolean {
   return versions.slice(0, Math.max(versions.indexOf(contentHash), 0)).includes(SHARED);
+}
+
+/**
+ * Whether a version of a folder that is shared no longer is in what both agreed on since, or was that earlier. What the file
+ * held before it went into the folder may have come back there.
+ */
+function hasComeWith({ versions, inShare = [] }: FileHistory, agreed: string, contentHash: string): boolean {
+  const agreedAt = versions.indexOf(agreed);
+  if (agreedAt < 0) return false;
+  const begin = versions.findIndex((version, at) => at > agreedAt && (version === null || version === SHARED));
+  const isNamedAt = (at: number) => inShare[at]?.some((after) => isAfter({ after }, contentHash)) === true;
+  const since = versions.slice(0, begin < 0 ? versions.length : begin);
+  return since.some((version, at) => at >= agreedAt && (version === contentHash || isNamedAt(at)));
 }
 
 function secureRandomBytes(count: number): Uint8Array {

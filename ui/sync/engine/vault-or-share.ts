@@ -5,6 +5,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
+import { CARRIED_REVISION } from "../apply/apply-by-file";
 import {
   areOtherNotes,
   cameFromShare,
@@ -326,9 +327,10 @@ export async function whatWasAgreedBefore(
   const isBack = serverRevId !== null && isTakenBack(engine, manifest.get(file)!);
   const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
   if (manifest.at(path)?.contentHash === contentHash) return null;
+  if (!isNew && options.before) return agreedSinceShared(engine, revision);
   if (!isNew) {
     const last = remote.isGivenBack(path) ? await agreedAtLast(engine, revision) : null;
-    return last ?? (options.before ? null : agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes)));
+    return last ?? agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes));
   }
   if (!options.before) return agreedInShareOrSince(engine, revision, noteIdIn(path, bytes));
   if (await isOfOtherCopy(engine, revision)) return null;
@@ -341,6 +343,21 @@ export async function whatWasAgreedBefore(
   // Another file of the folder may hold the same.
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash, (entry) => mayBeOneFile(entry, agreed));
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/**
+ * The same of a file that a folder brings once more under its next key, although it is shared no longer. By then, the vault
+ * may have brought all of that from the same device, and somebody has gone on with it here.
+ */
+async function agreedSinceShared(
+  { manifest, options, remote }: EngineInternals,
+  { path, bytes, meta: { file, contentHash } }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const entry = manifest.get(file);
+  const isOnceMore = entry?.serverRevId === CARRIED_REVISION && entry.path === path && !entry.conflict;
+  if (!remote.isReadOnly || bytes === null || !isOnceMore) return null;
+  const isKnown = await options.before!.hasFromShare(file, path, contentHash);
+  return isKnown ? { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" } : null;
 }
 
 /**

@@ -277,10 +277,11 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const ancestors = await this.lineages.whole({ ...head, meta });
     const steps = [{ ...meta, contentHash: head.deleted ? null : meta.contentHash }, ...ancestors];
     const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
+    const inShare = steps.map((step) => step.inShare ?? []);
     const { after } = ancestors.at(-1) ?? meta;
     const present = !head.deleted && { file: meta.file };
     const isMoved = steps.find(({ contentHash }) => contentHash === null)?.movedTo !== undefined;
-    return { versions, isMoved, ...present, ...(after !== undefined && { after }) };
+    return { versions, inShare, isMoved, ...present, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {

@@ -137,6 +137,7 @@ function openFolder() {
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
             keepShared() {},
+            hasFromShare: async () => false,
             hideSuccessor: async () => {},
             isPrivatePlace: () => false,
             isSecret: () => false,

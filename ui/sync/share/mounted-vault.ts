@@ -139,6 +139,7 @@ export class MountedVault implements SyncedVault {
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
       letGo: (file) => before.letGo(file),
       keepShared: (path, ...version) => before.keepShared(this.outside(path), ...version),
+      hasFromShare: (file, path, contentHash) => before.hasFromShare(file, this.outside(path), contentHash),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

@@ -46,6 +46,8 @@ class Device {
   keyGeneration = 1;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
+  /** What the vault has brought of the folder since that is shared no longer. */
+  brought: string | null = null;
   /** Whether the folder's notes lie outside it as well, so that nobody can tell which one a canvas belongs to. */
   areNotesOutside = false;
   /** Whether the vault has yet to find out what lies at some paths. */
@@ -138,6 +140,7 @@ class Device {
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
           keepShared() {},
+          hasFromShare: async (_, __, contentHash) => sha256Hex(this.brought!) === contentHash,
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
           isSecret: () => false,
@@ -171,6 +174,7 @@ class Device {
       ...(this.askForDeletions && { askForDeletions: this.askForDeletions }),
     });
     this.endpoint = endpoint;
+    if (this.brought !== null) endpoint.giveBack();
     const frame = await endpoint.buildSubscribe(person.sessionToken);
     endpoint.setConnected(true);
     const send = (news: ShareServerFrame, onSent?: () => void) => {
@@ -884,6 +888,29 @@ it("keeps what is here when the key changes and its own next revision can't be t
   await expect.poll(() => later.progress.quarantinedRevisions).toHaveLength(1);
   await later.endpoint.settled();
   expect(later.files).toEqual(his.files);
+});
+
+it("asks nobody about what a folder that is shared no longer brings once more under its next key", async () => {
+  const note = (...lines: string[]) => `---\nid: a\n---\n${lines.join("\n")}\n`;
+  const { anna, codec, mine, his } = await openFolder({ "Projects/a.md": note("Hello", "last") });
+  const hers = new Device(anna, codec, "Home");
+  await hers.start();
+  await expect.poll(() => hers.files["a.md"]).toBe(note("Hello", "last"));
+  await hers.stop();
+  const brought = note("one tHello", "last");
+  mine.put("a.md", brought);
+  await expect.poll(() => his.files["a.md"]).toBe(brought);
+  const typed = note("one two Hello", "more last");
+  const later = new Device(anna, codec, "Home", { "Home/a.md": typed });
+  await carryRoot(hers.state, `s:${ROOT}`, "carried");
+  for await (const record of hers.state.entries("carried", "")) {
+    await later.state.write(`s:${ROOT}`, new Map([record]));
+  }
+  Object.assign(later, { before: "", brought });
+  await later.start();
+  mine.put("b.md", "two\n");
+  await expect.poll(() => later.files["b.md"]).toBe("two\n");
+  expect(later.files["a.md"]).toBe(typed);
 });
 
 it("keeps private notes here, and what a reader changes", async () => {
