@@ -8,6 +8,7 @@ import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
+import { sidecarKindOf } from "../../vault/fs/classification";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
@@ -281,6 +282,8 @@ async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null |
 function wasSame({ context, revision, local }: Versions, incoming: Uint8Array): boolean {
   const { path } = revision;
   if (context.manifest.at(path)?.contentHash !== incomingHashOf(revision)) return false;
+  // What has its name from a note, such as a canvas, belongs to that, whatever it holds.
+  if (sidecarKindOf(path) !== null) return true;
   // Without an id, it may be another file that has taken the place of that one since.
   const noteId = noteIdIn(path, incoming);
   return noteId !== null && noteIdIn(path, local!.bytes) === noteId;
