@@ -10661,6 +10661,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "mention", 358509],
     ],
   ],
+  [
+    "a file without an id stays that one device moves into a shared folder, and another one out again at once",
+    folderSync,
+    { devices: 3 },
+    [
+      [1, "create", 466951869],
+      [0, "rest", 1710391123],
+      [0, "delete", 1763084103],
+      [2, "edit", 1531987675],
+      [0, "rest", 1367783459],
+      [2, "move", 1921104850],
+      [0, "pause", 616095046],
+      [0, "work", 623558237],
+      [0, "retouch", 1088419712],
+      [1, "move", 1996286711],
+      [0, "full", 60123117],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -25,6 +25,7 @@ import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
 import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
+import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
 import { bringBeside, rememberSent } from "./step-aside";
@@ -509,7 +510,7 @@ async function awaitNewPlace({ manifest, remote }: EngineInternals, revision: In
   // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it.
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
   if (path === entry.serverPath && !isBack) return;
-  if (entry.noteId === null || remote.placeInShare(path, entry.noteId) == null) return;
+  if (placeOfSame(remote, entry, path) == null) return;
   await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
 }
 
