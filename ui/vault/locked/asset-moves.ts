@@ -3,6 +3,7 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import { editsAfterMove } from "../references/follow-move-in-text";
+import type { ReferenceRepairEdit } from "../references/ports";
 import { propertyEdits, withBodyEdits } from "../references/repair-edits";
 import { pathAfterMoves } from "../references/repair-plan";
 import { parseNoteText } from "./note-text";
@@ -57,8 +58,27 @@ function movedBack({ notePath, assets }: NoteAndFiles, { from, to }: PathMove): 
   return { notePath: before(notePath), assets: assets.map(before) };
 }
 
+/** The text with its links to these of its files naming them whole, so that no other file of their names comes first. */
+export function nameInFull(markdown: string, files: Iterable<string>, { notePath, assets }: NoteAndFiles): string {
+  let text = markdown;
+  for (const path of files) {
+    const edits = editsAfterMove(text, { from: path, to: path }, { notePath, files: assets });
+    text = withEdits(text, edits.map(countedFromRoot));
+  }
+  return text;
+}
+
+/** A Markdown link would find a file beside the note first. */
+function countedFromRoot(edit: ReferenceRepairEdit): ReferenceRepairEdit {
+  const isMarkdown = edit.kind === "markdown-link" || edit.kind === "markdown-image";
+  return isMarkdown && !edit.after.startsWith("/") ? { ...edit, after: `/${edit.after}` } : edit;
+}
+
 function followMove(markdown: string, move: PathMove, { notePath, assets }: NoteAndFiles): string {
-  const edits = editsAfterMove(markdown, move, { notePath, files: assets });
+  return withEdits(markdown, editsAfterMove(markdown, move, { notePath, files: assets }));
+}
+
+function withEdits(markdown: string, edits: readonly ReferenceRepairEdit[]): string {
   if (edits.length === 0) return markdown;
   const { frontmatter, content } = parseNoteText(markdown);
   const fields = { ...frontmatter, ...propertyEdits(frontmatter, edits) };

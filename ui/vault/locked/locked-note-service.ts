@@ -1,5 +1,9 @@
-import { withoutMarkdownEnding } from "../../../shared/fs/paths";
-import { extractLinkDestinations, parseEmbedTarget } from "../../note/links/link-destinations";
+import { normalizePathSegments, withoutMarkdownEnding } from "../../../shared/fs/paths";
+import {
+  extractLinkDestinations,
+  parseEmbedTarget,
+  parseLocalLinkDestination,
+} from "../../note/links/link-destinations";
 import type { LinkBinding, LinkDestination } from "../../note/links/records";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -20,12 +24,12 @@ import {
 } from "../../records/locked-notes/locked-note-file";
 import { NoteLockedError } from "../data-layer/notes/note-files";
 import { untilReplaced } from "../data-layer/writing/replacing";
-import { notePath } from "../index/path-rules";
+import { canonicalPath, notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { isTemplate } from "../index/templates";
 import { namesFile } from "../references/resolve-target";
-import { writtenPath } from "../references/written-path";
-import { ASSET_MOVES_KEY, followAssetMoves, readAssetMoves } from "./asset-moves";
+import { wholePaths, writtenPath } from "../references/written-path";
+import { ASSET_MOVES_KEY, followAssetMoves, nameInFull, readAssetMoves } from "./asset-moves";
 import { followLinkTitles } from "./link-titles";
 import { parseNoteText, revisionOf } from "./note-text";
 import {
@@ -154,6 +158,13 @@ export class LockedNoteService {
       const moved = { ...asShown(noteId, header.title, followed), linkBindings };
       current = await this.writeBack(noteId, current, moved, { clearAssetMoves: true });
     }
+    const assets = header.lockedAssets;
+    const hidden = await this.hiddenFiles(noteId, current.rawText, assets);
+    const exact = nameInFull(current.rawText, hidden, { notePath: path, assets });
+    if (exact !== current.rawText) {
+      const named = { ...asShown(noteId, header.title, exact), linkBindings };
+      current = await this.writeBack(noteId, current, named, { lockedAssets: assets });
+    }
     const text = await port.followPropertyNames(current.rawText);
     if (text !== current.rawText) {
       const named = { ...asShown(noteId, header.title, text), linkBindings };
@@ -176,9 +187,10 @@ export class LockedNoteService {
   write(
     noteId: string,
     request: LockedNoteWriteRequest,
-    { expectedRevision, linkBindings, clearAssetMoves = false, isTyping = false }: LockedNoteWriteOptions = {},
+    options: LockedNoteWriteOptions = {},
   ): Promise<LockedNoteWriteResult> {
     const { port } = this;
+    const { expectedRevision, linkBindings, clearAssetMoves = false, isTyping = false } = options;
     return port.withNoteLock(noteId, async () => {
       const meta = this.requireLockedMeta(noteId);
       port.assertMutable(meta);
@@ -203,9 +215,11 @@ export class LockedNoteService {
           if (!linkBindings && !clearAssetMoves && markdown === payload.markdown) return { written: false, revision };
 
           const { [ASSET_MOVES_KEY]: _, ...others } = extraHeader;
+          const before = { markdown: payload.markdown, assets: header.lockedAssets };
+          const lockedAssets = options.lockedAssets ?? (await this.resolveAssets(noteId, markdown, before));
           const sealed = await this.sealVerified(
             {
-              header: { ...header, lockedAssets: await this.resolveAssets(noteId, markdown) },
+              header: { ...header, lockedAssets },
               extraHeader: clearAssetMoves ? recordFrom(Object.entries(others)) : extraHeader,
               payload: {
                 markdown,
@@ -310,16 +324,29 @@ export class LockedNoteService {
     }
   }
 
-  /** The files of the vault that a text shows or links to. */
-  private async resolveAssets(noteId: string, markdown: string): Promise<readonly string[]> {
+  /** The files of the vault that a text shows or links to. What it linked to before, it still means. */
+  private async resolveAssets(noteId: string, markdown: string, before?: TextAndAssets): Promise<readonly string[]> {
     const found = new Set<string>();
-    const { frontmatter, content } = parseNoteText(markdown);
-    const inBody = extractLinkDestinations(content).map(writtenIn);
-    for (const destination of [...inBody, ...filesInProperties(frontmatter)]) {
+    const known = new Set(before && filesNamedIn(before.markdown));
+    for (const destination of filesNamedIn(markdown)) {
       const path = await this.port.resolveAssetPath(destination, noteId);
-      if (path !== null) found.add(path);
+      const own = before && known.has(destination) ? ownFileOf(destination, path, before.assets) : null;
+      if (own !== null) found.add(own);
+      // Without its own file, which may be on its way or have moved, the note shows the other one.
+      if (path !== null && (own === null || !(await this.port.fs.stat(own)))) found.add(path);
     }
     return [...found];
+  }
+
+  /** Those of a note's files that its links don't find any more, since others of the same names have come. */
+  private async hiddenFiles(noteId: string, markdown: string, assets: readonly string[]): Promise<ReadonlySet<string>> {
+    const hidden = new Set<string>();
+    for (const destination of assets.length > 0 ? filesNamedIn(markdown) : []) {
+      const path = await this.port.resolveAssetPath(destination, noteId);
+      const own = path === null ? null : ownFileOf(destination, path, assets);
+      if (own !== null && own !== path && (await this.port.fs.stat(own))) hidden.add(own);
+    }
+    return hidden;
   }
 
   private async readText(meta: NoteMeta): Promise<string> {
@@ -346,6 +373,30 @@ export class LockedNoteService {
     if (!meta.locked) throw new Error(`Note is not locked: ${noteId}`);
     return meta;
   }
+}
+
+interface TextAndAssets {
+  readonly markdown: string;
+  readonly assets: readonly string[];
+}
+
+/** What a text calls the files that it shows or links to. */
+function filesNamedIn(markdown: string): readonly string[] {
+  const { frontmatter, content } = parseNoteText(markdown);
+  return [...extractLinkDestinations(content).map(writtenIn), ...filesInProperties(frontmatter)];
+}
+
+/**
+ * The one of a note's files that a link in it means, though it may find another one by now. Null when none is called so,
+ * or several are.
+ */
+function ownFileOf(destination: string, found: string | null, assets: readonly string[]): string | null {
+  if (found !== null && assets.includes(found)) return found;
+  const names = [...wholePaths(destination), parseLocalLinkDestination(destination)?.path ?? ""]
+    .map((name) => canonicalPath(normalizePathSegments(name)).toLowerCase())
+    .filter((name) => name !== "");
+  const own = assets.filter((path) => names.some((name) => `/${path}`.toLowerCase().endsWith(`/${name}`)));
+  return own.length === 1 ? own[0]! : null;
 }
 
 function writtenIn({ destination, bindingSpec }: LinkDestination): string {

@@ -90,6 +90,8 @@ export interface LockedNoteWriteOptions {
   readonly expectedRevision?: string | undefined;
   readonly linkBindings?: readonly LinkBinding[];
   readonly clearAssetMoves?: boolean;
+  /** The files that the text shows, if the writer knows. */
+  readonly lockedAssets?: readonly string[];
   /** An editor saves what is being typed, again and again. */
   readonly isTyping?: boolean;
 }

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../../note/text/records";
 import type { LockedNoteService } from "../../locked/locked-note-service";
@@ -50,13 +51,22 @@ class LockedNoteWatch {
 
   start(): () => void {
     // That a note is gone, its editor hears as for any other.
-    const stop = this.data.onVaultChange(({ changes, fullReset }) => {
-      if (fullReset || changes.some(({ id, kind }) => id === this.noteId && kind !== "deleted")) void this.refresh();
+    const stop = this.data.onVaultChange(({ changes, fullReset, paths }) => {
+      const isChanged = changes.some(({ id, kind }) => id === this.noteId && kind !== "deleted");
+      if (fullReset || isChanged || this.areFilesNamedLike(paths)) void this.refresh();
     });
     return () => {
       this.state = "ended";
       stop();
     };
+  }
+
+  /** Another file may have come that a link of the note finds in place of its own. Reading the note sets that right. */
+  private areFilesNamedLike(paths: readonly string[]): boolean {
+    const { lockedAssets = [] } = this.data.index.getNoteMeta(this.noteId) ?? {};
+    if (lockedAssets.length === 0) return false;
+    const names = new Set(lockedAssets.map((path) => fileNameOf(path).toLowerCase()));
+    return paths.some((path) => names.has(fileNameOf(path).toLowerCase()));
   }
 
   private async refresh(): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { tempName } from "../../../../shared/fs/temp-names";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
@@ -338,6 +338,36 @@ it("follows its pictures and links through renames and moves while it was locked
   expect(content).toContain("[[Great plan]]");
   const shown = /!\[\]\((.*)\)/.exec(content)![1]!;
   expect(await data.resolveAssetPath(shown, { sourceNoteId: "d" })).toBe("img/b.png");
+});
+
+it("goes on to show its own pictures when somebody else's of the same names come to its folder", async () => {
+  const body = "![[a.png]] ![](a.png)\n";
+  const vault = await open({ "Team/Diary.md": `---\nid: d\ntitle: Diary\n---\n${body}`, "assets/a.png": "own" });
+  const { data } = vault;
+  const files = () => data.getFile("d")?.lockedAssets;
+  const comes = async (path: string) => {
+    await vault.fs.write(path, new TextEncoder().encode("other"));
+    await data.discoverExternalChanges();
+  };
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  await comes("Team/a.png");
+  // An editor that has the old text saves it before anybody has read the note again.
+  await data.updateFromEditor("d", {}, `${body}More\n`);
+  expect(files()).toEqual(["assets/a.png"]);
+
+  const heard: string[] = [];
+  const stop = data.watchLockedForEditor("d", (note) => void (note && heard.push(note.content)));
+  await comes("Team/assets/a.png");
+  const exact = "![[assets/a.png]] ![](/assets/a.png)\nMore\n";
+  await vi.waitFor(() => expect(heard.at(-1)).toBe(exact));
+  stop();
+  expect((await data.readLockedNote("d")).content).toBe(exact);
+  expect(files()).toEqual(["assets/a.png"]);
+
+  // What somebody writes anew means what it finds.
+  await data.updateFromEditor("d", {}, "![[Team/a.png]]\n");
+  expect(files()).toEqual(["Team/a.png"]);
 });
 
 it("keeps its banner when folders are renamed, and a word that is called like one", async () => {
