@@ -846,6 +846,8 @@ export class People {
   private exchange(device: ModelDevice, words: readonly string[]): void {
     this.words.copy(words);
     for (const word of words) {
+      // What others write at the place to which a new file came that way gets into that.
+      this.renewals.delete(word);
       if ((this.exchangedBy.get(word) ?? device) !== device) this.exchangedTwice.add(word);
       this.exchangedBy.set(word, device);
     }

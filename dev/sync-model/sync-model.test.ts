@@ -10679,6 +10679,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "full", 60123117],
     ],
   ],
+  [
+    "what is written at the place to which somebody exchanges a new file without an id gets into that",
+    vaultSync,
+    { devices: 2 },
+    [
+      [0, "create", 1331701128],
+      [1, "rest", 1909510167],
+      [1, "move", 1825491459],
+      [1, "copy", 223788744],
+      [1, "move", 114179757],
+      [0, "create", 598826345],
+      [1, "rest", 1780384449],
+      [0, "remove", 1629880627],
+      [0, "renew", 1066854642],
+      [1, "edit", 1488467635],
+      [0, "swap", 239826463],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
