@@ -1,12 +1,15 @@
 import { messageOf } from "../../shared/error-message";
 import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/kit/controls";
+import { copyTextAction } from "../../ui/kit/copy-text-action";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { keepTyping } from "../../ui/kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/kit/new-note-focus";
 import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/history-text";
 import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
+import { offersChange } from "../../ui/vault/data-layer/workspace/workspace-policies";
+import { notePath } from "../../ui/vault/index/path-rules";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
 import { createRunDetails, loadPropertyHistory } from "./property-history";
 import "./history-panel.css";
@@ -191,7 +194,7 @@ class HistoryPanel {
     try {
       // What replaced an earlier text a moment ago may not be in the file yet, and the earlier text not in the list.
       await withSavedText(noteId, async () => {}).catch(() => {});
-      versions = await data.getVersions(noteId);
+      versions = await data.getVersions(noteId, "also-shared");
     } catch (error) {
       if (view === this.view) this.showList("versions", alertOf(error, "Version history could not be loaded."));
       return;
@@ -256,20 +259,11 @@ class HistoryPanel {
       }
     }
     if (view !== this.view) return;
-    const restore = createButton({
-      label: "Restore this version",
-      kind: "primary",
-      onClick: () => void this.restore(version, restore, failure),
-    });
-    restore.classList.add("history-restore-btn");
-    const failure = buildElement("div", { class: "history-failure" });
     // Messages stand at the lower end of the window, and must not lie on the button.
     this.show(
       back,
       meta,
-      restore,
-      buildElement("p", { class: "history-hint", text: "The present text is kept as a version of its own." }),
-      failure,
+      ...(this.mayRestore() ? this.createRestore(version) : [createCopyButton(text)]),
       buildElement("pre", {
         class: "history-content",
         role: "region",
@@ -278,6 +272,28 @@ class HistoryPanel {
         text,
       }),
     );
+  }
+
+  /** Some may only read what others share. */
+  private mayRestore(): boolean {
+    const { data, noteId } = this.scene;
+    const note = data.getFile(noteId);
+    return !note || offersChange(data.workspacePolicy, notePath(note), "restore");
+  }
+
+  private createRestore(version: HistoryVersion): readonly HTMLElement[] {
+    const failure = buildElement("div", { class: "history-failure" });
+    const restore = createButton({
+      label: "Restore this version",
+      kind: "primary",
+      onClick: () => void this.restore(version, restore, failure),
+    });
+    restore.classList.add("history-restore-btn");
+    const hint = buildElement("p", {
+      class: "history-hint",
+      text: "The present text is kept as a version of its own.",
+    });
+    return [restore, hint, failure];
   }
 
   private async restore(version: HistoryVersion, button: HTMLButtonElement, failure: HTMLElement): Promise<void> {
@@ -319,6 +335,11 @@ async function withSavedText(noteId: string, work: () => Promise<void>): Promise
   } finally {
     await session?.release();
   }
+}
+
+function createCopyButton(text: string): HTMLElement {
+  const { label, onClick } = copyTextAction(() => text);
+  return createButton({ label, onClick });
 }
 
 function alertOf(error: unknown, otherwise: string): HTMLElement {

@@ -24,7 +24,7 @@ export async function openBoardVersions(board: VersionedBoard, anchor: Element):
   // What can't be saved says so itself. Where its file is damaged, an earlier state is the way out.
   await board.flush().catch(() => {});
   try {
-    versions = (await data.getVersions(noteId)).filter(({ source }) => isOfBoard(source, kind));
+    versions = (await data.getVersions(noteId, "also-shared")).filter(({ source }) => isOfBoard(source, kind));
   } catch (error) {
     showToast({ message: `The history can't be shown: ${messageOf(error)}` });
     return;

@@ -45,7 +45,7 @@ type VersionOperations = Pick<
 /** What notes held before. */
 export function versionOperations(data: DataLayerInternals): VersionOperations {
   return {
-    getVersions: (noteId) => getVersions(data, noteId),
+    getVersions: (...args) => getVersions(data, ...args),
     restoreVersion: (...args) => restoreVersion(data, ...args),
     _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
@@ -55,9 +55,13 @@ export function versionOperations(data: DataLayerInternals): VersionOperations {
   };
 }
 
-async function getVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
-  if (!data.workspace.isPersonal) return [];
+async function getVersions(
+  data: DataLayerInternals,
+  noteId: string,
+  reach?: "also-shared",
+): Promise<readonly HistoryVersion[]> {
   const meta = data.index.getNoteMeta(noteId);
+  if (!data.workspace.isPersonal && (reach !== "also-shared" || !meta)) return [];
   if (meta) data._assertNoteRead(meta, "read");
   await pruneHistoryVersions(data.fs, noteId, { retentionDays: data._versionRetentionDays(), now: data.now() });
   return listVersions(data, noteId);

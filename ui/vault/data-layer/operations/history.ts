@@ -59,8 +59,12 @@ export interface VersionChange {
 
 /** Versions, the trash and the copies that sync keeps. */
 export interface HistoryOperations {
-  /** The newest first. Versions older than the retention go as this is called. */
-  getVersions(noteId: string): Promise<readonly HistoryVersion[]>;
+  /**
+   * The newest first. Versions older than the retention go as this is called. In folders of others there are none for what
+   * works by itself, such as undoing what the assistant did: this device knows only a part of what was written there. Whoever
+   * looks for their words gets those "also-shared".
+   */
+  getVersions(noteId: string, reach?: "also-shared"): Promise<readonly HistoryVersion[]>;
   /**
    * Gives a note the text of a version, and leaves it what was recorded since, such as check-ins, unless it is to be as it
    * was "with-records". What it holds now becomes a version first. With a change, the note gets only that, and keeps all

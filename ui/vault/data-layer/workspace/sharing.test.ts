@@ -144,6 +144,24 @@ it("tells members where links lead, and nothing of notes that aren't theirs", as
   expect(await text(SHARE_LINK_BINDINGS_PATH)).toBe(projection);
 });
 
+it("gives members back what their device kept of a note, and those who only read can look at it", async () => {
+  const { data, text } = await openShared({ "Ours/Road.md": noteText("road", "Road", "first") });
+  await data.update("road", {}, "second", "ai-1");
+  expect(await data.getVersions("road")).toEqual([]);
+  const [kept] = await data.getVersions("road", "also-shared");
+  const { filename } = kept!;
+  await data.restoreVersion("road", filename);
+  expect(await text("Ours/Road.md")).toContain("first");
+  const replaced = (await data.getVersions("road", "also-shared")).find(({ source }) => source === "restore");
+  expect(await data.readVersionText("road", replaced!.filename)).toContain("second");
+
+  enterShare(data, "viewer");
+  expect(await data.getVersions("road", "also-shared")).toHaveLength(2);
+  expect(await data.readVersionText("road", filename)).toContain("first");
+  await expect(data.restoreVersion("road", replaced!.filename)).rejects.toThrow("You can read these folders");
+  expect(await text("Ours/Road.md")).toContain("first");
+});
+
 it("shows the folders of others once it is known which they are", async () => {
   const vault = await openTestVault({ "Ours/Road.md": OWNED["Team/Road.md"] }, { personalVaultIdentity: "member" });
   const { data } = vault;
