@@ -10697,6 +10697,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "swap", 239826463],
     ],
   ],
+  [
+    "a picture stays deleted whose name another one has by the time a device hears of that and its folder is shared",
+    ownerSync,
+    { devices: 2, folding: [1], swift: [0, 1] },
+    [
+      [1, "create", 251592286],
+      [0, "connect", 938174642],
+      [1, "create", 1458737196],
+      [1, "remove", 1621453939],
+      [1, "connect", 688283648],
+      [0, "create", 1574567633],
+      [1, "pause", 1798470591],
+      [0, "kill", 1011220393],
+      [1, "remove", 752037213],
+      [1, "create", 1745309997],
+      [1, "delete", 305085911],
+      [0, "kill", 658797357],
+      [0, "set", 856567649],
+      [1, "create", 1515185223],
+      [1, "remove", 1602845138],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

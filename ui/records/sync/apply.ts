@@ -244,6 +244,8 @@ export interface RevisionAncestor {
   readonly revId: string;
   /** Missing where the server tells no lineages. */
   readonly parentRevId?: string | null;
+  /** The same. */
+  readonly file?: string;
   /** Null for a deletion. */
   readonly contentHash: string | null;
   /** These as in `FilePayloadMeta`. */

@@ -214,18 +214,18 @@ export async function settleHomeless(
     await context.manifest.write({ files: await stays(context, entry) });
     return { kind: "applied" };
   }
-  const deletion: IncomingRevision = {
-    path: path ?? "",
-    revId: serverRevId!,
-    parentRevId: serverRevId,
-    meta: { ...DELETION, file },
-    bytes: null,
-    ...(agreedBefore && { agreedBefore }),
-  };
-  return new Arrival(context, deletion, entry, {}).run();
+  const deletion = deletionOf(file, { path: path ?? "", revId: serverRevId!, parentRevId: serverRevId });
+  return new Arrival(context, { ...deletion, ...(agreedBefore && { agreedBefore }) }, entry, {}).run();
 }
 
-const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt: 0 } as const;
+/** A file's deletion that the server didn't bring by itself. */
+export function deletionOf(
+  file: string,
+  revision: Pick<IncomingRevision, "path" | "revId" | "parentRevId">,
+): IncomingRevision {
+  const meta = { contentHash: "", size: 0, compression: "identity", createdAt: 0, file } as const;
+  return { ...revision, meta, bytes: null };
+}
 
 /**
  * Its own revision tells where it lives now. If none comes, it was deleted. A shared folder may have brought it where it lies,

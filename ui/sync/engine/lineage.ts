@@ -45,9 +45,15 @@ export class Lineages {
     );
     const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, answer.ancestors);
     const ancestors = steps.map(
-      ({ revId: ancestor, parentRevId: parent, deleted, meta: { contentHash, after, inShare, moved, movedTo } }) => ({
+      ({
         revId: ancestor,
         parentRevId: parent,
+        deleted,
+        meta: { file, contentHash, after, inShare, moved, movedTo },
+      }) => ({
+        revId: ancestor,
+        parentRevId: parent,
+        file,
         contentHash: deleted ? null : contentHash,
         ...(after !== undefined && { after }),
         ...(inShare && { inShare }),

@@ -57,12 +57,16 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
   const isOut = last !== undefined && hasLeftShare(engine, last);
   const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
-  // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here.
-  const isSecret = async () => (await engine.remote.openMeta(received)).secret === true;
+  // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here. And
+  // the vault alone tells if that one was deleted before.
+  const isSecretOrOther = async () => {
+    const { secret, file } = await engine.remote.openMeta(received);
+    return secret === true || (last !== undefined && last.file !== file);
+  };
   // What it deletes may have come just before it, and wait to be taken in.
   const isWaiting = () => parentRevId !== null && engine.incoming.revision(parentRevId) !== undefined;
   const isKnown = () => engine.manifest.head(path)?.file != null || isWaiting();
-  const mayBeOurs = async () => (received.deleted ? isKnown() : isOut || (await isNew()) || isSecret());
+  const mayBeOurs = async () => (received.deleted ? isKnown() : isOut || (await isNew()) || isSecretOrOther());
   if (reason && !(reason === "moved-to-share" && (await mayBeOurs()))) {
     return { kind: "refused", problem: "path", reason };
   }

@@ -31,6 +31,7 @@ import { settleApplying } from "./settle-applying";
 import { bringBeside, rememberSent } from "./step-aside";
 import { askWhereItGoes } from "./value-clashes";
 import {
+  deletionBefore,
   hideAsOwnerDid,
   isBeingPublished,
   isBesidePrivate,
@@ -84,6 +85,7 @@ type Question = (engine: EngineInternals, one: Arriving) => Promise<End | null>;
 const QUESTIONS: readonly Question[] = [
   wasDeletedSince,
   isLeftOutside,
+  isAfterDeletion,
   isMadePrivate,
   isOfShare,
   isBeforeItsNotes,
@@ -142,12 +144,17 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
   try {
     return (await hasMovedOn(engine, one)) ?? (await apply(engine, one));
   } catch (error) {
-    if (error instanceof LineLostError) throw error;
-    engine.options.onError(error);
-    const entry = engine.manifest.get(one.revision.meta.file);
-    if (entry) await settleApplying(engine, [entry]);
-    return isDiskFullError(error) ? { kind: "skipped", problem: DISK_FULL } : rest(engine, one, "cannot-be-written");
+    return afterFailure(engine, one, one.revision.meta.file, error);
   }
+}
+
+/** What this device couldn't write may be half there. */
+async function afterFailure(engine: EngineInternals, one: Arriving, file: string, error: unknown): Promise<End> {
+  if (error instanceof LineLostError) throw error;
+  engine.options.onError(error);
+  const entry = engine.manifest.get(file);
+  if (entry) await settleApplying(engine, [entry]);
+  return isDiskFullError(error) ? { kind: "skipped", problem: DISK_FULL } : rest(engine, one, "cannot-be-written");
 }
 
 /**
@@ -203,6 +210,24 @@ async function isLeftOutside(engine: EngineInternals, one: Arriving): Promise<En
   const place = remote.placeInShare(path, known.noteId, meta.file);
   if (place === undefined) return { kind: "not-ours", reason: "moved-to-share" };
   return place === null && mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
+}
+
+/** Whether the file that a shared folder has here was deleted before another one took its name. It goes first. */
+async function isAfterDeletion(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { manifest } = engine;
+  const before = manifest.get(manifest.head(one.revision.path)?.file ?? "");
+  const deletion = before && (await deletionBefore(engine, one.revision, before));
+  if (!deletion) return null;
+  // The folder's share may be about to take it off the server.
+  if (!(await engine.outbox.withdraw([before.file]))) return AGAIN;
+  try {
+    const result = await applyRevision(engine, deletion);
+    if (result.kind === "retry") return mayRest(engine, one, MAX_TRIES) ? { kind: "again", look: result.look } : null;
+    rememberDeletion(engine, deletion, before);
+    return null;
+  } catch (error) {
+    return afterFailure(engine, one, before.file, error);
+  }
 }
 
 /** Whether another device of the owner has made private what a shared folder has here. */

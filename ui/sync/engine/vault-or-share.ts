@@ -6,6 +6,7 @@ import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { deletionOf } from "../apply/apply-revision";
 import {
   areOtherNotes,
   cameFromShare,
@@ -580,6 +581,24 @@ function wasBackBefore(lineage: readonly RevisionAncestor[]): boolean {
 /** Whether two versions are of two files that had one name, one after the other. */
 export function isDeletedBetween(versions: FileHistory["versions"], one: number, other: number): boolean {
   return one >= 0 && other >= 0 && versions.slice(Math.min(one, other), Math.max(one, other)).includes(null);
+}
+
+/**
+ * The deletion of a file that a shared folder still has here, if another one has its name in the vault by now: a device
+ * that was away only gets what is newest at a path.
+ */
+export async function deletionBefore(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  { file, serverPath, serverRevId }: ManifestEntry,
+): Promise<IncomingRevision | null> {
+  const { path, meta } = revision;
+  if (serverPath !== path || file === meta.file || !engine.isShared(path)) return null;
+  const last = (await engine.lineageOf(revision)).find((step) => step.file === file);
+  const isDeleted = last?.contentHash === null && !last.moved && last.movedTo === undefined;
+  if (!isDeleted || !isNewer(last.revId, serverRevId)) return null;
+  const deletion = deletionOf(file, { path, revId: last.revId, parentRevId: last.parentRevId ?? null });
+  return (await isOfVault(engine, deletion)) ? deletion : null;
 }
 
 /**
