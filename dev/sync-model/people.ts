@@ -207,6 +207,8 @@ export class People {
   private readonly lateNews = new Set<string>();
   /** Some may not know yet that they can only read. */
   private readonly barred = new Set<ModelDevice>();
+  /** Of these, whose storage was full by then: the application can't write down that they may only read. */
+  private readonly barredWhenFull = new Set<ModelDevice>();
   /** What was written into copies of what others share, with no right to change it there. */
   private readonly scribbles = new Map<string, ModelDevice>();
   /** Of these and what stood beside them, what comes to lie beside the folder since all came to rest. */
@@ -216,6 +218,8 @@ export class People {
   bar(device: ModelDevice): void {
     this.hadReaders = true;
     this.barred.add(device);
+    if (device.isFull) this.barredWhenFull.add(device);
+    else this.barredWhenFull.delete(device);
     for (const word of this.news.get(device) ?? []) this.lateNews.add(word);
     this.words.loosen(this.news.get(device) ?? []);
   }
@@ -237,6 +241,8 @@ export class People {
       // Of two versions, nobody else has this one, nor of two values the one that they are asked about.
       const isAsked = device.engine?.conflicts().some((conflict) => conflict.path === path);
       if (isAsked) this.words.loosen([...words, ...this.statesOf([text])]);
+      // As with what they write, the next start may take that for a change like any other.
+      if (device.isFull && this.barredWhenFull.has(device)) this.words.loosen(words);
       await device.disk.delete(path);
       return removeEmptyFolder(device, path);
     }

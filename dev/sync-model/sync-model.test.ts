@@ -10719,6 +10719,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "remove", 1602845138],
     ],
   ],
+  [
+    "what a reader with a full disk deletes may go everywhere, once they may write and the application ends",
+    readersSync,
+    { devices: 2 },
+    [
+      [0, "create", 1655382574],
+      [1, "rest", 854935473],
+      [1, "trouble", 921448314],
+      [1, "bar", 1209311325],
+      [1, "type", 2057030534],
+      [1, "admit", 819802340],
+      [0, "pause", 1596438019],
+      [1, "kill", 806917313],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
