@@ -10734,6 +10734,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "kill", 806917313],
     ],
   ],
+  [
+    "a note stays deleted that somebody deletes just as its folder begins to be shared",
+    ownerSync,
+    { devices: 2, folding: [0, 1], indexed: [0] },
+    [
+      [1, "create", 1090864471],
+      [1, "connect", 1640759639],
+      [0, "disconnect", 498541121],
+      [1, "type", 1516807555],
+      [0, "edit", 786510280],
+      [1, "pause", 1941185994],
+      [1, "delete", 659769379],
+      [1, "type", 1741363900],
+      [0, "copy", 641102739],
+      [0, "connect", 1769656963],
+      [0, "move", 1151871145],
+      [0, "work", 1253342193],
+      [1, "connect", 1773312406],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -509,7 +509,7 @@ function rememberShared(
 }
 
 function rememberDeletion(
-  { departed, manifest, olderCopy, remote }: EngineInternals,
+  { departed, isShared, manifest, olderCopy, remote }: EngineInternals,
   revision: IncomingRevision,
   before: ManifestEntry | undefined,
 ): void {
@@ -517,7 +517,8 @@ function rememberDeletion(
   const { file, moved, movedTo } = meta;
   if (before?.path != null && !manifest.get(file)) {
     departed.takenAway.add(file);
-    remote.bringBackInShare(file);
+    // In a shared folder, it is the very file that somebody has deleted.
+    if (!isShared(before.path)) remote.bringBackInShare(file);
   }
   // Its folder's share, which ends, may still bring a file here that this device never had.
   if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file, revision);
