@@ -104,4 +104,9 @@ export type SyncedPathChange =
       readonly isVouched?: true;
     }
   | { readonly kind: "move"; readonly from: string; readonly to: string }
-  | { readonly kind: "delete"; readonly path: string };
+  | {
+      readonly kind: "delete";
+      readonly path: string;
+      /** Where the file lies now, as no note. What an editor still has of it belongs there. */
+      readonly copy?: string;
+    };

@@ -56,7 +56,7 @@ async function takeOut(file: FileToTakeOut, onMoved: (path: string, folder: stri
         if (isMissingEntryError(error)) return "gone";
         throw error;
       }
-      await vault.changed([isOwnVault ? { kind: "move", from, to } : { kind: "delete", path: from }]);
+      await vault.changed([isOwnVault ? { kind: "move", from, to } : { kind: "delete", path: from, copy: to }]);
       return "moved";
     });
     if (result === "taken") continue;

@@ -7,6 +7,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import { followRenamesElsewhere } from "../links/link-followups";
+import { noteCopyOutside } from "../notes/copies-outside";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 /** Takes files that sync has written, moved or deleted into the index: one event, however many there are. */
@@ -59,6 +60,7 @@ async function applyChange(
     return applyChange(data, { kind: isThere ? "upsert" : "delete", path: change.from }, batch);
   }
   const { path } = change;
+  if (change.kind === "delete" && change.copy !== undefined) await noteCopyOutside(data, path, change.copy);
   data.workspace.policy.assertCanRead(path, "sync-apply");
   const isMarkdown = isMarkdownPath(path);
   const isAdmitted = !isMarkdown || data.workspace.isPersonal || (data.sharedScope?.admitsNotePath(path) ?? true);

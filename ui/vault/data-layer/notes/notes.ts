@@ -15,6 +15,7 @@ import {
   renameNoteFile,
 } from "../moves/note-renames";
 import type { NoteOperations } from "../operations/notes";
+import { keepUnsavedText } from "./copies-outside";
 import {
   adoptBareFile,
   createNote,
@@ -40,7 +41,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
     keepPresentVersion: (...args) => keepPresentVersion(data, ...args),
-    keepUnsavedText: (...args) => data.history.keepUnsavedText(...args),
+    keepUnsavedText: (...args) => keepUnsavedText(data, ...args),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

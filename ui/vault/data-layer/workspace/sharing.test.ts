@@ -162,6 +162,24 @@ it("gives members back what their device kept of a note, and those who only read
   expect(await text("Ours/Road.md")).toContain("first");
 });
 
+it("writes what somebody types on in a note that is no longer shared into its copy beside the folder", async () => {
+  const { data, fs, text } = await openShared({ "Ours/Road.md": noteText("road", "Road", "first", "mood: good\n") });
+  const [path, copy] = ["Ours/Road.md", "Ours (not shared)/Road.md"];
+  await fs.rename(path, copy);
+  await data.applySyncedPathChanges([{ kind: "delete", path, copy }]);
+  const run = {};
+  const type = (body: string) => data.keepUnsavedText("road", noteText("road", "Road", body), run);
+  await type("first second");
+  await data.keepUnsavedText("road", noteText("road", "Road", "first"), run, "unsaved-base");
+  await type("first second third");
+  expect(await text(copy)).toBe(noteText("road", "Road", "first second third", "mood: good\n"));
+  // Somebody goes on there with another program.
+  await fs.write(copy, encode("theirs"));
+  await type("first second third fourth");
+  expect(await text(copy)).toBe("theirs");
+  expect(await text(path)).toBeNull();
+});
+
 it("shows the folders of others once it is known which they are", async () => {
   const vault = await openTestVault({ "Ours/Road.md": OWNED["Team/Road.md"] }, { personalVaultIdentity: "member" });
   const { data } = vault;
