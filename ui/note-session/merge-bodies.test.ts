@@ -20,6 +20,13 @@ it.each([
     "We meet on Friday at noon by the lake or Monday, says Ana",
   ],
   [
+    "words behind a word in front of which another person is typing",
+    "buy oaMilk today",
+    "buy oaMilk for us today",
+    "buy oats and Milk today",
+    "buy oats and Milk for us today",
+  ],
+  [
     "words that one side deleted and the other changed",
     "buy milk now",
     "buy now",

@@ -94,6 +94,28 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["a line that was read as it was being typed", "a\n", "a b c wor\n", "a b c words go on\n", ["a b c words go on\n"]],
   ["the same in front of a word", "oAnna\n", "one two thrAnna\n", "one two three foAnna\n", ["one two three foAnna\n"]],
   [
+    "words typed in front of a word, without a blank so far, and others behind it",
+    "one twAnna comes\n",
+    "one twAnna surely comes\n",
+    "one two three Anna comes\n",
+    ["one two three Anna surely comes\n"],
+  ],
+  [
+    "the same where neither has typed a blank",
+    "one twAnna comes\n",
+    "one twAnna surcomes\n",
+    "one two thAnna comes\n",
+    ["one two thAnna surcomes\n"],
+  ],
+  ["digits added to one number", "At 12.\n", "At 132.\n", "At 312.\n", [["At 132.\n", "At 312.\n"]]],
+  [
+    "words added to one link",
+    "See [[Plan B]].\n",
+    "See [[Plan for B]].\n",
+    "See [[Big Plan B]].\n",
+    [["See [[Plan for B]].\n", "See [[Big Plan B]].\n"]],
+  ],
+  [
     "a new item at the end of a list, and a new heading below it",
     "- a\n",
     "- a\n- b\n",

@@ -301,8 +301,54 @@ function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs
       merged.agree(merged.joinLines(mine, other));
     } else if (base === null ? isTypedOn(...bySize(mine, other)) : isReadEarlier(before, ...bySize(mine, other))) {
       merged.agree(bySize(mine, other)[1]);
-    } else merged.clash(mine, other, base === null ? null : before);
+    } else {
+      const joined = base === null ? null : joinInsertions(before, mine, other);
+      if (joined === null) merged.clash(mine, other, base === null ? null : before);
+      else merged.agree(joined);
+    }
   }
+}
+
+/**
+ * Both versions of some words into which each side only wrote, at different places. Whoever types in front of a word has no
+ * blank behind their own at times: for a moment both look like one word, which seems changed once they have gone on. Null if
+ * it isn't so, or if both were at work in one word: half of one number and half of another make a third.
+ */
+function joinInsertions(before: string, ours: string, theirs: string): string | null {
+  const [mine, other] = [insertionIn(before, ours), insertionIn(before, theirs)];
+  if (!mine || !other) return null;
+  const [first, second] = mine.to < other.from ? [mine, other] : [other, mine];
+  if (first.to >= second.from || !areApart(before, first, second)) return null;
+  return (
+    before.slice(0, first.to) + first.text + before.slice(first.to, second.to) + second.text + before.slice(second.to)
+  );
+}
+
+/** Something that was written into a text. Where it begins like what follows it, it may stand anywhere between two places. */
+interface Insertion {
+  readonly from: number;
+  readonly to: number;
+  readonly text: string;
+}
+
+function insertionIn(before: string, text: string): Insertion | null {
+  const added = text.length - before.length;
+  if (added <= 0) return null;
+  let [to, end] = [0, 0];
+  while (to < before.length && before[to] === text[to]) to += 1;
+  while (end < before.length && before.at(-1 - end) === text.at(-1 - end)) end += 1;
+  const from = before.length - end;
+  return from <= to ? { from, to, text: text.slice(to, to + added) } : null;
+}
+
+function areApart(before: string, first: Insertion, second: Insertion): boolean {
+  let at = 0;
+  for (const word of wordsOf(before)) {
+    const end = at + word.length;
+    if (first.from <= at && end <= second.to && word.trim() === "") return true;
+    at = end;
+  }
+  return !/[[`]/.test(before) && [first, second].some(({ text }) => /\s/.test(text));
 }
 
 /** A part of the base, and what became of it on each side: null if nothing did. */
