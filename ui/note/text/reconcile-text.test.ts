@@ -173,6 +173,16 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   expect(show(base, theirs, ours)).toEqual(mirrored);
 });
 
+it.each([
+  ["at the end of another line", "Hello first\nHello second\n", "Hello first, Bob\nHello second\n", "second"],
+  ["in the same line", "Hello first\n", "Hello first of all\n", "first"],
+])("takes in thousands of lines that were pasted while somebody wrote %s", (_, base, written, place) => {
+  const pasted = Array.from({ length: 4000 }, (_, at) => `Line ${at} of a long text from elsewhere\n`).join("");
+  const paste = (text: string) => text.replace(place, pasted + place);
+  expect(show(base, paste(base), written)).toEqual([paste(written)]);
+  expect(show(base, written, paste(base))).toEqual([paste(written)]);
+});
+
 it("loses no word of either side, and comes to the same whoever merges", () => {
   const edit = fc.record({ at: fc.nat(40), drop: fc.nat(3), add: fc.nat(3), breaks: fc.boolean() });
   const edits = fc.array(edit, { maxLength: 6 });

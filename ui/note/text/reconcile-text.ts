@@ -89,19 +89,16 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
     return;
   }
   if (base !== null && mergeIndented(merged, base, ours, theirs)) return;
-  if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) {
-    merged.clash(ours, theirs, base);
-    return;
-  }
   const hasLines = base !== null && base.indexOf("\n") < base.length - 1;
   const regions = hasLines ? lineRegions(base, ours, theirs) : [];
-  if (regions.length <= 1) mergeWords(merged, base, ours, theirs);
-  else {
+  if (regions.length > 1) {
     for (const { before, mine, other } of regions) {
       if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
       else mergeLines(merged, before, mine, other);
     }
-  }
+  } else if ((base?.length ?? 0) + ours.length + theirs.length <= MAX_COMPARED_LENGTH) {
+    mergeWords(merged, base, ours, theirs);
+  } else mergeWritten(merged, base, ours, theirs);
 }
 
 /**
@@ -301,12 +298,15 @@ function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs
       merged.agree(merged.joinLines(mine, other));
     } else if (base === null ? isTypedOn(...bySize(mine, other)) : isReadEarlier(before, ...bySize(mine, other))) {
       merged.agree(bySize(mine, other)[1]);
-    } else {
-      const joined = base === null ? null : joinInsertions(before, mine, other);
-      if (joined === null) merged.clash(mine, other, base === null ? null : before);
-      else merged.agree(joined);
-    }
+    } else mergeWritten(merged, base === null ? null : before, mine, other);
   }
+}
+
+/** Words of which neither side's version can be had from the other: both clash, unless each only wrote at its own place. */
+function mergeWritten(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
+  const joined = base === null ? null : joinInsertions(base, ours, theirs);
+  if (joined === null) merged.clash(ours, theirs, base);
+  else merged.agree(joined);
 }
 
 /**
