@@ -1417,7 +1417,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       }
     }
     if (reason === "sidecar-owner-unavailable" && times <= UNDECIDED_TRIES && (await this.isNoteLeaving(file))) return;
+    const isKnown = engine.withheld.get(file) === reason;
     engine.withheld.set(file, reason);
+    if (!isKnown) engine.options.onWithheld?.();
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);

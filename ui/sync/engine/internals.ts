@@ -74,6 +74,8 @@ export interface EngineOptions {
   onError(error: unknown): void;
   /** Told how a file stood here when news of it came, and how it stands now that they are taken in. */
   onTaken?(news: News, before: FileState, after: FileState): void;
+  /** Told whenever another file has to stay here, or for another reason. */
+  onWithheld?(): void;
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;

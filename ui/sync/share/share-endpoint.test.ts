@@ -54,6 +54,8 @@ class Device {
   isLooking = () => false;
   /** Whether the server's word on what somebody may do is still on its way. */
   isBehind = false;
+  /** How many milliseconds later than all else a file's content gets to the server. */
+  delay = 0;
   /** What has to stay here, as it was told last. */
   told: readonly object[] | undefined;
   /** How many contents it has fetched from beside the line. */
@@ -162,7 +164,9 @@ class Device {
         refusalOfSharedContent(path, typeof content === "number" ? content : content.length),
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
-        setImmediate(() => line.send?.(JSON.parse(text)));
+        const frame = JSON.parse(text);
+        const isLate = this.delay > 0 && frame.type === "share-file-revision-put";
+        setTimeout(() => line.send?.(frame), isLate ? this.delay : 0);
       },
       reconnect: () => this.reconnect(),
       onError: (error) => isDiskFullError(error) || expect.fail(String(error)),
@@ -799,6 +803,39 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   await expect.poll(() => hers.endpoint.listDeleted()).toEqual(left);
   expect(hers.files).toEqual({});
 });
+
+it.each(["at once", "before its deletion has arrived", "offline"])(
+  "has no note among the deleted files that is back and was made private %s",
+  async (when) => {
+    const note = "---\nid: a\n---\n![[scan.png]]";
+    const files = { "a.md": note, "a.canvas.json": "{}", "scan.png": "scan", "b.md": "two" };
+    const { core, anna, codec, mine, his } = await openFolder(
+      Object.fromEntries(Object.entries(files).map(([path, text]) => [`Projects/${path}`, text])),
+    );
+    await expect.poll(() => his.files).toEqual(files);
+    const isEarly = when === "before its deletion has arrived";
+    if (isEarly) mine.delay = 3000;
+    for (const name of Object.keys(files)) await mine.fs.delete(`Projects/${name}`);
+    mine.endpoint.look(Object.keys(files).map((name) => `Projects/${name}`));
+    await expect.poll(() => (isEarly ? mine : his).endpoint.listDeleted()).toHaveLength(4);
+    if (when === "offline") await mine.stop();
+    const secret = note.replace("id: a", "id: a\nprivate: true");
+    for (const [name, text] of Object.entries({ ...files, "a.md": secret })) {
+      if (name !== "b.md") mine.fs.put(`Projects/${name}`, text);
+    }
+    if (when === "offline") await mine.start();
+    else mine.endpoint.look(Object.keys(files).map((name) => `Projects/${name}`));
+    const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
+    if (isEarly) await new Promise((resolve) => setTimeout(resolve, mine.delay));
+    for (const { endpoint } of [his, mine]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);
+    const cleo = new TestPerson(core, "cleo");
+    anna.letIn(cleo, "editor");
+    const hers = await new Device(cleo, codec, "Anna").start();
+    await hers.endpoint.settled();
+    await expect.poll(() => hers.endpoint.listDeleted()).toEqual(left);
+    expect(hers.files).toEqual({});
+  },
+);
 
 it("takes all deleted files along to the share's next key, also if the line broke at first", async () => {
   const names = Array.from({ length: 20 }, (_, index) => `${index}.md`);

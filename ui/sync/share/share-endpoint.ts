@@ -118,6 +118,8 @@ const LONG_DELAY_MS = ACCOUNT_LIMITS.maxShareDelayMs;
 const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
 /** Files of the trash on their way to the share's next key. Each is in memory as a whole. */
 const CARRIED_AT_ONCE = 8;
+/** How long after it was found that a file has to stay here the trash is searched for what that held. */
+const TIDY_MS = 500;
 
 /**
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
@@ -141,6 +143,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private isOnHold = false;
   private mustTidy = false;
   private isTidying = false;
+  private isTidyingSoon = false;
 
   constructor(private readonly options: ShareEndpointOptions) {
     const { roots, state, stateScope, role } = options;
@@ -442,6 +445,20 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     } finally {
       this.isTidying = false;
     }
+  }
+
+  /**
+   * What has to stay here may be back from the trash, and never leave again. As the application starts, many such files are
+   * found one after the other: one look is enough for them all.
+   */
+  private tidySoon(): void {
+    const { setTimer = setTimeout } = this.options;
+    if (this.role !== "owner" || this.isTidyingSoon) return;
+    this.isTidyingSoon = true;
+    setTimer(() => {
+      this.isTidyingSoon = false;
+      if (this.isConnected) this.untilNextLine(this.tidyTrash());
+    }, TIDY_MS);
   }
 
   restoreDeleted(ref: string): Promise<void> {
@@ -761,6 +778,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         vaultId: `${options.stateScope}:${rootScopeId}`,
         vault,
         putOutside: putOutsideFolder,
+        onWithheld: () => this.tidySoon(),
         shownFiles: this.shownFiles(vault),
         hasPlaceOutside: () => vault.outside("") !== "",
       },
