@@ -102,6 +102,8 @@ export type SyncedPathChange =
       readonly lastModified?: number;
       /** The application itself wrote it on the device from which it came. */
       readonly isVouched?: true;
+      /** Somebody else put it into a shared folder at this time, and it is new here. */
+      readonly othersSince?: number;
     }
   | { readonly kind: "move"; readonly from: string; readonly to: string }
   | {

@@ -88,7 +88,7 @@ export class Arrival {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
         const changes = revision.meta.vouched ? local.changes.map(vouched) : local.changes;
-        await context.vault.changed(changes, findUnseenAt(context, revision.revId));
+        await context.vault.changed(changes.map(this.withOthers), findUnseenAt(context, revision.revId));
         return result;
       });
     } catch (error) {
@@ -96,6 +96,15 @@ export class Arrival {
       throw error;
     }
   }
+
+  /** With the time of a new file that somebody else has made: what they only changed, its owner may have moved there. */
+  private readonly withOthers = (change: SyncedPathChange): SyncedPathChange => {
+    const { context, revision, entry } = this;
+    const { isOwn, meta, parentRevId } = revision;
+    const isMadeByOthers = context.addressing === "by-file" && parentRevId === null && !isOwn;
+    const isNew = isMadeByOthers && (entry?.path ?? null) === null;
+    return isNew && meta.made && change.kind === "upsert" ? { ...change, othersSince: meta.made.at } : change;
+  };
 
   /** What this device knows of the file, with what the others say of where it is from. */
   private known(): ManifestEntry {

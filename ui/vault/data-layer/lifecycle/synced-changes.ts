@@ -8,6 +8,7 @@ import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import { followRenamesElsewhere } from "../links/link-followups";
 import { noteCopyOutside } from "../notes/copies-outside";
+import { keepFilesShown } from "../references/newcomers";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 /** Takes files that sync has written, moved or deleted into the index: one event, however many there are. */
@@ -34,6 +35,7 @@ export async function applySyncedPathChanges(
   const moves = changes.filter((change) => change.kind === "move");
   void noteFormerNames(data, moves, Object.fromEntries(before.map(({ id, title }) => [id, title])));
   if (findUnseen) followRenamesElsewhere(data, before, findUnseen);
+  keepFilesShown(data, changes);
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;
     if (!/\.links\.json$/i.test(path)) continue;

@@ -1,0 +1,95 @@
+import { messageOf } from "../../../../shared/error-message";
+import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import type { SyncedPathChange } from "../../../records/sync/synced-vault";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import { isWithheld } from "../../index/withheld";
+import type { ReferenceResolutionContext } from "../../references/ports";
+import type { ReferenceSource, ReferenceSourceRecord } from "../../references/records";
+import { planReferenceRepair } from "../../references/repair-plan";
+import { resolveRecordReferences } from "../../references/resolve-target";
+import type { DataLayerInternals } from "../internals";
+import { inLinkTurn } from "../links/link-turns";
+import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
+
+/** A file that somebody else has put into a shared folder, and when. */
+interface Newcomer {
+  readonly path: string;
+  readonly since: number;
+}
+
+/**
+ * Somebody else's picture may have the name of another one here, which notes show by that name alone. Those that only
+ * their owner sees go on to show theirs. Never waits, since sync has the turns of the files.
+ */
+export function keepFilesShown(data: DataLayerInternals, changes: readonly SyncedPathChange[]): void {
+  const newcomers = changes.flatMap((change): Newcomer[] => {
+    if (change.kind !== "upsert" || change.othersSince === undefined || isMarkdownPath(change.path)) return [];
+    const found = data.index.lookupAssetPath(fileNameOf(change.path));
+    const hasNamesake = found.state === "found" && (found.ambiguous || found.path !== change.path);
+    return hasNamesake ? [{ path: change.path, since: change.othersSince }] : [];
+  });
+  if (newcomers.length === 0 || !data.workspace.isPersonal || !data.deps.listSharedFolders) return;
+  inLinkTurn(data, () => nameOwnFilesInFull(data, newcomers)).catch((error) =>
+    console.warn("Notes may show files of others that are called like theirs:", messageOf(error)),
+  );
+}
+
+async function nameOwnFilesInFull(data: DataLayerInternals, newcomers: readonly Newcomer[]): Promise<void> {
+  const folders = (await data.deps.listSharedFolders?.(data)) ?? [];
+  const references = data._referenceSources();
+  await references.ensurePrepared();
+  const context = await data._referenceResolution();
+  const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+  for (const { path, since } of newcomers) {
+    const before = vaultWithout(path, context);
+    for (const source of references.index.dependingOnPath(path)) {
+      const record = references.index.get(source);
+      if (!record || !isOwnSince(data, record.source, folders, since)) continue;
+      const past = resolveRecordReferences(record, before);
+      if (!past) continue;
+      const moves = filesCalledLike(path, past).map((own) => ({ from: own, to: own }));
+      await applyReferenceRewrite(data, planReferenceRepair(past, moves), [], batch).catch((error: unknown) =>
+        console.warn(`Links in ${source} may lead to another file: ${messageOf(error)}`),
+      );
+    }
+  }
+  await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+}
+
+/** The vault as it was before a file came. */
+function vaultWithout(file: string, now: ReferenceResolutionContext): ReferenceResolutionContext {
+  return {
+    ...now,
+    exists: (path) => path !== file && now.exists(path),
+    findInAnyCase(path) {
+      const found = now.findInAnyCase?.(path) ?? null;
+      return found === file ? null : found;
+    },
+    assetCandidates: (name) => now.assetCandidates(name).filter((path) => path !== file),
+  };
+}
+
+/**
+ * Whether a note is its owner's alone, and has stood still here since before the file was anywhere: what was written later,
+ * maybe on another computer, may mean the file.
+ */
+function isOwnSince(
+  { index }: DataLayerInternals,
+  { ownerPath }: ReferenceSource,
+  folders: readonly string[],
+  since: number,
+): boolean {
+  const note = index.getNoteMetaByPath(ownerPath);
+  if (!note || note.lastModified >= since) return false;
+  return isWithheld(note) || !folders.some((folder) => isInFolder(ownerPath, folder));
+}
+
+function filesCalledLike(path: string, { references }: ReferenceSourceRecord): readonly string[] {
+  const name = fileNameOf(path).toLowerCase();
+  const files = references.flatMap(({ target, resolution }) =>
+    target.kind === "path" && resolution !== "missing" && fileNameOf(target.path).toLowerCase() === name
+      ? [target.path]
+      : [],
+  );
+  return [...new Set(files)];
+}
