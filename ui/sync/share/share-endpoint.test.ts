@@ -763,6 +763,19 @@ it("gives back to everybody what a file held before somebody replaced it", async
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
 });
 
+/** Whoever joins the folder only now finds these among its deleted files, and no others anywhere. */
+async function expectForNewcomer(
+  { core, anna, codec }: Pick<Awaited<ReturnType<typeof openFolder>>, "core" | "anna" | "codec">,
+  deleted: readonly unknown[],
+): Promise<void> {
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  const hers = await new Device(cleo, codec, "Anna").start();
+  await hers.endpoint.settled();
+  await expect.poll(() => hers.endpoint.listDeleted()).toEqual(deleted);
+  expect(hers.files).toEqual({});
+}
+
 it("has nothing private among the deleted files, whatever was deleted or replaced before", async () => {
   const note = "---\nid: a\n---\n![[scan.png]]";
   const files = { "a.md": note, "scan.png": "scan", "b.md": "two" };
@@ -796,12 +809,7 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   mine.put("a.md", note.replace("id: a", "id: a\nprivate: true"));
   const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);
-  const cleo = new TestPerson(core, "cleo");
-  anna.letIn(cleo, "editor");
-  const hers = await new Device(cleo, codec, "Anna").start();
-  await hers.endpoint.settled();
-  await expect.poll(() => hers.endpoint.listDeleted()).toEqual(left);
-  expect(hers.files).toEqual({});
+  await expectForNewcomer({ core, anna, codec }, left);
 });
 
 it.each(["at once", "before its deletion has arrived", "offline"])(
@@ -828,12 +836,7 @@ it.each(["at once", "before its deletion has arrived", "offline"])(
     const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
     if (isEarly) await new Promise((resolve) => setTimeout(resolve, mine.delay));
     for (const { endpoint } of [his, mine]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);
-    const cleo = new TestPerson(core, "cleo");
-    anna.letIn(cleo, "editor");
-    const hers = await new Device(cleo, codec, "Anna").start();
-    await hers.endpoint.settled();
-    await expect.poll(() => hers.endpoint.listDeleted()).toEqual(left);
-    expect(hers.files).toEqual({});
+    await expectForNewcomer({ core, anna, codec }, left);
   },
 );
 
