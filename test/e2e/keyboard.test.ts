@@ -94,9 +94,8 @@ async function walk(page: Page): Promise<readonly string[]> {
     if (stop.place === "sidebar") rounds += 1;
     if (stop.place === "nowhere") {
       // A list that is just being drawn gives the focus back.
-      await expect
-        .poll(() => page.evaluate(describeFocus), { message: `after ${before}` })
-        .not.toHaveProperty("place", "nowhere");
+      await page.locator("body :focus").waitFor({ state: "attached" });
+      continue;
     }
     presses += 1;
     if (rounds > 1 || presses > 90) break;
@@ -177,12 +176,13 @@ it("leads to every page and through it by keys alone", async () => {
     "habits/Read.md": note("id: read\ntype: habit\nstatus: active"),
     "inbox/Idea.md": note("id: idea"),
   });
-  const pages = { Inbox: "inbox", Tasks: "tasks", Calendar: "calendar", Habits: "habits", Meals: "meals" };
+  const pages = { Inbox: "Idea", Tasks: "Ring Ana", Calendar: "Ring Ana", Habits: "Read", Meals: "Breakfast" };
   await passThroughText(page);
   const faults: Record<string, readonly string[]> = {};
-  for (const [name, id] of Object.entries(pages)) {
+  for (const [name, content] of Object.entries(pages)) {
     await goTo(page, name);
-    await page.locator(`[data-page="${id}"]:is(:focus, :has(:focus))`).waitFor();
+    const shown = page.locator(`[data-page="${name.toLowerCase()}"]:is(:focus, :has(:focus))`);
+    await shown.getByText(content).first().waitFor();
     const found = await walk(page);
     if (found.length > 0) faults[name] = found;
   }
