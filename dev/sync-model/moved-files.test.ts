@@ -69,3 +69,41 @@ it.each([
     for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed, ...move), `seed ${seed}`).toBeNull();
   },
 );
+
+/** Somebody changes a picture just as its owner moves it over the edge of a shared folder. */
+async function playPicture(seed: number, from: string, to: string, who: "other" | "guest") {
+  const friends = new Friends(guestSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    owner.disk.put(from, "old");
+    await friends.rest();
+    await friends.rest();
+    const { disk } = { other, guest }[who];
+    const random = createRandom(seed);
+    // What a guest writes after the move stays with them.
+    const isMovedFirst = who === "other" && random() < 0.5;
+    if (isMovedFirst) await owner.disk.rename(from, to);
+    await friends.work(Math.floor(random() * 60));
+    disk.put(disk.texts()[from] === undefined ? to : from, "new");
+    await friends.work(Math.floor(random() * 60));
+    if (!isMovedFirst) await owner.disk.rename(from, to);
+    await friends.rest();
+    const asked = friends.devices.flatMap(({ engine }) => engine!.conflicts());
+    const files = [owner, other].map((device) => visibleFiles(device).map((path) => [path, device.disk.texts()[path]]));
+    return { asked, files };
+  });
+}
+
+it.each([
+  ["a.png", "F/a.png", "other"],
+  ["F/a.png", "a.png", "other"],
+  ["F/a.png", "a.png", "guest"],
+] as const)(
+  "a picture that its owner moves from %s to %s stays one that the %s changes just then",
+  async (from, to, who) => {
+    for (let seed = 1; seed <= 15; seed += 1) {
+      const files = [[to, "new"]];
+      expect(await playPicture(seed, from, to, who), `seed ${seed}`).toEqual({ asked: [], files: [files, files] });
+    }
+  },
+);

@@ -143,6 +143,8 @@ export interface NoteMovedOut {
   readonly noteId: string | null;
   /** With which both began; null if nobody can tell. */
   readonly base: Uint8Array | null;
+  /** The same of a picture or the like, of which nobody keeps that. */
+  readonly baseHash?: string;
   /** Where it lay in the folder. */
   readonly from: string;
   /** What somebody else has made of it; null if that lies there. */

@@ -281,12 +281,14 @@ async function ancestorElsewhere(versions: Versions, agreed: Uint8Array | null |
 
 function wasSame({ context, revision, local }: Versions, incoming: Uint8Array): boolean {
   const { path } = revision;
-  if (context.manifest.at(path)?.contentHash !== incomingHashOf(revision)) return false;
+  const seen = context.manifest.at(path);
+  if (seen?.contentHash !== incomingHashOf(revision)) return false;
   // What has its name from a note, such as a canvas, belongs to that, whatever it holds.
   if (sidecarKindOf(path) !== null) return true;
-  // Without an id, it may be another file that has taken the place of that one since.
-  const noteId = noteIdIn(path, incoming);
-  return noteId !== null && noteIdIn(path, local!.bytes) === noteId;
+  // Without an id, it may be another file that has taken the place of that one since, unless the storage knows better.
+  const [noteId, noteIdNow] = [incoming, local!.bytes].map((bytes) => noteIdIn(path, bytes));
+  const isSameFile = seen.inode !== undefined && seen.inode === local!.onDisk.inode;
+  return noteId === noteIdNow && (noteId !== null || isSameFile);
 }
 
 /** A note that another device has made private began as what everybody has of it. */

@@ -2,9 +2,11 @@ import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { MemberPath } from "../../records/sync/merge-outcome";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
+import type { ContentHashes } from "../apply/content-hashes";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
@@ -88,12 +90,14 @@ async function joinMovedOut(
   const kept = await acceptedContent(engine, file, serverRevId);
   const base = kept ?? (isGoneHere ? await agreedInShare(engine, entry) : null);
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
+  const isPicture = syncedFileKind(path) === "opaque";
   // Without it, the words of both sides stay where somebody has moved the note.
-  const isBaseNeeded = !isUnsent && !isGoneHere;
+  const isBaseNeeded = !isUnsent && !isGoneHere && !(isPicture && isDirty(entry));
   const cameAt = isGoneHere && !isOfShare ? entry.lastAppliedRemoteAt : null;
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
-  const note = { file, noteId, base, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
+  const known = { base, ...(isPicture && baseHash !== null && { baseHash }) };
+  const note = { file, noteId, ...known, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoinedOutside = await joinMoved({
     ...note,
     ...(isByNumber && { isByNumber }),
@@ -342,7 +346,7 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { file, noteId, base, from, changed, isByNumber, isPrivate, inode, cameAt }: NoteMovedOut,
+  { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, ...agreed }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -372,6 +376,7 @@ export async function joinMoved(
       if (isPrivate && !isHiddenNote(to, there.bytes)) return false;
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
+      const base = agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
       const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...versions, ...(!base && { isBaseUnknown: true }) }, handwriting);
       if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
@@ -403,6 +408,16 @@ export async function joinMoved(
     engine.joining.delete(entry.file);
     engine.lookNow([to]);
   }
+}
+
+/** Of a picture, nobody keeps what both sides had. But where one of them has changed nothing, that is it. */
+async function baseAmong(
+  hashes: ContentHashes,
+  versions: readonly Uint8Array[],
+  baseHash: string | undefined,
+): Promise<Uint8Array | null> {
+  for (const bytes of baseHash === undefined ? [] : versions) if ((await hashes.of(bytes)) === baseHash) return bytes;
+  return null;
 }
 
 /**
