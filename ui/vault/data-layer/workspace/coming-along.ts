@@ -33,6 +33,12 @@ const TOGETHER_MS = 200;
 const TYPING_MS = 4000;
 const STATE_PATH = `${STATE_FOLDER}/coming-along.json`;
 
+/** A note that others saw in a shared folder, and don't any more. */
+interface LeftNote {
+  readonly note: FileKey;
+  readonly folder: string;
+}
+
 /** What came along with notes. */
 interface Batch {
   readonly notes: ReadonlySet<FileKey>;
@@ -68,10 +74,13 @@ export class ComingAlong {
   private readonly known = new Map<FileKey, string | null>();
   /** Since the start, and not yet taken back. */
   private batches: readonly Batch[] = [];
+  /** What came along with these goes back before anything comes along anew: it would be copied from where it lies now. */
+  private gone: readonly LeftNote[] = [];
 
   constructor(private readonly data: DataLayerInternals) {
     data.workspace.onReset(() => {
       this.batches = [];
+      this.gone = [];
       for (const notes of [this.known, this.written]) notes.clear();
     });
     data.index.onVaultIndexChange((event) => this.follow(event));
@@ -139,7 +148,7 @@ export class ComingAlong {
     const { data } = this;
     const folders = await listSharedFolders(data);
     const come: FileKey[] = [];
-    const gone: { readonly note: FileKey; readonly folder: string }[] = [];
+    const gone: LeftNote[] = [];
     for (const { note, from, isElsewhere } of changes) {
       const now = whereSeen(data, note, folders);
       const before = from === null ? null : innermost(folders, from);
@@ -222,17 +231,14 @@ export class ComingAlong {
     }, TYPING_MS);
   }
 
-  private async settle(
-    come: readonly FileKey[],
-    gone: readonly { readonly note: FileKey; readonly folder: string }[],
-  ): Promise<void> {
+  private async settle(come: readonly FileKey[], gone: readonly LeftNote[]): Promise<void> {
     if (come.length + gone.length === 0) return;
+    this.gone = [...this.gone, ...gone];
     await this.update((coming) => {
       for (const { note } of gone) delete coming[note];
       for (const note of come) coming[note] = true;
     });
-    if (gone.length > 0) this.run(() => this.takeBack(gone));
-    if (come.length > 0) this.run(() => this.bring());
+    this.run(() => this.bring());
   }
 
   /** Somebody else has written this in a note of a shared folder: what it names from elsewhere for the first time stays there. */
@@ -271,12 +277,14 @@ export class ComingAlong {
 
   private async bring(): Promise<void> {
     const { data } = this;
+    await this.takeBack();
     const [waiting, folders] = [await this.read(), await listSharedFolders(data)];
+    const hasLeft = (note: FileKey) => this.gone.some((left) => left.note === note);
     if (waiting.size === 0 || folders.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
     for (const folder of folders) {
-      const there = [...waiting].filter(([note]) => whereSeen(data, note, folders) === folder);
+      const there = [...waiting].filter(([note]) => !hasLeft(note) && whereSeen(data, note, folders) === folder);
       if (there.length === 0) continue;
       const notes = new Map(there.map(([note, files]) => [data.index.currentKeyOf(note), files]));
       const brought = await bringShownFiles(data, folder, { theirs: await readNamedByOthers(data), notes });
@@ -288,7 +296,7 @@ export class ComingAlong {
     }
     await this.update((coming) => {
       for (const [note, files] of waiting) {
-        if (unfinished.has(note)) continue;
+        if (unfinished.has(note) || hasLeft(note)) continue;
         const added = files === "all" ? [] : [...comingOf(coming[note])].filter((file) => !files.has(file));
         if (added.length > 0) coming[note] = added;
         else delete coming[note];
@@ -300,8 +308,9 @@ export class ComingAlong {
   }
 
   /** What came along goes back with the notes, as after an undo. */
-  private async takeBack(gone: readonly { readonly note: FileKey; readonly folder: string }[]): Promise<void> {
-    const { data } = this;
+  private async takeBack(): Promise<void> {
+    const { data, gone } = this;
+    this.gone = [];
     const keys = gone.flatMap(({ note, folder }) => {
       const file = data.getFile(note);
       // One that became private still lies there, and others keep what they have of it.

@@ -4,6 +4,7 @@ import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const encode = (text: string) => new TextEncoder().encode(text);
 
+const pictureOf = (name: string) => `![[${name}.gif]] ![[${name}-far.gif]]`;
 const ATTACHED = ["only", "logo", "md", "root", "html", "sealed", "twin", "banner", "bare", "card", "hush", "loose"];
 const BODY = `![[only.gif]] ![[logo.gif|200]] ![](../assets/md.gif) ![x](assets/root.gif) [plan](../assets/my%20plan.txt)
 
@@ -138,6 +139,36 @@ it("has pictures come along with a note that others see from now on, and go back
   await data.update("plan", {}, "![[passport.gif]] ![[late.gif]]");
   await data.update("plan", { private: false });
   await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
+});
+
+it("has pictures go on to the next shared folder with their notes, also if several move at once", async () => {
+  const names = ["road", "rome", "nile"];
+  const pictures = names.flatMap((name) => [`assets/${name}.gif`, `Photos/${name}-far.gif`]);
+  const { data, paths, text } = await openTestVault(
+    {
+      "Team/Plan.md": noteText("plan", "Plan", ""),
+      "Club/Plan.md": noteText("other", "Plan", ""),
+      ...Object.fromEntries(names.map((name) => [`${name}.md`, noteText(name, name, pictureOf(name))])),
+      ...Object.fromEntries(pictures.map((path) => [path, `GIF89a${path}`])),
+    },
+    { listSharedFolders: async () => ["Team", "Club"] },
+  );
+  const ownPaths = async () => (await paths()).filter((path) => !path.startsWith("."));
+  const before = await ownPaths();
+  const attached = (folder: string) => async () =>
+    (await paths()).filter((path) => path.startsWith(`${folder}/assets/`));
+  const come = (folder: string) =>
+    names
+      .flatMap((name) => [`${name}-far-2.gif`, `${name}.gif`])
+      .map((name) => `${folder}/assets/${name}`)
+      .toSorted();
+  for (const folder of ["Team", "Club"]) {
+    for (const name of names) await data.moveFile(name, folder);
+    await expect.poll(attached(folder)).toEqual(come(folder));
+  }
+  for (const name of names) await data.moveFile(name, "");
+  await expect.poll(ownPaths).toEqual(before);
+  for (const name of names) expect(await text(`${name}.md`)).toContain(pictureOf(name));
 });
 
 it("has what the owner names in a shared note come along, and nothing that others have named, wherever their words go", async () => {
