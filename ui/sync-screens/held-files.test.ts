@@ -23,12 +23,13 @@ function show(status: () => SyncStatus, isOwnVault?: boolean) {
   return { held, draw, retried, inspected };
 }
 
-it("names the files of shared folders that the others don't get, but no note that is about to go", () => {
+it("names the files of shared folders that nobody else gets, but no note that is about to go", () => {
   const status: SyncStatus = {
     kind: "online",
     withheldFiles: [
       { path: "Plans/Secret.md", reason: "private-note" },
       { path: "Plans/New.md", reason: "missing-note-identity" },
+      { path: "Plans/Inner/Plan.md", reason: "of-another-share" },
     ],
   };
   const { held } = show(() => status);

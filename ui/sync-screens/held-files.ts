@@ -83,7 +83,10 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const [unportable, doubles] = [true, false].map((isWanted) => {
     return nonPortablePaths.filter((path) => isReached(path) === isWanted);
   }) as [string[], string[]];
-  const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
+  // What others get from the shared folder inside this one doesn't stay with anybody.
+  const isTold = ({ reason }: (typeof withheldFiles)[0]) =>
+    !["missing-note-identity", "of-another-share"].includes(reason);
+  const withheld = withheldFiles.filter(isTold);
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");

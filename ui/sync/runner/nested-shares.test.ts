@@ -1,8 +1,30 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { join, openVault, signUp } from "../../../dev/test-owned-shares";
 import { createTestCore } from "../../../server/test-core";
 import { noteText } from "../../vault/data-layer/test-vault";
 import { OwnerShares } from "../share/owner-shares";
+
+/** "Recipes", which nobody else has, and "Team", which Rita has, too. */
+async function shareTwoFolders() {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const vault = await openVault(core, {
+    "Recipes/Soup.md": noteText("soup", "Soup", "hot [[Goulash]] ![[List.csv]]"),
+    "Recipes/Goulash.md": noteText("goulash", "Goulash", "hotter"),
+    "Recipes/List.csv": "salt",
+    "Team/Plan.md": noteText("plan", "Plan", "one"),
+  });
+  const { people, share, engines } = vault;
+  const recipes = await share({ sourcePath: "Recipes", name: "Recipes" });
+  const team = await share({ sourcePath: "Team", name: "Team" });
+  const invitee = await people.resolveInvitee(team, rita.email);
+  await people.createInvite({ shareSpaceId: team, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  const herFiles = () => Object.keys(hers.texts()).filter((path) => path.startsWith("Team/"));
+  await expect.poll(herFiles).toEqual(["Team/Plan.md"]);
+  await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
+  return { ...vault, recipes, team, herFiles };
+}
 
 it.each([
   ["while it is open", false],
@@ -10,26 +32,11 @@ it.each([
 ])(
   "gives a shared folder that a file manager moves into another one %s to nobody new, until it is shared no longer",
   async (_, isClosed) => {
-    const core = createTestCore();
-    const rita = await signUp(core, "rita");
-    const { data, fs, people, share, engines, health, stop, restart } = await openVault(core, {
-      "Recipes/Soup.md": noteText("soup", "Soup", "hot [[Goulash]] ![[List.csv]]"),
-      "Recipes/Goulash.md": noteText("goulash", "Goulash", "hotter"),
-      "Recipes/List.csv": "salt",
-      "Team/Plan.md": noteText("plan", "Plan", "one"),
-    });
-    const recipes = await share({ sourcePath: "Recipes", name: "Recipes" });
-    const team = await share({ sourcePath: "Team", name: "Team" });
-    const invitee = await people.resolveInvitee(team, rita.email);
-    await people.createInvite({ shareSpaceId: team, invitee, role: "editor" });
-    const hers = await join(core, rita);
-    const herFiles = () => Object.keys(hers.texts()).filter((path) => path.startsWith("Team/"));
-    await expect.poll(herFiles).toEqual(["Team/Plan.md"]);
-    await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
-
+    const { data, fs, health, stop, restart, recipes, team, herFiles } = await shareTwoFolders();
     await data._catchUpVault();
     if (isClosed) await stop();
     await fs.renameDir("Recipes", "Team/Recipes");
+    fs.put("Team/Recipes/Stew.md", noteText("stew", "Stew", "new"));
     fs.put("Team/Later.md", noteText("later", "Later", "two"));
     if (isClosed) restart();
     await expect.poll(herFiles).toContain("Team/Later.md");
@@ -44,5 +51,37 @@ it.each([
     await new OwnerShares(data).stop(recipes);
     await expect.poll(herFiles).toContain("Team/Recipes/Soup.md");
     await expect.poll(health).toEqual({ [team]: "online" });
+  },
+);
+
+it.each([
+  ["within that one", "Team/Food"],
+  ["out of it", "Food"],
+])(
+  "lets what is still written where a shared folder lay in another one follow it, once another device has moved it %s",
+  async (_, to) => {
+    const { data, fs, health, recipes, team, herFiles } = await shareTwoFolders();
+    await data._catchUpVault();
+    await fs.renameDir("Recipes", "Team/Recipes");
+    await data._catchUpVault();
+    await expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
+
+    const write = (name: string) => {
+      fs.put(`Team/Recipes/${name}.md`, noteText(name, name, `![[${name}.csv]]`));
+      fs.put(`Team/Recipes/${name}.csv`, name);
+      return data._catchUpVault();
+    };
+    const rename = fs.rename.bind(fs);
+    const follow = vi.spyOn(fs, "rename").mockImplementation(async (...move) => {
+      follow.mockRestore();
+      await rename(...move);
+      await write("Early");
+    });
+    await new OwnerShares(data).moveFolders((path) => path.replace("Team/Recipes", to));
+    await expect.poll(() => fs.texts()[`${to}/Early.csv`]).toBe("Early");
+    await write("Late");
+    fs.put("Team/Last.md", noteText("last", "Last", "two"));
+    await expect.poll(() => fs.texts()[`${to}/Late.csv`], { timeout: 5000 }).toBe("Late");
+    await expect.poll(herFiles).toEqual(["Team/Last.md", "Team/Plan.md"]);
   },
 );

@@ -1,4 +1,4 @@
-import { isInFolder } from "../../../shared/fs/paths";
+import { folderOf, isInFolder, joinPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { noteIdIn } from "../apply/note-identity";
@@ -16,14 +16,24 @@ interface SharedFolder {
   readonly folder: string;
 }
 
+interface KnownFiles {
+  /** The ids of notes, and what tells any file's content. */
+  readonly traits: ReadonlySet<string>;
+  /** Where some of them lay in the folder. */
+  readonly some: readonly string[];
+}
+
+/** So many files of a folder are looked for elsewhere. */
+const MAX_TRIED = 10;
+
 /**
  * The window lets nobody move a shared folder into another one, whose people would get its files. Other programs do: then
  * these files stay with those who have them, until the owner shares the inner folder no longer.
  */
 export class NestedShares {
   private folders: readonly SharedFolder[] = [];
-  /** What folders held that are gone, by their ids: the ids of notes, and what tells any file's content. */
-  private readonly gone = new Map<string, Promise<ReadonlySet<string>>>();
+  /** What folders held that are gone, by their ids. */
+  private readonly gone = new Map<string, Promise<KnownFiles>>();
 
   constructor(private readonly options: NestedSharesOptions) {}
 
@@ -52,11 +62,39 @@ export class NestedShares {
     if (this.isOfAnother(shareSpaceId, path)) return true;
     for (const other of this.folders) {
       if (other.shareSpaceId === shareSpaceId || (await this.isPresent(other))) continue;
-      const known = await this.filesOf(other);
+      const { traits, some } = await this.filesOf(other);
       const noteId = noteIdIn(path, bytes);
-      if ((noteId !== null && known.has(noteId)) || known.has(await hashOf(bytes))) return true;
+      if ((noteId !== null && traits.has(noteId)) || traits.has(await hashOf(bytes))) return true;
+      // Somebody may already have written something new there.
+      for (let folder = folderOf(path); this.isBelow(shareSpaceId, folder); folder = folderOf(folder)) {
+        if (await this.holdsMost(folder, some)) return true;
+      }
     }
     return false;
+  }
+
+  /** Whether a path is that of a folder in one of a share. */
+  private isBelow(shareSpaceId: string, path: string): boolean {
+    const isInside = ({ folder }: SharedFolder) => path !== folder && isInFolder(path, folder);
+    return this.folders.some((outer) => outer.shareSpaceId === shareSpaceId && isInside(outer));
+  }
+
+  private async holdsMost(folder: string, files: readonly string[]): Promise<boolean> {
+    let count = 0;
+    for (const path of files) if ((await this.options.vault.fs.stat(joinPath(folder, path))) !== null) count += 1;
+    return count * 2 > files.length;
+  }
+
+  /** What lies in a folder of the vault that others have, too, since it lies in one of theirs. */
+  async listAround(place: string): Promise<ReadonlySet<string>> {
+    const known = new Set<string>();
+    for (const { shareSpaceId, root, folder } of this.folders) {
+      if (!isInFolder(place, folder)) continue;
+      for await (const { path, serverRevId, applying } of this.options.recordsOf(shareSpaceId).listFiles(root)) {
+        if (serverRevId !== null || applying) known.add(joinPath(folder, path!));
+      }
+    }
+    return known;
   }
 
   private async isPresent({ root, folder }: SharedFolder): Promise<boolean> {
@@ -65,16 +103,18 @@ export class NestedShares {
     return isThere;
   }
 
-  private filesOf({ shareSpaceId, root }: SharedFolder): Promise<ReadonlySet<string>> {
+  private filesOf({ shareSpaceId, root }: SharedFolder): Promise<KnownFiles> {
     const read = async () => {
-      const known = new Set<string>();
-      for await (const { noteId, size, contentHash, baseHash } of this.options
+      const traits = new Set<string>();
+      const some: string[] = [];
+      for await (const { path, noteId, size, contentHash, baseHash } of this.options
         .recordsOf(shareSpaceId)
         .listFiles(root)) {
         for (const trait of [noteId, ...(size > 0 ? [contentHash, baseHash] : [])])
-          if (trait !== null) known.add(trait);
+          if (trait !== null) traits.add(trait);
+        if (some.length < MAX_TRIED) some.push(path!);
       }
-      return known;
+      return { traits, some };
     };
     const reading = this.gone.get(root) ?? read();
     this.gone.set(root, reading);

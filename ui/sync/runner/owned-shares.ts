@@ -4,6 +4,7 @@ import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { ShareHealth } from "../../records/sync/sync-status";
+import { UndecidedError } from "../../vault/fs/share-admission";
 import { notePath } from "../../vault/index/path-rules";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
@@ -20,6 +21,7 @@ import { stopBlockers } from "../share/stop-blockers";
 import { tellNames } from "../share/tell-names";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
+import { LeftPlaces } from "./left-places";
 import { NestedShares } from "./nested-shares";
 import { NewKeys } from "./new-keys";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
@@ -36,6 +38,8 @@ const RETRY_MS = 60_000;
 const FULL_RETRY_MS = 60 * 60_000;
 /** The vault goes through all that it knows when shares take other files than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
+/** What was written where a shared folder lay until a moment ago follows it so soon. */
+const LATE_LOOK_MS = 2000;
 /** Where links lead is told once for all that somebody writes in this time. */
 const LINKS_MS = 5000;
 /** The server says when somebody who was invited has set up sharing. If that gets lost, they wait no longer than this. */
@@ -50,6 +54,7 @@ export class OwnedShares implements RunningShares {
   private readonly newKeys: NewKeys;
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
+  private readonly left: LeftPlaces;
   private readonly gone: GoneFolders;
   private readonly nested: NestedShares;
   private readonly unmet: UnmetShares;
@@ -79,6 +84,7 @@ export class OwnedShares implements RunningShares {
   private readonly renamed = new Set<string>();
   private refusalsPause: ReturnType<typeof setTimeout> | undefined;
   private linksTimer: ReturnType<typeof setTimeout> | undefined;
+  private lateTimer: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
 
   constructor(
@@ -88,6 +94,7 @@ export class OwnedShares implements RunningShares {
     const { data, client, session } = options;
     this.tools = ownerToolsOf(options);
     this.places = new SharedPlaces(ports);
+    this.left = new LeftPlaces({ ...ports, places: this.places, now: Date.now });
     this.unmet = new UnmetShares(ports.records, ports.localStateId);
     this.nested = new NestedShares({ ...ports, recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId) });
     this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
@@ -109,6 +116,7 @@ export class OwnedShares implements RunningShares {
       data.onVaultFileChange(SHARE_KEYS_PATH, () => (this.keyless.size > 0 ? this.refresh() : this.checkKeys())),
       data.onLinkBindingsChange(() => this.tellLinksLater()),
       () => clearTimeout(this.linksTimer),
+      () => clearTimeout(this.lateTimer),
       onSharingKeyOpened(() => {
         this.passwordsGiven += 1;
         if ([...this.stuck.values()].includes("needs-password")) this.refresh();
@@ -226,11 +234,14 @@ export class OwnedShares implements RunningShares {
     if (this.isStopped || (await this.unmet.areComing())) return;
     const document = await this.tools.shares.read();
     const wereAround = [...this.open.keys()].filter((id) => this.nested.isAroundAnother(id));
-    // Before the first file gets there.
+    // Before the first file gets there, or is left behind.
+    const moved = await this.places.findMoved(document);
+    await this.left.note(document, moved);
     this.nested.replace(document);
     // What waited inside may go to the others now, and rests for minutes otherwise.
     for (const id of wereAround) if (!this.nested.isAroundAnother(id)) await this.close(id);
-    await this.places.follow(document, (id) => this.close(id));
+    await this.places.follow(moved, (id) => this.close(id));
+    await this.followLate();
     // Two engines that write the same files would answer each other.
     for (const [id, { endpoint }] of this.open) {
       const entry = ownValue(document.spaces, id);
@@ -258,6 +269,20 @@ export class OwnedShares implements RunningShares {
       await this.closeToOthers(id);
       this.finishStopping(id);
     }
+  }
+
+  /** What is still written where a shared folder was follows it, too. */
+  private async followLate(): Promise<void> {
+    clearTimeout(this.lateTimer);
+    const { before } = this.ports;
+    const isMore = await this.left.follow(
+      (folder) => this.nested.listAround(folder),
+      (path) => before.expects(path),
+    );
+    if (!isMore || this.isStopped) return;
+    this.lateTimer = setTimeout(() => {
+      this.refreshing = this.refreshing.then(() => this.followLate()).catch((error) => this.tryAgain(error));
+    }, LATE_LOOK_MS);
   }
 
   /** An older server may keep the old names until the next key. */
@@ -412,6 +437,7 @@ export class OwnedShares implements RunningShares {
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       admit: async (path, bytes, known) => {
         if (await this.nested.hasAnother(shareSpaceId, path, bytes)) throw new WithheldError("of-another-share");
+        if (this.left.has(path)) throw new UndecidedError("A shared folder was here until a moment ago.");
         await orWithhold(data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf), known));
       },
       filesShownIn: (...note) => data.filesShownIn(...note),

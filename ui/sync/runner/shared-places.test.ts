@@ -9,13 +9,14 @@ function openPlaces(files: Readonly<Record<string, string>>) {
   const options = { vault: new PlainVault(fs), records: new MemorySyncStateStore(), localStateId: "here" };
   const released: string[] = [];
   /** Begun anew each time, as after a start. Each folder has a share of its own. */
-  const follow = (...folders: readonly string[]) => {
+  const follow = async (...folders: readonly string[]) => {
     const spaces = folders.map((sourcePath, at) => {
       const roots = { root: { sourcePath, name: "n", route: "shared" as const } };
       return [`share-${at}`, { name: "n", roots, people: {} }] as const;
     });
     const document = { spaces: Object.fromEntries(spaces), trustedKeys: {} };
-    return new SharedPlaces(options).follow(document, async (id) => void released.push(id));
+    const places = new SharedPlaces(options);
+    await places.follow(await places.findMoved(document), async (id) => void released.push(id));
   };
   return { fs, follow, released };
 }

@@ -17,7 +17,7 @@ export interface SharedPlacesOptions {
 }
 
 /** A shared folder that lies elsewhere by now. */
-interface MovedFolder {
+export interface MovedFolder {
   readonly key: string;
   readonly shareSpaceId: string;
   readonly from: string;
@@ -36,8 +36,8 @@ export class SharedPlaces {
   }
 
   /** `release` ends whatever looks at a share's files: to it, those on their way would be deleted. */
-  async follow(document: OwnerShareDocument, release: (shareSpaceId: string) => Promise<void>): Promise<void> {
-    let moved = await this.findMoved(document);
+  async follow(found: readonly MovedFolder[], release: (shareSpaceId: string) => Promise<void>): Promise<void> {
+    let moved = found;
     for (const { shareSpaceId } of moved) await release(shareSpaceId);
     // Not every disk tells letter case apart, and folders that have exchanged their names must not get into each other.
     const places = moved.map(({ from, to }) => ({ from: looseName(from), to: looseName(to) }));
@@ -45,13 +45,14 @@ export class SharedPlaces {
       one === other ? one.from === one.to : isInFolder(one.from, other.to) || isInFolder(other.to, one.from);
     if (places.some((one) => places.some((other) => isInTheWay(one, other)))) {
       const aside = moved.map((folder) => ({ ...folder, to: `${folder.from} ${crypto.randomUUID()}` }));
-      for (const folder of aside) await this.move(folder);
+      for (const folder of aside) await this.moveAll(folder);
       moved = moved.map((folder, at) => ({ ...folder, from: aside[at]!.to }));
     }
-    for (const folder of moved) await this.move(folder);
+    for (const folder of moved) await this.moveAll(folder);
   }
 
-  private async findMoved({ spaces }: OwnerShareDocument): Promise<readonly MovedFolder[]> {
+  /** Those that are still to follow. */
+  async findMoved({ spaces }: OwnerShareDocument): Promise<readonly MovedFolder[]> {
     const { records, vault } = this.options;
     const moved: MovedFolder[] = [];
     for (const [shareSpaceId, { roots }] of Object.entries(spaces)) {
@@ -72,24 +73,36 @@ export class SharedPlaces {
     return this.options.records.write(this.scope, new Map([[key, folder]]));
   }
 
-  private async move({ key, from, to }: MovedFolder): Promise<void> {
+  private async moveAll({ key, from, to }: MovedFolder): Promise<void> {
+    // Somebody may go on writing there meanwhile.
+    while (await this.move(from, to));
+    await this.remember(key, to);
+  }
+
+  /** Whether any file went. `placeOf` may give one another place than it had in the folder, or none. */
+  async move(from: string, to: string, placeOf = async (_: string, next: string): Promise<string | null> => next) {
     const { vault } = this.options;
-    const files: string[] = [];
+    if ((await vault.fs.stat(from)) === null) return false;
+    const files: (readonly [path: string, next: string])[] = [];
     for await (const { path, kind } of vault.fs.walk(from)) {
-      if (kind === "file" && !(isInFolder(to, from) && isInFolder(path, to))) files.push(path);
+      if (kind !== "file" || (isInFolder(to, from) && isInFolder(path, to))) continue;
+      const next = await placeOf(path, to + path.slice(from.length));
+      if (next !== null) files.push([path, next]);
     }
+    let hasMoved = false;
     while (files.length > 0) {
-      const places = files.splice(0, FILES_AT_ONCE).map((path) => [path, to + path.slice(from.length)] as const);
+      const places = files.splice(0, FILES_AT_ONCE);
       await vault.inTurn(places.flat(), async () => {
         const changes: SyncedPathChange[] = [];
         for (const [path, next] of places) {
           if (await this.moveFile(path, next)) changes.push({ kind: "move", from: path, to: next });
         }
+        hasMoved ||= changes.length > 0;
         await vault.changed(changes);
       });
       for (const folder of new Set(places.map(([path]) => folderOf(path)))) await removeIfEmpty(vault.fs, folder);
     }
-    await this.remember(key, to);
+    return hasMoved;
   }
 
   /**

@@ -1,4 +1,4 @@
-import { folderOf, isInFolder } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
 import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { changedBy } from "../../index/changed-by";
 import type { VaultIndexChangeEvent } from "../../index/changes";
@@ -76,13 +76,18 @@ function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChange
       kind === "updated" && meta && (oldPath ?? notePath(meta)) === notePath(meta) ? [notePath(meta)] : [],
     ),
   );
+  const moved = new Set(
+    fileChangesOf(event).flatMap(({ meta, oldPath }) => (meta && oldPath !== undefined ? [notePath(meta)] : [])),
+  );
   const come = new Set<string>();
+  const goneNames = new Set<string>();
   /** What is gone with its folder, by the outermost folder that is gone, without that. */
   const gone = new Map<string, string[]>();
   for (const path of event.paths) {
     if (stayed.has(path)) continue;
     if (index.getFileKey(path) !== null || index.getAssetMeta(path) || boards.has(path)) come.add(path);
     else {
+      goneNames.add(fileNameOf(path));
       let from = "";
       for (let parent = folderOf(path); parent !== "" && !folders.has(parent); parent = folderOf(parent)) from = parent;
       if (from === "") continue;
@@ -98,15 +103,19 @@ function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChange
     const to = [...new Set(candidates)].find(
       (folder) => folder !== "" && isMostOf(names, (name) => come.has(folder + name)),
     );
-    return to === undefined ? [] : [{ from, to, isMerged: hasOthers(index, to, new Set(names)) }];
+    if (to === undefined) return [];
+    const known = new Set(names);
+    // Whoever moves a folder may write in it at once. All else came from elsewhere, or was there before.
+    const isNew = (path: string) => come.has(path) && !moved.has(path) && !goneNames.has(fileNameOf(path));
+    return [{ from, to, isMerged: hasOthers(index, to, (path) => isNew(path) || known.has(path.slice(to.length))) }];
   });
 }
 
-/** Whether a folder has files besides those with these names. */
-function hasOthers(index: DataLayerInternals["index"], folder: string, names: ReadonlySet<string>): boolean {
+/** Whether a folder has files besides those that are expected there. */
+function hasOthers(index: DataLayerInternals["index"], folder: string, isExpected: (path: string) => boolean): boolean {
   const files = [...index.listNoteMeta(), ...index.listBareFiles()].map(notePath);
   for (const { path } of index.listAssetMeta()) files.push(path);
-  return files.some((path) => isInFolder(path, folder) && !names.has(path.slice(folder.length)));
+  return files.some((path) => isInFolder(path, folder) && !isExpected(path));
 }
 
 function isMostOf<T>(items: readonly T[], test: (item: T) => boolean): boolean {
