@@ -141,7 +141,7 @@ export class DayView {
     return buildElement(
       "div",
       { class: "kit-notice kit-notice--warning entry-deletion", role: "alert" },
-      buildElement("span", { class: "entry-deletion-text", text: describeDeletion(isElsewhere) }),
+      buildElement("span", { class: "entry-deletion-text", text: describeDeletion({ isElsewhere }) }),
       // The text is only here now, so the offer stays until it is saved.
       createButton({ label: "Re-save", small: true, onClick: () => void saveAnew().catch(() => {}) }),
       createButton({ label: "Close", small: true, onClick: leave }),

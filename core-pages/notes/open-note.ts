@@ -123,11 +123,11 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       bar.setTitle(title || "Untitled");
     }),
     onTypeChange: whileOpen(() => pane.refreshProperties()),
-    onExternalDelete: whileOpen(({ isElsewhere, reSave, whenBack }) => {
+    onExternalDelete: whileOpen(({ isElsewhere, copy, reSave, whenBack }) => {
       // Somebody has chosen a version, and a report that is written again would ask all devices once more.
       const isReport = meta != null && syncedFileKind(notePath(meta)) === "conflict-report";
-      const text = isReport ? "This conflict is settled" : describeDeletion(isElsewhere);
-      whenBack(showDeletion(pane, text, isReport ? null : reSave, ports.leave));
+      const text = isReport ? "This conflict is settled" : describeDeletion({ isElsewhere, copy });
+      whenBack(showDeletion(pane, text, isReport || copy ? null : reSave, ports.leave));
     }),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
     onSessionOver: whileOpen(ports.renew),

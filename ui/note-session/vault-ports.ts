@@ -153,10 +153,13 @@ export function createVaultPorts(
         return;
       }
       const { frontmatter, rawText } = seen;
-      const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
+      // Whoever shares the folder may have taken the note out of it, and goes on with it there.
+      const isOwn = data.workspaceContext.kind === "personal";
+      const id = pathOfFileKey(noteId) === null && { id: isOwn ? noteId : undefined };
       // A file that tells no times was not made today.
       const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
-      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText, goneSince: Date.now() });
+      const replaces = isOwn ? {} : { replaces: noteId };
+      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText, goneSince: Date.now(), ...replaces });
       return;
     }
     const precondition = (fileBody: string) => {
@@ -289,7 +292,9 @@ export function createVaultPorts(
     },
     reportUnsavedNote: (note) => unsaved.add(note.identity.noteId, note),
     reportKeptInHistory(identity, error) {
-      kept.add(identity.noteId, { identity, error });
+      // Of a copy outside the shared folder, people hear as it is made.
+      const isOutside = ownDataLayerOf(identity).copyOutsideOf(identity.noteId) !== null;
+      if (!isOutside) kept.add(identity.noteId, { identity, error });
     },
 
     createRetry: (retry) => new DiskRetry(retry),

@@ -75,6 +75,8 @@ export interface NoteDeletion {
   readonly internal: boolean;
   /** On another device, from which sync has it. */
   readonly isElsewhere?: boolean;
+  /** Where a copy lies, if the note has only left a folder that others share. */
+  readonly copy?: string | null;
 }
 
 /** What a pane needs of the open vault. */
@@ -157,6 +159,7 @@ export interface EditorPaneOptions {
   readonly onSaved?: (body: string) => void;
   readonly onExternalDelete?: (actions: {
     readonly isElsewhere: boolean;
+    readonly copy: string | null;
     readonly reSave: () => Promise<void>;
     /** Calls what takes the notice away once the file is there again. */
     readonly whenBack: (removeNotice: () => void) => void;

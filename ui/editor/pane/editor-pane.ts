@@ -679,7 +679,7 @@ class NotePane implements EditorPane {
   };
 
   private handleDeletion(deletion: NoteDeletion): void {
-    const { internal, isElsewhere = false } = deletion;
+    const { internal, isElsewhere = false, copy = null } = deletion;
     const { editor, session } = this;
     if (!editor || !session || this.isDestroyed) return;
     const { onExternalChange, onLocalDelete, onExternalDelete, noteId } = this.options;
@@ -704,6 +704,7 @@ class NotePane implements EditorPane {
     if (onExternalDelete) {
       onExternalDelete({
         isElsewhere,
+        copy,
         reSave,
         whenBack: (removeNotice) => {
           this.dropDeletionNotice = removeNotice;
@@ -711,10 +712,9 @@ class NotePane implements EditorPane {
       });
       return;
     }
-    this.dropDeletionNotice = this.messages.showNotice(describeDeletion(isElsewhere), [
-      // The status line tells of a failure, and the text stays here.
-      { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(deletion)) },
-    ]);
+    // The status line tells of a failure, and the text stays here.
+    const again = { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(deletion)) };
+    this.dropDeletionNotice = this.messages.showNotice(describeDeletion(deletion), copy ? [] : [again]);
   }
 
   // Title and type.

@@ -3,6 +3,7 @@ import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
 import { whyApart } from "../../records/sync/held-files";
 import { hasShareBehind, type SyncStatus } from "../../records/sync/sync-status";
+import type { NoteDeletion } from "./contracts";
 
 interface Outcome {
   readonly text: string;
@@ -153,7 +154,8 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
 }
 
 /** Says of an open note that its file is gone, though nobody deleted it in this window. */
-export function describeDeletion(isElsewhere: boolean): string {
+export function describeDeletion({ isElsewhere, copy }: Pick<NoteDeletion, "isElsewhere" | "copy">): string {
+  if (copy) return `This note is no longer shared. Your copy of it is “${copy}”, with what you type here.`;
   return `This file was deleted ${isElsewhere ? "on another device" : "outside Quimbel"}`;
 }
 

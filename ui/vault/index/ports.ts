@@ -133,6 +133,8 @@ export interface IndexEdits {
   moveBareFile(from: string, to: string): NoteMeta | null;
   /** A bare file has become a note. */
   promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void;
+  /** A note goes by another id now. */
+  followNoteId(from: string, to: string): void;
   putAsset(meta: AssetMeta): void;
   removeAsset(path: string): void;
   addFolder(path: string): void;

@@ -28,6 +28,11 @@ export async function noteCopyOutside(data: DataLayerInternals, from: string, pa
   copies.set(data, known.set(noteId, { path, bytes }));
 }
 
+/** Where the copy of a note lies that others no longer share. */
+export function copyOutsideOf(data: DataLayerInternals, noteId: string): string | null {
+  return data.index.getFile(noteId) ? null : (copies.get(data)?.get(noteId)?.path ?? null);
+}
+
 /** History has the words in any case. Nobody looks there for a note that is gone, so its copy gets them as well. */
 export async function keepUnsavedText(
   data: DataLayerInternals,

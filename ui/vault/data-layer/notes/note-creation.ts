@@ -83,6 +83,10 @@ export async function createNote(
     if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
     await inSlices(data.index.links.refreshLinksForTitleInSteps(id, null, meta.title));
     recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }), ...(runId !== undefined && { runId }) });
+    if (options.replaces !== undefined) {
+      data.index.followNoteId(options.replaces, id);
+      recordKeyChange(batch, { kind: "adopted", from: options.replaces, id, meta });
+    }
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return meta.title;
   });

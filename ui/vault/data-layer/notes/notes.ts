@@ -15,7 +15,7 @@ import {
   renameNoteFile,
 } from "../moves/note-renames";
 import type { NoteOperations } from "../operations/notes";
-import { keepUnsavedText } from "./copies-outside";
+import { copyOutsideOf, keepUnsavedText } from "./copies-outside";
 import {
   adoptBareFile,
   createNote,
@@ -42,6 +42,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
     keepPresentVersion: (...args) => keepPresentVersion(data, ...args),
     keepUnsavedText: (...args) => keepUnsavedText(data, ...args),
+    copyOutsideOf: (noteId) => copyOutsideOf(data, noteId),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

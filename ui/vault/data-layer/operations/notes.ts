@@ -129,6 +129,8 @@ export interface CreateNoteOptions {
   readonly madeFrom?: string | undefined;
   /** When the note's file went, if it had one: older links that name it mean it again. */
   readonly goneSince?: number;
+  /** The note that is gone and had this text: whoever has it open goes on in the new one. */
+  readonly replaces?: string;
   readonly progress?: LinkRewriteProgress;
 }
 
@@ -212,6 +214,8 @@ export interface NoteOperations {
    * the last text of a `run` stays.
    */
   keepUnsavedText(noteId: string, text: string, run: object, source?: UnsavedSource): Promise<void>;
+  /** Where a member has their own copy of a note that is no longer shared. It gets what they still type there. */
+  copyOutsideOf(noteId: string): string | null;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
   _snapshotNoteForSession(
     noteId: string,
