@@ -105,7 +105,13 @@ export type SyncedPathChange =
       /** Somebody else put it into a shared folder at this time, and it is new here. */
       readonly othersSince?: number;
     }
-  | { readonly kind: "move"; readonly from: string; readonly to: string }
+  | {
+      readonly kind: "move";
+      readonly from: string;
+      readonly to: string;
+      /** Somebody else gave it another name in a shared folder at this time. */
+      readonly othersSince?: number;
+    }
   | {
       readonly kind: "delete";
       readonly path: string;

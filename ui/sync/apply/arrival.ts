@@ -1,6 +1,6 @@
 import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
 import { alreadyExistsError, fileChangedError, isErrorNamed } from "../../../shared/fs/errors";
-import { folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { diffTextToEdits } from "../../note/text/diff-text";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
@@ -97,13 +97,20 @@ export class Arrival {
     }
   }
 
-  /** With the time of a new file that somebody else has made: what they only changed, its owner may have moved there. */
+  /**
+   * With the time since which a file has its name by somebody else, who made it or named it so: what they only changed, its
+   * owner may have moved there.
+   */
   private readonly withOthers = (change: SyncedPathChange): SyncedPathChange => {
     const { context, revision, entry } = this;
     const { isOwn, meta, parentRevId } = revision;
-    const isMadeByOthers = context.addressing === "by-file" && parentRevId === null && !isOwn;
-    const isNew = isMadeByOthers && (entry?.path ?? null) === null;
-    return isNew && meta.made && change.kind === "upsert" ? { ...change, othersSince: meta.made.at } : change;
+    if (context.addressing !== "by-file" || isOwn || change.kind === "delete") return change;
+    if (change.kind === "move") {
+      const isRenamed = fileNameOf(change.from) !== fileNameOf(change.to);
+      return isRenamed ? { ...change, othersSince: meta.createdAt } : change;
+    }
+    const isNew = parentRevId === null && (entry?.path ?? null) === null;
+    return isNew && meta.made ? { ...change, othersSince: meta.made.at } : change;
   };
 
   /** What this device knows of the file, with what the others say of where it is from. */

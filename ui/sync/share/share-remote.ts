@@ -38,6 +38,7 @@ import { earlierVersionOf } from "../engine/returned-files";
 import { BlobRefusedError } from "../safety/blobs";
 import { WireCapacityError } from "../safety/delivery";
 import type { StoredBlob } from "../safety/file-outbox";
+import { fileState } from "../safety/file-state";
 import { isNewer } from "../safety/manifest-entry";
 import { type DecodedFilePayload, FilePayloadError, type SealedBytes, type SealedContent } from "../safety/payload";
 import type { SuppressionReason } from "../safety/set-aside";
@@ -277,9 +278,10 @@ export class ShareRemote implements SyncRemote {
     return received;
   }
 
-  /** The number of a file, which it has with all members. */
+  /** The number of a file, which it has with all members. None for one that stays with whoever has it. */
   fileAt(path: string): string | undefined {
-    return this.manifest.at(path)?.file;
+    const entry = this.manifest.at(path);
+    return fileState(entry) === "kept" ? undefined : entry?.file;
   }
 
   /** The revisions that this device has, for a server that is to send all others. */

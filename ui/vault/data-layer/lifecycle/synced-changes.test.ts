@@ -76,28 +76,38 @@ it("lets them follow also where sync comes before anything else after a start", 
   await data.shutdown();
 });
 
-it("lets notes that only their owner sees go on to show their own pictures when others bring some of the same names", async () => {
-  const body = "![[a.png]] ![](a.png) ![[Team/a.png]]";
-  const { data, fs } = await openTestVault(
-    {
-      "Own.md": noteText("own", "Own", body),
-      "Team/Secret.md": noteText("secret", "Secret", body).replace("---\n", "---\nprivate: true\n"),
-      "Team/Shared.md": noteText("shared", "Shared", body),
-      "pics/a.png": "mine",
-    },
-    { listSharedFolders: async () => ["Team"] },
-  );
-  const since = data.now();
-  await fs.write("Late.md", new TextEncoder().encode(noteText("late", "Late", body)));
-  await fs.write("Team/a.png", new TextEncoder().encode("theirs"));
-  await data.applySyncedPathChanges([
-    { kind: "upsert", path: "Late.md" },
-    { kind: "upsert", path: "Team/a.png", othersSince: since },
-  ]);
-  const exact = "![[pics/a.png]] ![](pics/a.png) ![[Team/a.png]]";
-  await expect.poll(() => fs.texts()["Team/Secret.md"]).toContain(exact);
-  await expect.poll(() => fs.texts()["Own.md"]).toContain(exact);
-  // Others see the one, and the other may have been written for the new picture.
-  for (const path of ["Team/Shared.md", "Late.md"]) expect(fs.texts()[path]).toContain(body);
-  await data.shutdown();
-});
+it.each([
+  { what: "bring one of the same name", isRenamed: false },
+  { what: "give one of theirs the same name", isRenamed: true },
+])(
+  "lets notes that only their owner sees go on to show their own pictures when others $what",
+  async ({ isRenamed }) => {
+    const body = "![[a.png]] ![](a.png) ![[Team/a.png]]";
+    const { data, fs } = await openTestVault(
+      {
+        "Own.md": noteText("own", "Own", body),
+        "Team/Secret.md": noteText("secret", "Secret", body).replace("---\n", "---\nprivate: true\n"),
+        "Team/Shared.md": noteText("shared", "Shared", body),
+        "pics/a.png": "mine",
+      },
+      { listSharedFolders: async () => ["Team"] },
+    );
+    const since = data.now();
+    await fs.write("Late.md", new TextEncoder().encode(noteText("late", "Late", body)));
+    await fs.write("Team/a.png", new TextEncoder().encode("theirs"));
+    const path = "Team/a.png";
+    await data.applySyncedPathChanges([
+      { kind: "upsert", path: "Late.md" },
+      {
+        ...(isRenamed ? { kind: "move", from: "Team/b.png", to: path } : { kind: "upsert", path }),
+        othersSince: since,
+      },
+    ]);
+    const exact = "![[pics/a.png]] ![](pics/a.png) ![[Team/a.png]]";
+    await expect.poll(() => fs.texts()["Team/Secret.md"]).toContain(exact);
+    await expect.poll(() => fs.texts()["Own.md"]).toContain(exact);
+    // Others see the one, and the other may have been written for the new picture.
+    for (const path of ["Team/Shared.md", "Late.md"]) expect(fs.texts()[path]).toContain(body);
+    await data.shutdown();
+  },
+);

@@ -11,7 +11,7 @@ import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
-/** A file that somebody else has put into a shared folder, and when. */
+/** A file that somebody else has put into a shared folder, or given another name there, and when. */
 interface Newcomer {
   readonly path: string;
   readonly since: number;
@@ -23,10 +23,12 @@ interface Newcomer {
  */
 export function keepFilesShown(data: DataLayerInternals, changes: readonly SyncedPathChange[]): void {
   const newcomers = changes.flatMap((change): Newcomer[] => {
-    if (change.kind !== "upsert" || change.othersSince === undefined || isMarkdownPath(change.path)) return [];
-    const found = data.index.lookupAssetPath(fileNameOf(change.path));
-    const hasNamesake = found.state === "found" && (found.ambiguous || found.path !== change.path);
-    return hasNamesake ? [{ path: change.path, since: change.othersSince }] : [];
+    if (change.kind === "delete" || change.othersSince === undefined) return [];
+    const path = change.kind === "move" ? change.to : change.path;
+    if (isMarkdownPath(path)) return [];
+    const found = data.index.lookupAssetPath(fileNameOf(path));
+    const hasNamesake = found.state === "found" && (found.ambiguous || found.path !== path);
+    return hasNamesake ? [{ path, since: change.othersSince }] : [];
   });
   if (newcomers.length === 0 || !data.workspace.isPersonal || !data.deps.listSharedFolders) return;
   inLinkTurn(data, () => nameOwnFilesInFull(data, newcomers)).catch((error) =>
