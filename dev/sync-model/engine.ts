@@ -80,8 +80,6 @@ export interface ModelServer {
   backUp(): void;
   /** Replaces all that it has by the last backup, as its manual says. False if there is none. Its lines end before. */
   setBack(): Promise<boolean>;
-  /** Where it has something again since then that had gone from there. */
-  readonly broughtBack: ReadonlySet<string>;
   /** Gives out an old revision as a new one, and believes that itself. Says which. */
   repeat(random: () => number): string;
   takeBlob(address: string, bytes: Uint8Array): Promise<void>;

@@ -441,12 +441,11 @@ class Run {
   }
 
   /**
-   * What was deleted after the backup is back on devices that were off since then, and so is what devices had put there for a
-   * while: a report, or one of two files that exchange their names. And a server that lies can bring it there.
+   * What devices had put there for a while may be back after the server was restored: a report, or one of two files that exchange
+   * their names. And a server that lies can bring it there.
    */
   private mayBeBack(path: string): boolean {
-    const isEmptied = (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
-    return isEmptied || this.server.broughtBack.has(path);
+    return (this.wasSetBack || this.hasLied) && this.people.emptied.has(path);
   }
 
   /** A new device gets from the server all that the others have. */

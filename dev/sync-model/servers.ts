@@ -16,7 +16,6 @@ import type { ClientFrame, LineEnd, ModelServer, ServerFrame, SubscribeFrame } f
 /** The server's own rules over records in memory. */
 class CoreServer {
   taken = 0;
-  readonly broughtBack = new Set<string>();
   readonly credential = vaultCredential(TEST_VAULT_KEY);
   private blobs = new MemoryBlobs();
   protected core = createTestCore({ blobs: this.blobs });
@@ -34,8 +33,6 @@ class CoreServer {
     if (!this.backup) return false;
     const { fate } = this.core;
     const database = openRecords(this.backup.records);
-    const present = presentAddresses(this.core.database);
-    for (const address of presentAddresses(database)) if (!present.has(address)) this.broughtBack.add(address);
     const blobs = new MemoryBlobs(this.backup.blobs.blobs);
     this.restored += 1;
     const now = () => this.restored * DAY;
@@ -116,15 +113,6 @@ class CoreServer {
     for await (const part of (await blobs.read(stream, hash))!.bytes) parts.push(part as Buffer);
     return Buffer.concat(parts);
   }
-}
-
-/** Under which a server has something: the paths of a vault, and the numbers of files in a shared folder. */
-function presentAddresses(database: ReturnType<typeof openRecords>): ReadonlySet<string> {
-  const heads = database.prepare<[], { address: string }>(
-    `SELECT address FROM heads JOIN revisions USING (stream_id, clock, address)
-      WHERE content_id IS NOT NULL OR blob_hash IS NOT NULL`,
-  );
-  return new Set(heads.all().map(({ address }) => address));
 }
 
 const DAY = 24 * 3600_000;

@@ -10754,6 +10754,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "connect", 1773312406],
     ],
   ],
+  [
+    "a file stays deleted for everybody whose deletion the server has lost with what came after its backup",
+    vaultSync,
+    { devices: 2, folding: [1] },
+    [
+      [0, "rest", 1916562624],
+      [1, "create", 1980833668],
+      [0, "pause", 1493554925],
+      [0, "create", 1989176440],
+      [1, "disconnect", 712746488],
+      [0, "backUp", 1301792675],
+      [1, "type", 1969546513],
+      [1, "backUp", 963093119],
+      [0, "delete", 45017146],
+      [1, "type", 1230703880],
+      [1, "edit", 429837813],
+      [1, "setBack", 1186262975],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -6,6 +6,7 @@ import { settleHomeless } from "../apply/apply-revision";
 import { areNamesOpen } from "./give-way";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { deleteAgain } from "./lost-deletions";
 import { joinInShare } from "./moved-out";
 import { settleAgreement } from "./resolve";
 import { filesAt, outgoingFor, takeRevision } from "./take-revision";
@@ -96,6 +97,7 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
     return entry ? [[entry.file, { ...entry, mustSend: true } as const] as const] : [];
   });
   if (files.length > 0) await manifest.write({ files: new Map(files) });
+  deleteAgain(engine, item.missingLocal);
   if (engine.firstMeeting.isOpen) {
     await engine.options.onFirstMeeting?.();
     await engine.firstMeeting.end();
