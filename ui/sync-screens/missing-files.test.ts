@@ -1,15 +1,21 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { OwnerShares } from "../sync/share/owner-shares";
 import { offerMissingFiles } from "./missing-files";
 
-/** A vault with two shared folders. In one of them others miss a picture. */
+/** A vault with three shared folders. In one of them others miss a picture, and of another one nobody here knows it. */
 function openVault() {
   const root = (sourcePath: string) => ({ [sourcePath]: { sourcePath, name: sourcePath, route: "shared" } });
   const share = (name: string) => ({ name, roots: root(name), people: {} });
-  let document = new TextEncoder().encode(JSON.stringify({ spaces: { a: share("Team"), b: share("Home") } }));
+  let document = new TextEncoder().encode(
+    JSON.stringify({ spaces: { a: share("Team"), b: share("Home"), c: share("Work") } }),
+  );
   return {
     bringShownFiles: vi.fn(async () => {}),
-    findMissingFiles: async (folder: string) => (folder === "Team" ? ["assets/pic.png"] : []),
+    findMissingFiles: async (folder: string) => ({
+      files: folder === "Team" ? ["assets/pic.png"] : [],
+      mayBeMore: folder === "Work",
+    }),
     async reviseDocument<T>(_: string, revise: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array | null; value: T }>) {
       const { bytes, value } = await revise(document);
       document = (bytes as typeof document | null) ?? document;
@@ -38,4 +44,14 @@ it.each([
     expect(vault.settled()).toEqual(["a", "b"]);
   });
   expect(vault.bringShownFiles).toHaveBeenCalledTimes(times);
+});
+
+it("takes the offer back once the owner has answered it on another computer", async () => {
+  const vault = openVault();
+  const isOffered = () => document.body.textContent!.includes("Notes in “Team” show 1 file");
+  offerMissingFiles({ kind: "online" }, vault as never);
+  await vi.waitFor(() => expect(isOffered()).toBe(true));
+  await new OwnerShares(vault as never).updateShare("a", (entry) => entry && { ...entry, hasShownFiles: true });
+  offerMissingFiles({ kind: "online" }, vault as never);
+  await vi.waitFor(() => expect(isOffered()).toBe(false));
 });

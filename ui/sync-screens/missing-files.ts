@@ -11,8 +11,8 @@ import "./dialogs.css";
 
 type OwnedVault = Pick<VaultDataLayer, "reviseDocument" | "findMissingFiles" | "bringShownFiles">;
 
-/** Those that were looked through since the start. */
-const known = new WeakSet<OwnedVault>();
+/** Those that were looked through since the start, with the offers that nobody has answered. */
+const known = new WeakMap<OwnedVault, Map<string, () => void>>();
 
 /**
  * Offers the owner of a vault once what others miss in folders that were shared before pictures came along. To be called with
@@ -20,42 +20,59 @@ const known = new WeakSet<OwnedVault>();
  */
 export function offerMissingFiles({ kind }: SyncStatus, vault: OwnedVault | null): void {
   // Before all is here, nobody can tell what is missing.
-  if (kind !== "online" || !vault || known.has(vault)) return;
-  known.add(vault);
-  lookThrough(vault).catch((error: unknown) => {
+  if (kind !== "online" || !vault) return;
+  const offers = known.get(vault);
+  if (offers?.size === 0) return;
+  if (!offers) known.set(vault, new Map());
+  const look = offers ? takeBackAnswered(vault, offers) : lookThrough(vault, known.get(vault)!);
+  look.catch((error: unknown) => {
     console.warn("[sync] nobody knows what others miss in shared folders", error);
   });
 }
 
-async function lookThrough(vault: OwnedVault): Promise<void> {
+/** The owner may have answered on another computer. */
+async function takeBackAnswered(vault: OwnedVault, offers: ReadonlyMap<string, () => void>): Promise<void> {
+  const { spaces } = await new OwnerShares(vault).read();
+  for (const [id, takeBack] of offers) if (!spaces[id] || spaces[id].hasShownFiles) takeBack();
+}
+
+async function lookThrough(vault: OwnedVault, offers: Map<string, () => void>): Promise<void> {
   const shares = new OwnerShares(vault);
   for (const [id, entry] of Object.entries((await shares.read()).spaces)) {
     if (entry.hasShownFiles || isStopping(entry)) continue;
     const settle = () => shares.updateShare(id, (now) => now && { ...now, hasShownFiles: true });
-    let isMissing = false;
+    let isSettled = true;
     for (const { sourcePath } of Object.values(entry.roots)) {
-      const files = await vault.findMissingFiles(sourcePath);
-      if (files.length === 0) continue;
-      isMissing = true;
-      offer(sourcePath, files, settle, () => vault.bringShownFiles(sourcePath, new Set(files)));
+      const { files, mayBeMore } = await vault.findMissingFiles(sourcePath);
+      if (files.length > 0 || mayBeMore) isSettled = false;
+      if (files.length > 0)
+        offers.set(
+          id,
+          offer(vault, sourcePath, files, settle, () => offers.delete(id)),
+        );
     }
-    if (!isMissing) await settle();
+    if (isSettled) await settle();
   }
 }
 
+/** The answer takes the offer back. */
 function offer(
+  vault: OwnedVault,
   folder: string,
-  files: readonly string[],
+  found: readonly string[],
   settle: () => Promise<void>,
-  bring: () => Promise<void>,
-): void {
+  onAnswer: () => void,
+): () => void {
   const name = fileNameOf(folder);
-  const count = countOf(files.length, "file");
   const fail = (error: unknown) => showToast({ message: `Not all files could come along: ${messageOf(error)}` });
   const ask = async () => {
+    // Another computer may have brought some of them since.
+    const { files, mayBeMore } = await vault.findMissingFiles(folder);
+    if (files.length === 0) return void showToast({ message: `The people in “${name}” have these files by now.` });
+    const isOne = files.length === 1;
     const isSure = await showConfirmDialog({
-      heading: `Share ${count} that your notes show?`,
-      message: `${files.length === 1 ? "It lies" : "They lie"} outside “${name}”, so the people you share it with see nothing there. ${files.length === 1 ? "It comes" : "They come"} along into the folder if you agree.`,
+      heading: `Share ${countOf(files.length, "file")} that your notes show?`,
+      message: `${isOne ? "It lies" : "They lie"} outside “${name}”, so the people you share it with see nothing there. ${isOne ? "It comes" : "They come"} along into the folder if you agree.`,
       bodyNode: buildElement(
         "ul",
         { class: "sync-named-files" },
@@ -65,14 +82,17 @@ function offer(
       cancelText: "Leave out",
       careful: true,
     });
-    if (isSure) await bring();
-    await settle();
+    if (isSure) await vault.bringShownFiles(folder, new Set(files));
+    if (!isSure || !mayBeMore) await settle();
   };
-  showToast({
-    message: `Notes in “${name}” show ${count} that others can’t see.`,
+  return showToast({
+    message: `Notes in “${name}” show ${countOf(found.length, "file")} that others can’t see.`,
     action: { label: "Show", onClick: () => void ask().catch(fail) },
     duration: 0,
-    // Whoever closes it has answered.
-    onDismiss: ({ reason }) => void (reason === "close" && settle().catch(fail)),
+    onDismiss({ reason }) {
+      onAnswer();
+      // Whoever closes it has answered.
+      if (reason === "close") settle().catch(fail);
+    },
   });
 }

@@ -52,6 +52,12 @@ export interface ShownFiles {
   readonly left: readonly LeftFile[];
 }
 
+export interface MissingFiles {
+  readonly files: readonly string[];
+  /** Whether there may be more: what came from elsewhere into a note may be the owner's, and the computer where it was typed knows. */
+  readonly mayBeMore: boolean;
+}
+
 /** One that can't come along now, and why. */
 export interface LeftFile {
   readonly path: string;
@@ -137,7 +143,7 @@ export interface SharingOperations {
   /** The files that come along if others move into a shared folder, since notes among these show them. */
   findFilesComingAlong(paths: readonly string[], sharedFolder: string): Promise<readonly string[]>;
   /** The files that are missing in a folder for everybody else, since it was shared before such files came along. */
-  findMissingFiles(folder: string): Promise<readonly string[]>;
+  findMissingFiles(folder: string): Promise<MissingFiles>;
   /**
    * To be told of what a member has made of a file, before it is written here. What others name in notes from elsewhere in the
    * vault doesn't come along, whatever its owner does with these notes later.

@@ -15,7 +15,7 @@ import type { ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import type { FileFollower, FileOperation } from "../operations/file-operations";
-import type { AudienceChange, LeftFile, ShownFiles, WrittenHow } from "../operations/sharing";
+import type { AudienceChange, LeftFile, MissingFiles, ShownFiles, WrittenHow } from "../operations/sharing";
 import { REFERENCE_REPAIR_ORIGIN } from "../references/reference-rewrites";
 import { referencePathOf } from "../references/reference-sources";
 import { STATE_FOLDER } from "../vault-files";
@@ -121,17 +121,17 @@ export class ComingAlong {
    * What should have come along with a folder that was shared before anything did. Who wrote in its notes since then, only
    * their History tells.
    */
-  async findMissing(folder: string): Promise<readonly string[]> {
-    const { files } = await this.preview(folder);
-    const missing: string[] = [];
-    for (const { path, sources } of files) {
+  async findMissing(folder: string): Promise<MissingFiles> {
+    const shown = await this.preview(folder);
+    const files: string[] = [];
+    for (const { path, sources } of shown.files) {
       for (const source of sources) {
         if (await isAddedElsewhere(this.data, source, path)) continue;
-        missing.push(path);
+        files.push(path);
         break;
       }
     }
-    return missing;
+    return { files, mayBeMore: files.length < shown.files.length };
   }
 
   /** What all notes of a folder show, or some of it. */

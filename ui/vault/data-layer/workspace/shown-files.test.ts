@@ -229,7 +229,7 @@ it("finds what others miss in a folder that was shared before, but nothing that 
   await data.preserveSyncPreimage({ ...replaced, retention: "history-only", replacedBy: "" });
   await fs.write(path, encode(text));
   await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: encode(text) }]);
-  expect(await data.findMissingFiles("Team")).toEqual(["assets/own.gif"]);
+  expect(await data.findMissingFiles("Team")).toEqual({ files: ["assets/own.gif"], mayBeMore: true });
 });
 
 it.each([
