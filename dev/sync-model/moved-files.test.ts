@@ -107,3 +107,32 @@ it.each([
     }
   },
 );
+
+/** An owner moves a file over the edge of a shared folder, and back before their other computer has followed. */
+async function playBack(seed: number, from: string, to: string, text: string) {
+  const friends = new Friends(guestSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [{ disk }] = friends.devices as [ModelDevice, ...ModelDevice[]];
+    disk.put(from, text);
+    await friends.rest();
+    await friends.rest();
+    await disk.rename(from, to);
+    await friends.work(Math.floor(createRandom(seed)() * 150));
+    await disk.rename(to, from);
+    await friends.rest();
+    const asked = friends.devices.flatMap(({ engine }) => engine!.conflicts());
+    return { asked, files: friends.devices.map(visibleFiles) };
+  });
+}
+
+it.each([
+  ["a.png", "F/a.png", "picture"],
+  ["F/a.png", "a.png", "picture"],
+  ["a.csv", "F/a.csv", "a,b\n1,2\n"],
+  ["a.md", "F/a.md", `---\nid: a\n---\n${TEXT}`],
+])("a file is everywhere where it was once its owner has moved it from %s to %s and back", async (from, to, text) => {
+  const files = [[from], [from], from.startsWith("F/") ? [from] : []];
+  for (let seed = 1; seed <= 15; seed += 1) {
+    expect(await playBack(seed, from, to, text), `seed ${seed}`).toEqual({ asked: [], files });
+  }
+});

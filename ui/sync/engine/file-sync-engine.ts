@@ -544,6 +544,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const entry = manifest.get(file);
       if (entry && (await this.isNowhere(entry, from))) await bringBack(engine, [file]);
     };
+    this.takeBrought(file);
     // Once the folder is shared no longer, the vault alone tells what became of its notes.
     if (manifest.get(file) && !remote.isReadOnly) loop.do(take).catch(engine.options.onError);
   }

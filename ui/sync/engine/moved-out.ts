@@ -94,8 +94,10 @@ async function joinMovedOut(
   // Without it, the words of both sides stay where somebody has moved the note.
   const isBaseNeeded = !isUnsent && !isGoneHere && !(isPicture && isDirty(entry));
   const cameAt = isGoneHere && !isOfShare ? entry.lastAppliedRemoteAt : null;
-  if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const from = entry.path ?? path;
+  // Whoever took an unchanged picture out of the folder may have moved it back to where the server still has it.
+  if (isPicture && isGoneThere && !isHidden && !base && isBaseNeeded) options.before!.bringBackMoved(file, from);
+  if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
   const known = { base, ...(isPicture && baseHash !== null && { baseHash }) };
   const note = { file, noteId, ...known, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoinedOutside = await joinMoved({
