@@ -10773,6 +10773,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "setBack", 1186262975],
     ],
   ],
+  [
+    "a word stays removed from a text file that another program mostly rewrote just as it came",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "rest", 1663602588],
+      [1, "create", 536005685],
+      [2, "kill", 160500572],
+      [1, "edit", 1251448853],
+      [0, "swap", 777475345],
+      [2, "start", 1506899131],
+      [1, "move", 264593042],
+      [0, "kill", 2057448884],
+      [0, "remove", 1347388044],
+      [1, "retouch", 1571864748],
+      [0, "edit", 1103370273],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -3,7 +3,7 @@ import type { WrittenNote } from "../../records/sync/apply";
 import type { AcceptedVersion, ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { isNoteAt, isVersionOf } from "../apply/note-identity";
+import { isNoteAt, isVersionOf, linesIn } from "../apply/note-identity";
 import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, TAKEN_IN } from "../safety/manifest-entry";
@@ -72,7 +72,8 @@ export async function findWritten(engine: EngineInternals, note: WrittenNote): P
 
 /**
  * Whether a new file may be what lies at its path, with somebody's changes since it was written. Without an id, only its words
- * tell that: taken for another file, it would keep what the others remove.
+ * tell that: taken for another file, it would keep what the others remove. Nothing lay there a moment before, so that one
+ * line is enough, whatever else has been changed.
  */
 async function isStillIt(
   engine: EngineInternals,
@@ -83,7 +84,9 @@ async function isStillIt(
   const written = await keptBytes(engine, baseBytesRef);
   const here = written && (await readOrNull(engine.vault.fs, path!));
   // Somebody may have begun an empty one there before anything was written.
-  return written !== null && here !== null && here.length > 0 && isVersionOf(here, written);
+  if (written === null || here === null || here.length === 0) return false;
+  const lines = new Set(linesIn(written));
+  return isVersionOf(here, written) || (linesIn(here) ?? []).some((line) => lines.has(line));
 }
 
 /** Whether somebody has moved or copied a file here to where a new one was to be written that seems to be the same. */
