@@ -10791,6 +10791,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1103370273],
     ],
   ],
+  [
+    "a note without an id stays one that somebody moved into a folder just before that was shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [2, "create", 1618490551],
+      [2, "createLong", 1224516097],
+      [2, "rest", 116744564],
+      [2, "move", 595241033],
+      [1, "fault", 97573222],
+      [0, "move", 260314669],
+      [1, "type", 556015275],
+      [0, "move", 1276550370],
+      [0, "remove", 972072795],
+      [2, "create", 1909582268],
+      [1, "remove", 1388672555],
+      [1, "choose", 880458154],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -379,6 +379,8 @@ class Observation {
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
+      const before = (await this.beforeShare(path))?.path;
+      if (before != null && !this.isSeen(before)) unseen.add(before);
       if (!this.mayBeOneOfTwo(path)) continue;
       this.newNotes ??= await unknownNotes(this.engine);
       for (const other of this.newNotes) if (!this.isSeen(other)) unseen.add(other);
@@ -479,17 +481,24 @@ class Observation {
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
 
-  /** The share of a folder that ends may have moved files here which the vault has yet to send: they are the same. */
+  /** The share of a folder that ends may have files here which the vault still knows from elsewhere: they are the same. */
   private async followShare(unclaimed: Set<string>, lost: Map<string, ManifestEntry>): Promise<void> {
     for (const path of unclaimed) {
       await this.restIfDue();
-      const number = await this.numberGivenBack(path);
-      const entry = number === null ? undefined : this.engine.manifest.get(number);
-      if (entry?.serverRevId !== null || !(entry.path === null || lost.has(entry.file))) continue;
+      const entry = await this.beforeShare(path);
+      if (!entry || !(entry.path === null || lost.has(entry.file))) continue;
       this.found(entry, path, this.sights.get(path)!);
       lost.delete(entry.file);
       unclaimed.delete(path);
     }
+  }
+
+  /** What the vault knows of a file that it has again, if nothing but its number in the share tells which one it is. */
+  private async beforeShare(path: string): Promise<ManifestEntry | undefined> {
+    const number = await this.numberGivenBack(path);
+    const entry = number === null ? undefined : this.engine.manifest.get(number);
+    const isToldById = entry?.serverRevId != null && this.sights.get(path)!.noteId !== null;
+    return isToldById ? undefined : entry;
   }
 
   /**
