@@ -265,7 +265,10 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   // Whoever moved it may not have had the last words that were written in the folder.
   const history = await historyOf(engine, entry);
   const isNextTo = (contentHash: string | null) => history.after !== undefined && isAfter(history, contentHash);
-  const known = isSame || isNextTo(sharedHash) || history.versions.includes(sharedHash) ? shared : null;
+  // What came since, nobody here has gone on with yet.
+  const isPast = (_: unknown, index: number) => !isNewer(history.revIds?.[index] ?? serverRevId, serverRevId);
+  const wasHere = history.versions.filter(isPast).includes(sharedHash);
+  const known = isSame || isNextTo(sharedHash) || wasHere ? shared : null;
   // Nobody has written in it since it left the folder, which has gone on with it.
   const isAsItLeft = !known && isNextTo(baseHash) && remote.hasShareCaughtUp(from);
   // Or somebody has, and this device has gone on with what both had.

@@ -72,6 +72,8 @@ export interface UpdateOfFile extends ContentOfFile {
 export interface FileHistory {
   /** The hashes of its contents, newest first; null for a deletion, and `SHARED` where it went into a shared folder. */
   readonly versions: readonly (string | null)[];
+  /** The revisions that brought them. */
+  readonly revIds?: readonly string[];
   /** What each of them had come after in a folder that is shared no longer, as in `FilePayloadMeta`. */
   readonly inShare?: readonly (readonly string[])[];
   /** What the first of them followed in a shared folder, as it was sealed. */

@@ -5,6 +5,7 @@ import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
 import type { FileTraits, LeftShare, SecretFile, ShareRouteTable } from "../../records/sync/share-routes";
+import { sinceDeletion } from "../apply/note-identity";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   type ContentSealOptions,
@@ -275,13 +276,15 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     if (!head) return NO_HISTORY;
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
-    const steps = [{ ...meta, contentHash: head.deleted ? null : meta.contentHash }, ...ancestors];
+    const { revId, parentRevId, deleted } = head;
+    const steps = [{ ...meta, revId, parentRevId, contentHash: deleted ? null : meta.contentHash }, ...ancestors];
     const versions = steps.map(({ contentHash, moved }) => (moved ? SHARED : contentHash));
+    const revIds = steps.map((step) => step.revId);
     const inShare = steps.map((step) => step.inShare ?? []);
-    const { after } = ancestors.at(-1) ?? meta;
+    const after = afterShare(steps);
     const present = !head.deleted && { file: meta.file };
     const isMoved = steps.find(({ contentHash }) => contentHash === null)?.movedTo !== undefined;
-    return { versions, inShare, isMoved, ...present, ...(after !== undefined && { after }) };
+    return { versions, revIds, inShare, isMoved, ...present, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
@@ -307,4 +310,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   lineLost(): void {
     this.questions.lineLost();
   }
+}
+
+/** What the last file that these revisions brought followed in a shared folder. */
+function afterShare(steps: readonly RevisionAncestor[]): string | undefined {
+  const present = steps.findIndex(({ contentHash }) => contentHash !== null);
+  const versions = present < 0 ? [] : steps.slice(present);
+  const first = sinceDeletion(versions).at(-1);
+  // A server that was set back has lost the first one. What the next one followed has never been in the folder.
+  const isFirst = first?.parentRevId === null || first !== versions.at(-1);
+  return isFirst ? first?.after : undefined;
 }
