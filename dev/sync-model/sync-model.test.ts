@@ -10864,6 +10864,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "moveFolder", 1096014912],
     ],
   ],
+  [
+    "a copy of a note in a folder that is shared no longer takes no words out of the note itself",
+    stoppingSync,
+    { devices: 2, indexed: [1], swift: [0, 1] },
+    [
+      [1, "rest", 1349755311],
+      [0, "create", 775606209],
+      [1, "type", 2098939979],
+      [0, "start", 1665187595],
+      [0, "move", 1486679513],
+      [1, "edit", 2082612568],
+      [1, "create", 2033929600],
+      [1, "move", 265608125],
+      [1, "fault", 241362845],
+      [0, "pause", 1661071015],
+      [0, "copy", 1207678395],
+      [0, "move", 259587119],
+      [0, "pause", 1060448033],
+      [0, "work", 1111393187],
+      [0, "work", 1355005627],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

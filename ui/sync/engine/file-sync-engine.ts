@@ -347,12 +347,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // One that gave way to another file in the folder is still the one that comes.
     const isOutside = entry.path !== null && entry.path !== path && !remote.isInSharedFolder(entry.path);
     const isAway = !isGone && !isExchanged && isOutside;
-    // Once the folder is shared no longer, the vault alone tells where its notes lie.
+    // A copy may lack what the note itself has taken in since.
     const isCopiedThere = async () => {
       const copy = remote.placeInShare(path, entry.noteId);
       return ((await vault.fs.stat(path)) ?? (copy && (await vault.fs.stat(copy)))) !== null;
     };
-    if (isAway && this.engine.isShared(path) && (await isCopiedThere())) return null;
+    if (isAway && (await isCopiedThere())) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone, inode: same.inode }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const historyAt = async (at: string): Promise<FileHistory> => {
