@@ -8,7 +8,7 @@ interface ShareRefusalKind {
 /** Why files of a shared folder don't go to other people. */
 export const SHARE_REFUSALS = {
   "private-note": { text: "private", isWanted: true },
-  "private-asset": { text: "only private notes show it", isWanted: true },
+  "private-asset": { text: "belongs to a private note", isWanted: true },
   "personal-inbox": { text: "in your Inbox", isWanted: true },
   withdrawn: { text: "its owner has made it private", isWanted: true },
   "of-another-share": { text: "in a folder that you share with others", isWanted: true },
