@@ -2,6 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { historyFolder } from "../records/history/version-name";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
+import { createSharedWorkspacePolicy } from "../vault/data-layer/workspace/workspace-policies";
 import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import { ACTIVE_VAULT_KEY } from "../vault/startup/device-keys";
 import { offerRefusedWords, RefusedNotes } from "./refused-notes";
@@ -81,6 +82,25 @@ it("finds the notes of a vault whose folder was moved since, once, and keeps tho
   const keep = vi.fn();
   await offerRefusedWords(["a"], data, () => {}, keep);
   expect(keep).toHaveBeenCalledWith("a");
+});
+
+it("gives a member the words of a note that is gone from a folder of others, and doesn't bring it back", async () => {
+  const { data, paths } = await openTestVault({ "Ours/Road.md": noteText("road", "Road", "first") });
+  const share = { shareSpaceId: "s", originVaultId: "v", role: "editor", active: true } as const;
+  data.setWorkspaceContext({
+    ...{ ...share, kind: "shared-workspace", authorization: "online-confirmed" },
+    ...{ keyGeneration: 1, controlManifestGeneration: 1 },
+  });
+  const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
+  data.setWorkspacePolicy(createSharedWorkspacePolicy({ ...share, controlGeneration: 1, roots }));
+  await data.keepUnsavedText("plan", noteText("plan", "Plan", "typed here"), {});
+  document.body.replaceChildren();
+  await offerRefusedWords(["plan"], data, () => {});
+  const [toast] = document.querySelectorAll(".quimbel-toast");
+  expect(toast?.textContent).toMatch(/“Plan”, in which you wrote, is no longer in this folder.*Copy text/);
+  toast!.querySelector<HTMLElement>("button, summary")!.click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("typed here"));
+  expect((await paths()).filter((path) => path.startsWith("Ours/"))).toEqual(["Ours/Road.md"]);
 });
 
 it("offers no words that a note has again since", async () => {

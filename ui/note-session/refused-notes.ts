@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
-import { showToast } from "../kit/toast";
+import { copyTextAction } from "../kit/copy-text-action";
+import { showToast, type ToastOptions } from "../kit/toast";
 import { parseFrontmatter } from "../note/text/frontmatter-reader";
 import { UNSAVED_BASE_SOURCE, UNSAVED_SOURCE } from "../records/history/version-name";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
@@ -42,7 +43,7 @@ export class RefusedNotes {
     for (const place of places) {
       for (const noteId of this.read(place)) {
         // Mostly it is a note of another vault.
-        const versions = await data.getVersions(noteId).catch(() => []);
+        const versions = await data.getVersions(noteId, "also-shared").catch(() => []);
         if (!versions.some(({ source }) => source === UNSAVED_SOURCE)) continue;
         moved.push(noteId);
         const others = this.read(place).filter((other) => other !== noteId);
@@ -72,7 +73,13 @@ export class RefusedNotes {
 
 type NotesWithHistory = Pick<
   VaultDataLayer,
-  "getVersions" | "getFile" | "readText" | "readVersionText" | "restoreVersion" | "restoreTrashEntry"
+  | "workspaceContext"
+  | "getVersions"
+  | "getFile"
+  | "readText"
+  | "readVersionText"
+  | "restoreVersion"
+  | "restoreTrashEntry"
 >;
 
 /**
@@ -86,9 +93,9 @@ export async function offerRefusedWords(
   keep: (noteId: string) => void = () => {},
 ): Promise<void> {
   const inFiles: RefusedWords[] = [];
-  const withoutFile: RefusedWords[] = [];
+  const withoutFile: LeftWords[] = [];
   for (const id of notes) {
-    const versions = await data.getVersions(id).catch(() => null);
+    const versions = await data.getVersions(id, "also-shared").catch(() => null);
     if (!versions) {
       keep(id);
       continue;
@@ -101,8 +108,11 @@ export async function offerRefusedWords(
     );
     const words = { id, version: unsaved.filename, base: base?.filename };
     if (title) inFiles.push({ ...words, title });
-    else withoutFile.push({ ...words, title: await titleIn(data, id, unsaved.filename) });
+    else withoutFile.push({ ...words, ...(await readWords(data, id, unsaved.filename)) });
   }
+  // Where others have deleted a note or taken it away, nobody brings it back by this.
+  const isOthers = data.workspaceContext.kind === "shared-workspace";
+  if (isOthers && withoutFile.length > 0) showToast(describeTakenAway(withoutFile));
 
   const restore = async (words: readonly RefusedWords[]) => {
     for (const { id, version, base } of words) {
@@ -119,7 +129,7 @@ export async function offerRefusedWords(
   };
   for (const [words, describe] of [
     [inFiles, describeInFiles],
-    [withoutFile, describeWithoutFile],
+    [isOthers ? [] : withoutFile, describeWithoutFile],
   ] as const) {
     if (words.length === 0) continue;
     const { label, ...said } = describe(words);
@@ -138,12 +148,17 @@ async function hasText(data: NotesWithHistory, id: string, version: string): Pro
   }
 }
 
-/** The title by which a version knows its note; empty when it can't be read. */
-async function titleIn(data: NotesWithHistory, id: string, version: string): Promise<string> {
+/** A version's text, and the title by which it knows its note. Both are empty when it can't be read. */
+async function readWords(
+  data: NotesWithHistory,
+  id: string,
+  version: string,
+): Promise<Pick<LeftWords, "title" | "text">> {
   try {
-    return String(parseFrontmatter(await data.readVersionText(id, version)).data.title ?? "");
+    const { data: header, content } = parseFrontmatter(await data.readVersionText(id, version));
+    return { title: String(header.title ?? ""), text: content };
   } catch {
-    return "";
+    return { title: "", text: "" };
   }
 }
 
@@ -154,6 +169,11 @@ interface RefusedWords {
   /** The version that they were typed into, if that was kept as well. */
   readonly base: string | undefined;
   readonly title: string;
+}
+
+/** Those of a note that has no file any more. */
+interface LeftWords extends RefusedWords {
+  readonly text: string;
 }
 
 function describeInFiles(words: readonly RefusedWords[]) {
@@ -178,5 +198,22 @@ function describeWithoutFile(words: readonly RefusedWords[]) {
     message: `${words.length} notes that you wrote in have lost their files. Their texts are kept.`,
     detail: { label: "Which?", text: words.map(({ title }) => title || "Untitled").join("\n") },
     label: "Bring them back",
+  };
+}
+
+/** What somebody wrote in a note is theirs, wherever it has gone from a folder of others. */
+function describeTakenAway(words: readonly LeftWords[]): ToastOptions {
+  const isOne = words.length === 1;
+  const text = isOne
+    ? words[0]!.text
+    : words.map(({ title, text: own }) => `${title || "Untitled"}\n\n${own}`).join("\n\n");
+  const name = isOne && words[0]!.title ? `“${words[0]!.title}”, in which you wrote,` : "A note that you wrote in";
+  return {
+    message: isOne
+      ? `${name} is no longer in this folder. Your text is kept on this device.`
+      : `${words.length} notes that you wrote in are no longer in this folder. Your texts are kept on this device.`,
+    detail: { label: isOne ? "Show it" : "Show them", text },
+    action: copyTextAction(() => text),
+    duration: 0,
   };
 }

@@ -25,7 +25,7 @@ import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS }
 import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote, UnsavedWords } from "./ports";
 import { PrivateTexts } from "./private-texts";
 import type { NoteSessionIdentity } from "./records";
-import type { RefusedNotes } from "./refused-notes";
+import { offerRefusedWords, type RefusedNotes } from "./refused-notes";
 import {
   dataLayerOf,
   evaluateAuthority,
@@ -292,9 +292,17 @@ export function createVaultPorts(
     },
     reportUnsavedNote: (note) => unsaved.add(note.identity.noteId, note),
     reportKeptInHistory(identity, error) {
+      const data = ownDataLayerOf(identity);
       // Of a copy outside the shared folder, people hear as it is made.
-      const isOutside = ownDataLayerOf(identity).copyOutsideOf(identity.noteId) !== null;
-      if (!isOutside) kept.add(identity.noteId, { identity, error });
+      if (data.copyOutsideOf(identity.noteId) !== null) return;
+      const isOthers = data.workspaceContext.kind === "shared-workspace";
+      if (isOthers && classifyAcquisitionError(error) === "missing-note") {
+        // The trash of such a folder has none of these words. They are offered now, and not again at the next start.
+        refused.remove(identity.noteId);
+        offerRefusedWords([identity.noteId], data, nothing, (noteId) => refused.add(noteId)).catch(console.warn);
+        return;
+      }
+      kept.add(identity.noteId, { identity, error });
     },
 
     createRetry: (retry) => new DiskRetry(retry),

@@ -61,7 +61,7 @@ async function getVersions(
   reach?: "also-shared",
 ): Promise<readonly HistoryVersion[]> {
   const meta = data.index.getNoteMeta(noteId);
-  if (!data.workspace.isPersonal && (reach !== "also-shared" || !meta)) return [];
+  if (!data.workspace.isPersonal && reach !== "also-shared") return [];
   if (meta) data._assertNoteRead(meta, "read");
   await pruneHistoryVersions(data.fs, noteId, { retentionDays: data._versionRetentionDays(), now: data.now() });
   return listVersions(data, noteId);

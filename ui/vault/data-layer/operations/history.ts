@@ -62,7 +62,7 @@ export interface HistoryOperations {
   /**
    * The newest first. Versions older than the retention go as this is called. In folders of others there are none for what
    * works by itself, such as undoing what the assistant did: this device knows only a part of what was written there. Whoever
-   * looks for their words gets those "also-shared".
+   * looks for their words gets those "also-shared", also of a note that is gone.
    */
   getVersions(noteId: string, reach?: "also-shared"): Promise<readonly HistoryVersion[]>;
   /**
