@@ -27,6 +27,7 @@ export function whyApart(status: SyncStatus, path: string): "conflict" | "held" 
   if (status.conflicts?.some((conflict) => conflict.path === path && holdsFile(conflict))) return "conflict";
   // Whoever goes on writing there is to know that nobody gets it, though its owner wants it so.
   const isTakenBack = status.withheldFiles?.some((file) => file.path === path && file.reason === "withdrawn");
-  if (isTakenBack || heldPaths(status).includes(path)) return "held";
+  // Whatever isn't here because of its name is another file than the one that has it.
+  if (isTakenBack || heldPaths({ ...status, takenNames: [] }).includes(path)) return "held";
   return status.isOthersFolder && status.withheldFiles?.some((file) => file.path === path) ? "alone" : null;
 }

@@ -4,6 +4,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason } from "../../records/sync/outbox";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { ShareHealth, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
+import { noteBeside } from "../../vault/fs/classification";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 import type { SyncRemote } from "./remote";
@@ -96,7 +97,9 @@ export function progressOf(
       reason === "invalid-revision" && (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""))?.file;
     return file && isHeld(file) ? file : [];
   });
-  const heldBack = [...new Set(behindOthers)].map(pathOf);
+  const takenNames = takenNamesOf(engine);
+  // What has such a name here is another file.
+  const heldBack = [...new Set(behindOthers)].map(pathOf).filter((path) => !takenNames.has(path));
   const refused = engine.resting.refused(NAMED_AFTER_REFUSALS).filter(isHeld);
   const undecided = undecidedDeletions > 0 ? worklist.gone : [];
   const atRest = remote.isReadOnly
@@ -113,10 +116,10 @@ export function progressOf(
     pendingRemote: Math.max(incoming.size, line === "live" ? 0 : 1),
     conflicts: conflictsOf(engine),
     quarantinedRevisions: pathsOf("invalid-revision")
-      .filter(({ dismissed }) => !dismissed)
+      .filter(({ path, dismissed }) => !dismissed && !takenNames.has(path))
       .map(({ path, problem = "invalid-revision" }) => ({ path, problem })),
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
-    takenNames: [...worklist.absent].map(pathOf).sort(compareText),
+    takenNames: [...takenNames].sort(compareText),
     nonPortablePaths: [
       ...[...worklist.unportable].map(pathOf),
       ...[...(engine.vault.fs.doubledNames ?? [])].filter(isSyncedHere),
@@ -144,6 +147,15 @@ export function progressOf(
     ...(undecidedDeletions > 0 && { undecidedDeletions }),
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
   };
+}
+
+/** Files that aren't here because others have their names, with what belongs to such notes, and waits for them. */
+function takenNamesOf({ manifest, setAside, worklist }: EngineInternals): ReadonlySet<string> {
+  const names = new Set([...worklist.absent].map((file) => placeOf(manifest.get(file)!)));
+  const isBesideThem = ({ path, problem }: SuppressedPathRecord) =>
+    problem === "not-beside-its-notes" && names.has(noteBeside(path));
+  const beside = setAside.list().filter(isBesideThem);
+  return new Set([...names, ...beside.map(({ path }) => path)]);
 }
 
 /** A proxy may refuse or cut off long uploads without a word that a page could read, while all else goes through. */
