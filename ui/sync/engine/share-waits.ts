@@ -65,28 +65,24 @@ export class ShareWaits {
    * it has heard of this: if each took the note away where the other one has it, it would be nowhere.
    */
   private isNewThere(file: string, isThere: boolean): boolean {
-    if (!isThere) {
-      this.there.delete(file);
-      return false;
-    }
-    const since = this.there.get(file) ?? this.now();
-    this.there.set(file, since);
-    const waited = this.now() - since;
-    if (waited < 0 || waited >= PAUSE_MS) return false;
-    this.wake();
-    return true;
+    return this.isRecent(this.there, file, isThere, PAUSE_MS);
   }
 
   private waits(file: string, isUndecided: boolean): boolean {
-    if (!isUndecided) {
-      this.since.delete(file);
+    return this.isRecent(this.since, file, isUndecided, LONGEST_MS);
+  }
+
+  /** Whether something is so of a file, and was first seen less than `ms` ago. The engine looks again soon, then. */
+  private isRecent(firstSeen: Map<string, number>, file: string, isSo: boolean, ms: number): boolean {
+    if (!isSo) {
+      firstSeen.delete(file);
       return false;
     }
-    const since = this.since.get(file) ?? this.now();
-    this.since.set(file, since);
+    const since = firstSeen.get(file) ?? this.now();
+    firstSeen.set(file, since);
     const waited = this.now() - since;
     // Less than nothing has passed if the clock was set back.
-    if (waited < 0 || waited >= LONGEST_MS) return false;
+    if (waited < 0 || waited >= ms) return false;
     this.wake();
     return true;
   }

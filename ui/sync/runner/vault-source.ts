@@ -16,7 +16,11 @@ import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
 import { UnmetShares } from "./unmet-shares";
 
-/** By then, the owner's other devices have what both the vault and a share that is ending have brought, if they are on. */
+/**
+ * By then, the owner's other devices have what both the vault and a share that is ending have brought, if they are on.
+ * There is no answer to wait for: the server tells which revisions it has taken, and nothing of the devices that have
+ * them.
+ */
 const OTHERS_MS = 5000;
 
 export type CreateOwnedShares = (options: SyncRunnerOptions, ports: OwnedSharesPorts) => RunningShares;
