@@ -34,7 +34,7 @@ afterEach(async () => {
 });
 
 /** A diary that is open in an editor, and a plan in a folder that others have, too. */
-async function openDiary(kind: "locked" | "private" | "local") {
+async function openDiary(kind: "locked" | "private" | "local" | "ordinary") {
   const path = kind === "local" ? "Here/Diary.md" : "Diary.md";
   const vault = await openTestVault(
     {
@@ -144,12 +144,13 @@ it("leaves what a note said by itself in its History when words of a locked note
   await vi.waitFor(async () => expect(await filesThatTell(diary)).toEqual(own));
 });
 
-it("says before a merge that others lose the note that becomes private", async () => {
-  const { data } = await openDiary("private");
+it.each([
+  ["private", "“Plan” becomes private, too. It is no longer shared: everybody with whom “Team” is shared will keep"],
+  ["ordinary", "In “Plan”, everybody with whom “Team” is shared can read it."],
+] as const)("says before a merge of a %s note what others get or lose", async (kind, question) => {
+  const { data } = await openDiary(kind);
   const merging = mergeOpenNote(data, "d");
-  expect(await answer("cancel")).toContain(
-    "“Plan” becomes private, too. It is no longer shared: everybody with whom “Team” is shared will keep what they have",
-  );
+  expect(await answer("cancel")).toContain(question);
   expect([await merging, data.getFile("p")?.private]).toEqual([null, undefined]);
 });
 

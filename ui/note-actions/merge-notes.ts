@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
-import { whatHidingDoes, whatWordsLose } from "../editor/kit/agree-to-carry";
+import { othersIn, whatHidingDoes, whatWordsLose } from "../editor/kit/agree-to-carry";
+import { sharedFolderOf } from "../editor/kit/shared-folder-of";
 import { showConfirmDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -18,6 +19,7 @@ import { lastChangedFirst } from "../vault/index/changed-at";
 import { habitFieldsFor } from "../vault/index/habit-fields";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
+import { isWithheld } from "../vault/index/withheld";
 import { isMergeableNote } from "./mergeable-notes";
 
 const SOURCE = "note-merge";
@@ -188,9 +190,11 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
   const targetTitle = mergeNoteTitle(target);
   const place = { folder: target.subdir, private: true };
   const agreed = data.guardLost(sourceId, source.private ? place : target.id);
+  const isForOthers = !source.private && !agreed && !isWithheld(target);
   const changes = [
     source.private && (await whatHidingDoes(data, target.id)).message,
     agreed && (await whatWordsLose(data, agreed, sourceId, target.id)),
+    isForOthers && (await whoElseReads(data, source, target)),
   ];
   const isSure = await showConfirmDialog({
     heading: `Merge “${mergeNoteTitle(source)}” into “${targetTitle}”?`,
@@ -218,6 +222,14 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
   }
   showToast({ message: `Merged into “${targetTitle}”; the original is in Trash.` });
   return target.id;
+}
+
+/** Says who can read the words of a note in the other one, and has only that. */
+async function whoElseReads(data: VaultDataLayer, source: NoteMeta, target: NoteMeta): Promise<string | null> {
+  const { roots } = data.workspacePolicy;
+  const [from, to] = await Promise.all([source, target].map(({ subdir }) => sharedFolderOf(roots, subdir)));
+  const others = from === to ? null : await othersIn(data, target.subdir);
+  return others && `In “${mergeNoteTitle(target)}”, ${others} can read it.`;
 }
 
 async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): Promise<NoteMeta | null> {
