@@ -1,6 +1,7 @@
 import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
+import { canBeMarked } from "../apply/secrecy";
 import type { SealedContent } from "../safety/payload";
 import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
@@ -11,7 +12,7 @@ import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
 import { nextOwnChange } from "./own-changes";
 import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
-import { nextWithdrawal } from "./withdrawals";
+import { hasDoubtfulNotes, nextWithdrawal } from "./withdrawals";
 import type { Work } from "./work";
 import { hasPlace } from "./worklist";
 
@@ -34,6 +35,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();
   const doubtful: ManifestEntry[] = [];
+  let areNotesKnown: boolean | undefined;
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
   for (const file of engine.remote.isHeld ? [] : shortFirst(engine, waiting.length)) {
@@ -46,6 +48,10 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
       return async () => void engine.handedOver.add(step.entry.file);
     }
     if (step.kind === "put" && step.entry.serverRevId === null && shareWaits.holdsNew(step.entry)) continue;
+    if (step.kind === "put" && step.entry.serverRevId !== null && canBeMarked(step.path)) {
+      areNotesKnown ??= !hasDoubtfulNotes(engine);
+      if (!areNotesKnown) continue;
+    }
     if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
       doubtful.push(step.entry);
       continue;

@@ -95,7 +95,7 @@ import { LineLostError } from "./questions";
 import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
-import { Resting } from "./resting";
+import { Resting, UNDECIDED_TRIES } from "./resting";
 import { hasReturned } from "./returned-files";
 import { scan } from "./scan";
 import { sealDeletion } from "./seal";
@@ -122,8 +122,6 @@ const EARLY_MS = 20;
 const UNREADABLE_TRIES = 3;
 /** By then, whoever has put a file into the vault has saved the note that shows it, and the index knows that. */
 const NEW_MS = 4000;
-/** By then, it is more than a new file whose note is yet to be saved. */
-const UNDECIDED_TRIES = 3;
 const ROOT = "";
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;

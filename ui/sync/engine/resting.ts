@@ -1,3 +1,6 @@
+/** By then, it is more than a new file whose note is yet to be saved. */
+export const UNDECIDED_TRIES = 3;
+
 /** What this device's own storage refused a moment ago, and is left alone for a while. */
 export class Resting {
   private readonly until = new Map<string, { readonly time: number; readonly ms: number; readonly failures: number }>();

@@ -1,4 +1,5 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { LONGEST_READ_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -10,6 +11,7 @@ import { acceptedContent } from "./accepted-content";
 import { markSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import { WithheldError } from "./remote";
+import { UNDECIDED_TRIES } from "./resting";
 import { sealDeletion } from "./seal";
 import type { Work } from "./work";
 
@@ -65,6 +67,21 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   }
 }
 
+/**
+ * Whether notes that others have changed here, and nobody has looked yet if they are private by now. Until then, nobody knows
+ * whose the pictures in them are.
+ */
+export function hasDoubtfulNotes({ manifest, remote, resting, withheld, worklist }: EngineInternals): boolean {
+  if (!remote.mayWithdraw) return false;
+  const refused = new Set(resting.refused(UNDECIDED_TRIES));
+  for (const file of worklist.dirty) {
+    const { path, serverRevId, conflict } = manifest.get(file)!;
+    const isKnown = serverRevId === null || conflict || withheld.has(file) || refused.has(file);
+    if (path !== null && isMarkdownPath(path) && !isKnown && !manifest.outgoing(file)) return true;
+  }
+  return false;
+}
+
 /** Takes a picture back if only private notes show it by now, as soon as anybody can tell. */
 async function holdPicture(engine: EngineInternals, file: string, takenBack: string | null): Promise<void> {
   const { doubtfulPictures, resting, withheld } = engine;
@@ -73,6 +90,7 @@ async function holdPicture(engine: EngineInternals, file: string, takenBack: str
   try {
     if (await isToBeTakenBack(engine, file, takenBack)) {
       await markSecret(engine, file);
+      engine.longFiles.forget(file);
       withheld.set(file, "private-asset");
     }
     doubtfulPictures.delete(file);

@@ -1113,6 +1113,27 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
 });
 
+it("sends nobody the pictures of a note that became private without a line, however they changed since", async () => {
+  const { mine, his } = await openFolder({
+    "Projects/a.md": "![[scan.png]]",
+    "Projects/a.canvas.json": "{}",
+    "Projects/b.md": "two",
+    "Projects/scan.png": "scan",
+  });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(4);
+  mine.endpoint.setConnected(false);
+  mine.put("a.md", "---\nprivate: true\n---\n![[scan.png]]");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  mine.put("scan.png", "secret scan");
+  mine.put("b.md", "done");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await mine.stop();
+  await mine.start();
+  await expect.poll(() => his.files["b.md"]).toBe("done");
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(his.files["scan.png"]).toBe("scan");
+});
+
 it("takes back the pictures of a private note however long nobody can tell whether another one shows them", async () => {
   const { mine, his } = await openFolder({ "Projects/a.md": "![[scan.png]]", "Projects/scan.png": "scan" });
   await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
