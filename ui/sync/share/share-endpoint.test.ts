@@ -20,6 +20,7 @@ import { carryRoot } from "./carry-state";
 import { createShareFileCodec, type ShareFileCodec, type ShareRevisionInput } from "./file-codec";
 import { MountedVault } from "./mounted-vault";
 import { ShareEndpoint } from "./share-endpoint";
+import { stageShareState } from "./stage-state";
 
 const SHARE = "share-1";
 const KEY = new Uint8Array(32).fill(5);
@@ -908,6 +909,31 @@ it("takes along to the share's next key what it can't take in itself", async () 
   await next.start();
   await mine.endpoint.carryAbsentTo(next.endpoint);
   expect(Object.keys(anna.connect({ keyGeneration: next.keyGeneration }).files)).toHaveLength(1);
+});
+
+it("takes a picture along to the share's next key under the name that the others know, whatever it is called here", async () => {
+  const { core, anna, bert, mine, his, codec } = await openFolder({
+    "Projects/a.md": "---\nid: a\nprivate: true\n---\n![[pic.png]]",
+    "Projects/pic.png": "hers",
+    "Projects/b.md": "two",
+  });
+  await expect.poll(() => his.files).toEqual({ "b.md": "two" });
+  his.put("pic.png", "his");
+  await expect.poll(() => mine.files["pic-2.png"]).toBe("his");
+  core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
+  const next = new Device(anna, codec, "Projects", mine.fs.texts());
+  next.keyGeneration = anna.beginRotation();
+  await stageShareState(mine.state, `s:${ROOT}`, "staged", (path) => ["a.md", "pic.png"].includes(path));
+  for await (const record of mine.state.entries("staged", "")) await next.state.write(`s:${ROOT}`, new Map([record]));
+  await next.start();
+  await next.endpoint.settled();
+  await mine.endpoint.carryAbsentTo(next.endpoint);
+  for (const device of [mine, next, his]) await device.stop();
+  anna.completeRotation(next.keyGeneration);
+  const later = new Device(bert, codec, "Work/Anna's");
+  later.keyGeneration = next.keyGeneration;
+  await later.start();
+  await expect.poll(() => later.files).toEqual({ "b.md": "two", "pic.png": "his" });
 });
 
 it("keeps what is here when the key changes and its own next revision can't be taken in", async () => {

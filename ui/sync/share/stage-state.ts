@@ -34,8 +34,9 @@ function staged(
   // What the others have stays theirs, whatever their notes show by then.
   const isTheirs = entry.mark === undefined && entry.baseHash !== null && !entry.isWithdrawn;
   const mark = isTheirs && entry.path !== null && canBeMarked(entry.path) && { mark: "shared" as const };
-  // What the others have of it goes along, and is no news here.
-  const isKnown = isWithheld && !conflict && entry.serverPath !== null && entry.serverRevId !== null;
+  // What the others have of it goes along, and is no news here. Nor is another name that it has on this device alone.
+  const staysTheirs = isWithheld || entry.staysAt !== undefined;
+  const isKnown = staysTheirs && !conflict && entry.serverPath !== null && entry.serverRevId !== null;
   if (isKnown) return { ...entry, baseBytesRef: null, conflict, serverRevId: CARRIED_REVISION };
   const withoutBase = { ...entry, ...mark, baseBytesRef: null, baseHash: null };
   if (!conflict?.remote) return { ...withoutBase, conflict: null, serverPath: null, serverRevId: null };
