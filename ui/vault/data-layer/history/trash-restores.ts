@@ -6,7 +6,7 @@ import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { restoredNote } from "../../../records/history/note-records";
 import { contentMark, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
-import { historyVersionPath } from "../../../records/history/version-name";
+import { historyVersionPath, parseHistoryVersionName, UNSAVED_SOURCE } from "../../../records/history/version-name";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
@@ -250,7 +250,7 @@ async function copyBack(
   entry: TrashEntry,
   keptAt: number | undefined,
 ): Promise<string> {
-  const bytes = await data.fs.read(trashPath);
+  const bytes = await withLastWords(data, await data.fs.read(trashPath), entry);
   const companions = companionsOf(await listSyncCopies(data), entry);
   const beside = await readCopies(data, companions);
   const restored = isOfInk(path, bytes)
@@ -258,6 +258,16 @@ async function copyBack(
     : await restoreText(data, path, bytes, { entry, keptAt, beside });
   await forgetCopies(data, companions);
   return restored;
+}
+
+/** Somebody may have typed on in a note that another device had deleted. Only its History has that. */
+async function withLastWords(data: DataLayerInternals, bytes: Uint8Array, entry: TrashEntry): Promise<Uint8Array> {
+  const { id } = isNotePath(entry.originalPath ?? "") ? parseNoteFile(bytes).frontmatter : {};
+  if (typeof id !== "string" || entry.deletedAt === undefined || data.index.getNoteMeta(id)) return bytes;
+  const latest = await data._readLatestVersion(id);
+  const version = latest && parseHistoryVersionName(latest.filename);
+  if (version?.source !== UNSAVED_SOURCE || version.timestamp < entry.deletedAt) return bytes;
+  return data.fs.read(historyVersionPath(id, latest!.filename));
 }
 
 interface CopyToRestore {
