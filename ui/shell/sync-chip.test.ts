@@ -16,6 +16,7 @@ it.each([
     /^Synced · 150 conflicts — some files need you/,
   ],
   ["a single conflict", { status: "synced", conflictCount: 1 }, /^Synced · 1 conflict — some/],
+  ["private files that go nowhere", { status: "synced", keepsFilesHere: true }, /^Synced — .* on this device alone$/],
   ["conflicts alone", { status: "conflict", conflictCount: 2 }, /^Sync conflict · 2$/],
   ["how it starts", { status: "connecting", startup: { phase: "loading-key", startedAt: 0 } }, /^Connecting · Opening/],
   ["a word of a later version", { status: "resting" }, /^Sync is off/],

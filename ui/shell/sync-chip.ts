@@ -71,7 +71,8 @@ export function mountSyncStatusChip(host: HTMLElement): SyncStatusChip {
   };
 }
 
-function draw(element: HTMLButtonElement, { status, conflictCount, progress, isReading, startup }: ChipState): void {
+function draw(element: HTMLButtonElement, state: ChipState): void {
+  const { status, conflictCount, progress, isReading, startup } = state;
   const row = Object.hasOwn(ROWS, status) ? ROWS[status as SyncStatusWord] : ROWS.off;
   const count = Number(conflictCount) || 0;
   const isConflict = status === "conflict";
@@ -102,7 +103,8 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, isR
 
   let told = count > 0 && !isConflict ? `${row.label} · ${countOf(count, "conflict")}` : label;
   // Of a file in conflict, this device's version is nowhere else yet.
-  const { hint = isReading && "reading your files" } = count > 0 && status === "synced" ? ROWS.attention : row;
+  const { hint = isReading && "reading your files" } =
+    count > 0 && status === "synced" ? ROWS.attention : inPart(row, state);
   if (hint) told += ` — ${hint}`;
   if (fraction !== null) {
     const [completed, total] = [progress!.completed, progress!.total].map((value) => value.toLocaleString());
@@ -112,4 +114,10 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, isR
     told += ` · ${describeSyncStartProgress(startup).label}`;
   element.dataset.tooltip = told;
   element.setAttribute("aria-label", told);
+}
+
+function inPart(row: ChipRow, { keepsFilesHere }: ChipState): ChipRow {
+  return row === ROWS.synced && keepsFilesHere
+    ? { ...row, hint: "your private files here are on this device alone" }
+    : row;
 }

@@ -34,6 +34,8 @@ export interface SyncStateSummary {
   readonly progress?: SyncProgress;
   /** The progress is that of reading the files, before any leaves. */
   readonly isReading?: boolean;
+  /** Private files in somebody else's folder are on this device alone. */
+  readonly keepsFilesHere?: boolean;
   readonly conflictCount: number;
   readonly conflicts: readonly SyncConflictSummary[];
 }
@@ -131,6 +133,7 @@ export function summarizeSyncState(status: SyncStatus): SyncStateSummary {
     ...(status.kind === "initializing" && status.startup && { startup: status.startup }),
     ...(progress && { progress }),
     ...(isReadingFiles(status) && { isReading: true }),
+    ...(status.isOthersFolder && status.withheldFiles?.length && { keepsFilesHere: true }),
     conflictCount: status.conflictCount ?? 0,
     conflicts: status.conflicts ?? [],
   };
