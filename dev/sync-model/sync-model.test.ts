@@ -10886,6 +10886,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "work", 1355005627],
     ],
   ],
+  [
+    "a new note is another one than the file without an id that had to give way to somebody else's just before, while the storage failed",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 337560925],
+      [1, "rest", 417816694],
+      [0, "create", 1364632318],
+      [1, "move", 1173211080],
+      [0, "hide", 850276070],
+      [0, "jot", 332488259],
+      [0, "jot", 1551831906],
+      [1, "attach", 1158581691],
+      [0, "attach", 845702307],
+      [1, "fault", 173342657],
+      [1, "work", 555080400],
+      [0, "edit", 452676639],
+      [1, "mention", 1104871021],
+      [1, "create", 1642583075],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -54,6 +54,8 @@ export class Arrival {
   private clashes: ValueClashes | undefined;
   /** What was written here is in the result, too. */
   private isJoined = false;
+  /** Where another file lies since this one has its name. */
+  private aside: { readonly file: string; readonly path: string } | null = null;
 
   constructor(
     private readonly context: RemoteApplyContext,
@@ -86,7 +88,10 @@ export class Arrival {
     if (inTheWay !== null) paths.push(inTheWay, await freePathHere(context, inTheWay));
     try {
       return await context.vault.inTurn(paths, async (open) => {
-        const result = await this.settle(from, to, open);
+        const result = await this.settle(from, to, open).catch(async (error: unknown) => {
+          await this.tellAside();
+          throw error;
+        });
         const changes = revision.meta.vouched ? local.changes.map(vouched) : local.changes;
         await context.vault.changed(changes.map(this.withOthers), findUnseenAt(context, revision.revId));
         return result;
@@ -425,7 +430,19 @@ export class Arrival {
     const spare = isGiven ? given : await this.freeNameFor(occupant, at);
     if (!isGiven && !(await local.move(at, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
+    this.aside = { file: occupant.file, path: spare };
     return true;
+  }
+
+  /**
+   * The revision comes again. If somebody changes the file that gave way until then, and puts another one in its old place, no
+   * look could tell any more which of them is which.
+   */
+  private async tellAside(): Promise<void> {
+    const { manifest, onError } = this.context;
+    const entry = manifest.get(this.aside?.file ?? "");
+    if (!this.aside || !entry || entry.path === this.aside.path) return;
+    await manifest.write({ files: new Map([[entry.file, movedAside(entry, this.aside.path)]]) }).catch(onError);
   }
 
   /** Whether the note that comes lies at a path already. */
