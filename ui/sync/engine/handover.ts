@@ -57,6 +57,14 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
   return entry?.conflict != null && (entry.serverPath === null || !setAside.has(entry.serverPath));
 }
 
+/** Whether the vault has another file with the id of a note that was deleted, which is all that the share has of it then. */
+function hasCopyBeside({ manifest, remote }: EngineInternals, { file, noteId, path }: ManifestEntry): boolean {
+  if (noteId === null || path !== null) return false;
+  return [...manifest.withNoteId(noteId)].some(
+    (other) => other.file !== file && other.path !== null && remote.isInSharedFolder(other.path),
+  );
+}
+
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
   const { handedOver, isShared, lookLater, manifest, missing, now, outbox, setAside, vault, remote } = engine;
   if (!entry || !isCarriedByShare(engine, entry)) {
@@ -82,7 +90,9 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isOnServer = serverPath !== null && serverRevId !== null;
   // One that can't have its name here is still with the others, and one that was moved is in the share.
   const isNotInShare =
-    isOnServer && entry.staysAt === undefined && !remote.isInShare(serverPath, { noteId, baseHash, moved: entry });
+    isOnServer &&
+    entry.staysAt === undefined &&
+    (hasCopyBeside(engine, entry) || !remote.isInShare(serverPath, { noteId, baseHash, moved: entry }));
   const isGone = isNotInShare && !isHere;
   if (isGone && path !== null) {
     // Somebody may have moved it out of the folder just now. The next looks find it, or that it is nowhere.

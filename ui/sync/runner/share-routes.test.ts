@@ -154,6 +154,19 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   expect(walk.mock.calls.filter(([folder = ""]) => folder === "")).toEqual([]);
 });
 
+it("deletes a private note also if a program has made a copy of it there, with the same id", async () => {
+  const secret = noteText("secret", "Secret", "hush", "private: true\n");
+  const { fs, notesOnServer, pending, share } = await openVault({ "Projects/Secret.md": secret });
+  await expect.poll(notesOnServer).toEqual(["Projects/Secret.md"]);
+  await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(pending).toBe(0);
+  fs.put("Projects/Secret copy.md", secret);
+  await expect.poll(notesOnServer).toEqual(["Projects/Secret copy.md", "Projects/Secret.md"]);
+  await fs.delete("Projects/Secret.md");
+  await expect.poll(notesOnServer, { timeout: 20_000 }).toEqual(["Projects/Secret copy.md"]);
+  await expect.poll(pending).toBe(0);
+});
+
 it("keeps for a folder's people what was deleted there, but no file that its owner has moved out", async () => {
   const { fs, trash, notesOnServer, pending, share } = await openVault({
     "Projects/Plan.md": noteText("plan", "Plan", "![[Out.csv]] ![[Gone.csv]]"),
