@@ -84,10 +84,11 @@ export async function whatPrivateMeans(
   const rest = isOwner ? "nobody gets more" : "get nothing that you change from now on";
   if (others === null) return null;
   const text = `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
-  const files = isOwner ? await data.findFilesOnlyIn(noteId) : [];
-  return files.length === 0
-    ? text
-    : `${text} The same goes for ${listNames(files.map(fileNameOf))}, which no other shared note shows.`;
+  const files = listNames((await data.findFilesOnlyIn(noteId)).map(fileNameOf));
+  if (files === "") return text;
+  return isOwner
+    ? `${text} The same goes for ${files}, which no other shared note shows.`
+    : `${text} What you change in ${files} still goes to them.`;
 }
 
 /** Says who else gets what comes into a folder. Null where nobody does. */
