@@ -136,3 +136,33 @@ it.each([
     expect(await playBack(seed, from, to, text), `seed ${seed}`).toEqual({ asked: [], files });
   }
 });
+
+/** An owner publishes a private note, changes a line and moves the note, before their other computer has followed. */
+async function playPublished(seed: number, to: string) {
+  const friends = new Friends(guestSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [{ disk }] = friends.devices as [ModelDevice, ...ModelDevice[]];
+    const write = (mark: string, line: string) => disk.put("F/p.md", `---\nid: p\n${mark}---\nw1_\n\n${line}\n\nend\n`);
+    write("private: true\n", "old");
+    await friends.rest();
+    await friends.rest();
+    const random = createRandom(seed);
+    write("", "old");
+    await friends.work(Math.floor(random() * 40));
+    write("", "new");
+    await friends.work(Math.floor(random() * 60));
+    await disk.rename("F/p.md", to);
+    await friends.rest();
+    return friends.devices.map((device) => visibleFiles(device).map((path) => [path, device.disk.texts()[path]]));
+  });
+}
+
+it.each(["F/q.md", "q.md"])(
+  "a note has what its owner wrote last once they have published it and moved it to %s",
+  async (to) => {
+    const files = [[to, "---\nid: p\n---\nw1_\n\nnew\n\nend\n"]];
+    for (let seed = 1; seed <= 40; seed += 1) {
+      expect(await playPublished(seed, to), `seed ${seed}`).toEqual([files, files, to.startsWith("F/") ? files : []]);
+    }
+  },
+);

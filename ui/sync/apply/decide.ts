@@ -48,6 +48,7 @@ const RULES: readonly Rule[] = [
   sameFilm,
   deletedHere,
   agreedElsewhere,
+  privateSinceAgreed,
   begunTwice,
 ];
 
@@ -134,6 +135,25 @@ async function agreedElsewhere(versions: Versions): Promise<RemoteChangeDecision
   return base && local?.hash === base.contentHash ? THEIRS : null;
 }
 
+/** A private note takes the words that others have changed since both agreed on it. It stays as private as it is. */
+async function privateSinceAgreed(versions: Versions): Promise<RemoteChangeDecision | null> {
+  const { context, revision, local } = versions;
+  const { path, bytes: incoming } = revision;
+  const agreed = agreedBefore(versions);
+  if (!local || !incoming || agreed?.theirs !== "later" || !agreed.bytes || baseBefore(versions)) return null;
+  // A locked note has no words to take.
+  const ours = withoutMark(local.bytes);
+  if (isHiddenNote(path, ours) || isHiddenNote(path, incoming)) return null;
+  const ancestor = { kind: "known", bytes: withoutMark(agreed.bytes) } as const;
+  const decision = await classifyRemoteChange(
+    { path, ancestor, local: ours, incoming, conflicted: false },
+    context.handwriting,
+  );
+  if (decision.kind === "conflict") return null;
+  if (decision.kind === "remote") return { ...decision, kind: "merged", bytes: withMark(incoming) };
+  return { ...decision, bytes: withMark(decision.bytes!) };
+}
+
 /** Two devices have begun the same note, such as today's from a template. */
 function begunTwice(versions: Versions): RemoteChangeDecision | null {
   const { revision, entry, local } = versions;
@@ -151,6 +171,9 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   const ancestor = isMet ? await ancestorOf(versions, entry) : await ancestorElsewhere(versions, base?.bytes);
   const cameAfter = async () => {
     const accepted = entry?.serverRevId ?? null;
+    // Whoever moved it here from a shared folder had the very text there that this device still has elsewhere.
+    if (accepted === null && local && revision.meta.after !== undefined && isAfter(revision.meta, local.hash))
+      return true;
     const whole = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
     const lineage = accepted === null ? sinceDeletion(whole) : whole;
     // What the file held before both agreed on it may come again. What followed it then doesn't follow it now.

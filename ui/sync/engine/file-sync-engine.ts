@@ -455,7 +455,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       baseHash: await hashOf(deleted.bytes),
       conflict: null,
     };
-    this.departed.brought.set(file, { entry: { ...entry, ...agreed, path: to }, bytes });
+    // Its owner may have published it a moment ago: then the vault remembers what was agreed on here alone.
+    const last = revId === null ? this.departed.brought.get(file) : undefined;
+    const known = last ?? { entry: { ...entry, ...agreed }, bytes };
+    this.departed.brought.set(file, { ...known, entry: { ...known.entry, path: to } });
     // The other device takes it off the server. What lies at its old path from now on is another file.
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);

@@ -173,6 +173,8 @@ export class EngineLoop {
         this.failures = 0;
         this.engine.options.onProgress?.();
       }
+      // What wasn't to leave from its file's place may have to leave after all, since that has moved on.
+      if (this.engine.outbox.isSending) this.engine.sendNow();
     } catch (error) {
       this.engine.options.onError(error);
       this.isOutOfRoom = isDiskFullError(error);

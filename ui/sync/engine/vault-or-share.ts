@@ -333,7 +333,10 @@ export async function whatWasAgreedBefore(
     const last = remote.isGivenBack(path) ? await agreedAtLast(engine, revision) : null;
     return last ?? agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes));
   }
-  if (!options.before) return agreedInShareOrSince(engine, revision, noteIdIn(path, bytes));
+  if (!options.before) {
+    const agreed = await agreedInShareOrSince(engine, revision, noteIdIn(path, bytes));
+    return agreed ?? agreedBeforeShared(engine, revision);
+  }
   if (await isOfOtherCopy(engine, revision)) return null;
   const agreed = await options.before.agreedOn(file, path, contentHash);
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
@@ -344,6 +347,17 @@ export async function whatWasAgreedBefore(
   // Another file of the folder may hold the same.
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash, (entry) => mayBeOneFile(entry, agreed));
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/**
+ * The same of a note that has come out of a shared folder before that has brought it here. What the vault had of it until it
+ * went there is older than both.
+ */
+function agreedBeforeShared({ departed }: EngineInternals, { revId, meta }: IncomingRevision): AgreedBefore | null {
+  const { entry, bytes } = departed.brought.get(meta.file) ?? {};
+  if (!bytes || entry?.baseHash == null || entry.serverRevId === null || !isNewer(revId, entry.serverRevId))
+    return null;
+  return { contentHash: entry.baseHash, bytes, theirs: "later" };
 }
 
 /**
