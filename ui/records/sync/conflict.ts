@@ -41,6 +41,8 @@ export interface SyncConflictRecord {
   readonly remote: RemoteContent | null;
   /** What the file held here when the conflict came; null for no file. */
   readonly localHash: string | null;
+  /** What the file held before one side deleted it, if the other side has changed that. */
+  readonly baseHash?: string;
   /** Conflicts of the same file that this one goes on from. Their sections go with its own. */
   readonly earlier?: readonly string[];
   /** The report beside the file. */

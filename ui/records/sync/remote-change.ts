@@ -29,4 +29,10 @@ export type RemoteChangeDecision =
       /** As in `MergeOutcome`. */
       readonly clashes?: readonly MemberPath[];
     }
-  | { readonly kind: "conflict"; readonly conflictKind: SyncConflictKind; readonly reason: string };
+  | {
+      readonly kind: "conflict";
+      readonly conflictKind: SyncConflictKind;
+      readonly reason: string;
+      /** As in `SyncConflictRecord`. */
+      readonly baseHash?: string;
+    };

@@ -132,7 +132,8 @@ async function applyText(
   }
   const noteId = noteIdIn(path, bytes);
   const unsent = await asUnsent(context, manifest.at(path), noteId, file);
-  const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;
+  const isUnknownThere =
+    unsent?.serverRevId === null && unsent.serverPath === null && !(await isAskedAbout(context, unsent, revision));
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const hasItsNumber = unsent?.file === file && !isNumberOfPath(file, path);
   const isSameFile = hasItsNumber || unsent?.contentHash === meta.contentHash;
@@ -164,6 +165,19 @@ async function applyText(
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, given, { ...unsent, file }, { files: adopted }).run();
+}
+
+/**
+ * Whether somebody is to choose what becomes of a file here, as they still are when another one comes to its place. A
+ * file that was deleted there, and is back, comes under a new number.
+ */
+async function isAskedAbout(
+  context: RemoteApplyContext,
+  entry: ManifestEntry,
+  revision: IncomingRevision,
+): Promise<boolean> {
+  const { conflict } = entry;
+  return conflict !== null && (conflict.remote !== null || (await isOtherFile(context, entry, revision)));
 }
 
 /**

@@ -464,13 +464,15 @@ export class Arrival {
   }
 
   private async conflict(
-    { conflictKind, reason }: Extract<RemoteChangeDecision, { kind: "conflict" }>,
+    { conflictKind, reason, baseHash }: Extract<RemoteChangeDecision, { kind: "conflict" }>,
     local: LocalContent | null,
     place: Place,
   ): Promise<ApplyResult> {
     const { context, revision, entry, files, isSecondPlace } = this;
     const { file, contentHash, size, compression, createdAt } = revision.meta;
     const open = entry?.conflict ?? null;
+    // Whoever deletes it for good says nothing of what it held.
+    const deleted = open?.remote === null && !revision.bytes ? open : null;
     const recorded = await recordConflict(context, {
       file,
       path: place.path ?? revision.path,
@@ -478,11 +480,12 @@ export class Arrival {
       reason,
       local: local?.bytes ?? null,
       localHash: local?.hash ?? null,
+      baseHash: baseHash ?? deleted?.baseHash,
       incoming: revision.bytes,
       // Whatever is chosen follows the latest revision.
       revId: (isSecondPlace && (open?.remoteRevId ?? entry?.serverRevId)) || revision.revId,
       remote: revision.bytes && { contentHash, size, compression, createdAt },
-      ancestor: entry?.baseBytesRef ?? null,
+      ancestor: entry?.baseBytesRef ?? deleted?.evidenceRefs?.ancestorBytesRef ?? null,
       previous: open,
     });
     // The choice stays one about the latest version. The report has the other one as well.

@@ -10,6 +10,7 @@ import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
+import { keptBytes } from "../safety/kept-bytes";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import type { LocalContent } from "./local-files";
@@ -168,7 +169,9 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   const { path, bytes: incoming } = revision;
   const base = baseBefore(versions);
   const isMet = entry?.serverRevId != null && entry.staysAt !== null && !base?.bytes;
-  const ancestor = isMet ? await ancestorOf(versions, entry) : await ancestorElsewhere(versions, base?.bytes);
+  const returned = await ancestorOfReturned(versions);
+  const ancestor =
+    returned ?? (isMet ? await ancestorOf(versions, entry) : await ancestorElsewhere(versions, base?.bytes));
   const cameAfter = async () => {
     const accepted = entry?.serverRevId ?? null;
     // Whoever moved it here from a shared folder had the very text there that this device still has elsewhere.
@@ -186,15 +189,20 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
     ancestor,
     local: unmarked ?? local?.bytes ?? null,
     incoming,
-    conflicted: entry?.conflict != null,
+    conflicted: entry?.conflict != null && !returned,
     ...(!isInDoubt(entry) && { localPrecedesIncoming: cameAfter }),
   };
   const joined = await classifyRemoteChange(request, context.handwriting);
   const once =
     unmarked || joined.kind !== "merged" ? null : await withoutLinesTakenTwice(versions, ancestor, joined.bytes);
   const decision = once ? await classifyRemoteChange({ ...request, local: once }, context.handwriting) : joined;
-  const isKept = decision.kind === "local" || decision.kind === "merged";
-  return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
+  if (decision.kind === "conflict") {
+    const isFromBase = isMet && !(local && incoming) && (await isAfterAgreed(versions, entry));
+    return isFromBase && entry.baseHash !== null ? { ...decision, baseHash: entry.baseHash } : decision;
+  }
+  return unmarked && decision.kind !== "remote" && decision.bytes
+    ? { ...decision, bytes: withMark(decision.bytes) }
+    : decision;
 }
 
 /**
@@ -254,23 +262,44 @@ function withoutOwnMark({ revision, local }: Versions, ancestor: MergeAncestor):
 }
 
 /** The version that both sides began with. Known only if the revision came after the accepted one. */
-async function ancestorOf({ context, revision, local }: Versions, entry: ManifestEntry): Promise<MergeAncestor> {
-  const { serverRevId, baseHash, baseBytesRef } = entry;
+async function ancestorOf(versions: Versions, entry: ManifestEntry): Promise<MergeAncestor> {
+  const { context, revision, local } = versions;
+  const { baseHash, baseBytesRef } = entry;
   const incomingHash = incomingHashOf(revision);
   if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
   // Whatever came in between, nothing is new in it.
   if (revision.bytes && incomingHash === baseHash) return { kind: "known", bytes: revision.bytes };
-  if (isInDoubt(entry)) return { kind: "unavailable" };
-  const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
-  const isNext = revision.parentRevId === serverRevId;
-  const lineage = !isNext && isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
-  const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
-  const isLater = isNamed || lineage?.some(isAgreed) || followsLost(revision, lineage, serverRevId!);
-  const follows = isNext ? isAfter(revision.meta, baseHash) : isLater;
-  if (!follows) return { kind: "unavailable" };
+  if (!(await isAfterAgreed(versions, entry))) return { kind: "unavailable" };
   // Only what neither side still has must be read.
   if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };
   return baseBytesRef === null ? { kind: "unavailable" } : context.revisions.getBaseBytes(baseBytesRef);
+}
+
+/** Whether a revision came after the accepted one. */
+async function isAfterAgreed({ context, revision }: Versions, entry: ManifestEntry): Promise<boolean> {
+  if (isInDoubt(entry)) return false;
+  const { serverRevId, baseHash } = entry;
+  if (revision.parentRevId === serverRevId) return isAfter(revision.meta, baseHash);
+  const lineage = isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
+  const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
+  const isNamed = lineage !== null && isFromShare(revision, lineage) && isAfter(revision.meta, baseHash);
+  return isNamed || lineage?.some(isAgreed) || followsLost(revision, lineage, serverRevId!);
+}
+
+/**
+ * What both sides began with, of a file that was deleted on one of them and is there again: nobody needs to say any
+ * more whether it stays. Null for all else.
+ */
+async function ancestorOfReturned({ context, revision, entry, local }: Versions): Promise<MergeAncestor | null> {
+  const conflict = entry?.conflict;
+  if (!conflict || !local || !revision.bytes || (conflict.localHash !== null && conflict.remote !== null)) return null;
+  const { baseHash, evidenceRefs } = conflict;
+  if (baseHash === undefined) return { kind: "unavailable" };
+  // Mostly it comes back as it was.
+  if (local.hash === baseHash) return { kind: "known", bytes: local.bytes };
+  if (incomingHashOf(revision) === baseHash) return { kind: "known", bytes: revision.bytes };
+  const kept = await keptBytes(context, evidenceRefs?.ancestorBytesRef);
+  return kept ? { kind: "known", bytes: kept } : { kind: "unavailable" };
 }
 
 /**

@@ -71,6 +71,8 @@ export async function isOtherFile(
 ): Promise<boolean> {
   const { path, bytes, meta } = revision;
   if (bytes === null || entry.contentHash === meta.contentHash) return false;
+  // Somebody else had deleted it, and it is back as it was.
+  if (entry.conflict?.baseHash === meta.contentHash) return false;
   // What people put on two canvases lies beside them. In a shared folder that comes later, and finds its own.
   const isApart = context.addressing === "by-file" && hasOwnFiles(bytes);
   if (isApart && areOtherNotes(entry.noteId, noteIdIn(path, bytes))) return true;

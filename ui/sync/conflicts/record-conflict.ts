@@ -19,6 +19,7 @@ export interface NewConflict {
   /** Null stands for no file. */
   readonly local: Uint8Array | null;
   readonly localHash: string | null;
+  readonly baseHash: string | undefined;
   readonly incoming: Uint8Array | null;
   readonly revId: string;
   readonly remote: SyncConflictRecord["remote"];
@@ -32,7 +33,7 @@ export interface NewConflict {
  * of the report. The entry of the file follows, and then the report is finished.
  */
 export async function recordConflict(context: RemoteApplyContext, conflict: NewConflict): Promise<SyncConflictRecord> {
-  const { file, path, kind, reason, local, localHash, incoming, revId, remote, previous } = conflict;
+  const { file, path, kind, reason, local, localHash, baseHash, incoming, revId, remote, previous } = conflict;
   const versions: ConflictVersions = {
     ancestor: await ancestorOf(context, conflict.ancestor),
     local: sideOf(local),
@@ -49,6 +50,7 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
     remoteRevId: revId,
     remote,
     localHash,
+    ...(baseHash !== undefined && { baseHash }),
     // One report tells of all that concerns a file until somebody has chosen, also after it moved.
     createdPath: conflictReportPath(
       context.manifest,

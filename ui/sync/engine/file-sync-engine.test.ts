@@ -520,9 +520,43 @@ it("takes no new file for one that is gone here and was changed elsewhere, altho
   await here.rename("Away/deleted.csv", "next.csv");
   await here.rename("Away/moved.csv", "back.csv");
   ours.look(["copy.csv", "next.csv", "back.csv"]);
-  await expect.poll(() => there.texts()).toMatchObject({ "new.csv": "", "copy.csv": "1\n", "next.csv": "2\n" });
-  expect(asked()).toEqual(["back.csv", "copied.csv", "deleted.csv", "empty.csv"]);
+  // The one that is back is the same file, and nobody has to say any more whether it stays.
+  const present = { "new.csv": "", "copy.csv": "1\n", "next.csv": "2\n", "back.csv": "3\nmore\n" };
+  await expect.poll(() => there.texts()).toMatchObject(present);
+  expect(asked()).toEqual(["copied.csv", "deleted.csv", "empty.csv"]);
   await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it.each([
+  ["deleted", "changed"],
+  ["changed", "deleted"],
+])("asks nobody any more about a file that was %s here and %s elsewhere once it is back", async (done) => {
+  const [server, state] = [new BenchServer(), new MemorySyncStateStore()];
+  const files = { "Plan.md": "---\nid: p\n---\none\n\ntwo\n", "list.csv": "a,b\n1,1\n", "sky.png": "drawn" };
+  const paths = Object.keys(files);
+  const [here, there, third] = [new MemoryVaultFs(files), new MemoryVaultFs(), new MemoryVaultFs()];
+  const before = await server.connect("a", here, state);
+  await exchanged(before);
+  const [theirs, other] = [await server.connect("b", there), await server.connect("c", third)];
+  for (const fs of [there, third]) await expect.poll(() => fs.texts()).toEqual(files);
+  await before.stop();
+  const [deletes, changes] = done === "deleted" ? [here, there] : [there, here];
+  const changed = Object.fromEntries(Object.entries(files).map(([path, text]) => [path, `${text}more`]));
+  for (const path of paths) {
+    await deletes.delete(path);
+    changes.put(path, changed[path]!);
+  }
+  theirs.look(paths);
+  const textsIn = (fs: MemoryVaultFs) => paths.map((path) => fs.texts()[path]);
+  await expect.poll(() => textsIn(third)).toEqual(textsIn(there));
+  const ours = await server.connect("a", here, state);
+  ours.look(paths);
+  await expect.poll(() => ours.conflicts().length, { timeout: 10_000 }).toBe(3);
+  for (const [path, text] of Object.entries(files)) deletes.put(path, text);
+  for (const engine of [ours, theirs]) engine.look(paths);
+  for (const fs of [here, there, third]) await expect.poll(() => fs.texts()).toMatchObject(changed);
+  expect(ours.conflicts()).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop(), other.stop()]);
 });
 
 it("follows a note that was saved just before its move, also when a new file has its old name", async () => {

@@ -128,16 +128,23 @@ function versionOf({ resolution, edited }: ConflictResolutionRequest): Choice["v
   return resolution === "keep-local" ? "local" : resolution === "keep-incoming" ? "incoming" : null;
 }
 
-/** Ends a conflict whose file holds by now what the server has. */
+/** Ends a conflict whose file holds by now what the server has, or is back after it was deleted here. */
 export async function settleAgreement(engine: EngineInternals, entry: ManifestEntry): Promise<ApplyResult> {
   // A shared folder may only find later that the note has moved into it.
   await rememberLeft(engine, entry.file);
-  const { path, conflict, file } = entry;
+  const { path, conflict, contentHash, file } = entry;
   const { remote, remoteRevId } = conflict!;
   const place = { path: entry.serverPath ?? path ?? "", revId: remoteRevId, parentRevId: null };
-  const bytes = remote && path !== null ? await readOrNull(engine.vault.fs, path) : null;
+  const here = remote && path !== null ? await readOrNull(engine.vault.fs, path) : null;
   // Somebody has taken it away since it was seen, such as the vault, where its note lies by now.
-  if (remote && path !== null && bytes === null) return { kind: "retry", look: [path] };
+  if (remote && path !== null && here === null) return { kind: "retry", look: [path] };
+  const isSame = contentHash === (remote?.contentHash ?? null);
+  const bytes = isSame ? here : await keptVersion(engine, conflict!);
+  if (remote && bytes === null) {
+    // What this device had kept is lost, and somebody has to choose after all.
+    engine.worklist.agreed.delete(file);
+    return { kind: "ignored" };
+  }
   const meta = { ...(remote ?? DELETION), file, createdAt: 0 };
   return new Arrival(engine, { ...place, meta, bytes }, entry, {}).run();
 }

@@ -1,5 +1,6 @@
 import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
+import type { SyncConflictRecord } from "../../records/sync/conflict";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
 import { areAlike } from "../../records/sync/path-kinds";
@@ -17,7 +18,7 @@ export class Worklist {
   readonly unportable = new Set<string>();
   /** Another file has their place on the server. Their own revisions tell where they are now. */
   readonly homeless = new Set<string>();
-  /** Conflicts that are none any more: the file came to be what the server has. */
+  /** Conflicts that are none any more: the file came to be what the server has, or was deleted here and is back. */
   readonly agreed = new Set<string>();
   /** Those of the files that this device couldn't give their names whose names may have become free. */
   readonly renamable = new Set<string>();
@@ -133,8 +134,7 @@ export class Worklist {
     const isGone = this.dirty.has(file) && entry?.path === null && entry.staysAt !== null;
     if (isGone && !entry.isOwn && !entry.isMeantGone) this.gone.add(file);
     else this.gone.delete(file);
-    const { conflict = null, contentHash = null } = entry ?? {};
-    if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);
+    if (entry?.conflict && isOver(entry.conflict, entry.contentHash)) this.agreed.add(file);
     else this.agreed.delete(file);
     if (entry?.staysAt !== undefined) this.odd.add(file);
     else {
@@ -176,6 +176,12 @@ export class Worklist {
       if (wanted != null && (isInFolder(path, wanted) || areAlike(wanted, path))) this.renamable.add(file);
     }
   }
+}
+
+function isOver({ localHash, remote, evidenceRefs }: SyncConflictRecord, contentHash: string | null): boolean {
+  // Of a long film, nobody has kept the other version.
+  const isBack = localHash === null && contentHash !== null && evidenceRefs?.incomingBytesRef !== undefined;
+  return isBack || contentHash === (remote?.contentHash ?? null);
 }
 
 /** Whether other devices can store a file's name, or have it already. */

@@ -106,6 +106,7 @@ export const isSyncConflictRecord = holding<SyncConflictRecord>(
       }),
     ),
     localHash: orNull(isSha256),
+    baseHash: optional(isSha256),
     earlier: optional(listOf(isId)),
     createdPath: isBoundText,
     createdAt: isWhole,

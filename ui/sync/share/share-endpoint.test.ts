@@ -733,6 +733,27 @@ it("gives back to everybody what one of them has deleted, unless something else 
   for (const device of [mine, his]) await expect.poll(() => device.endpoint.listDeleted()).toEqual([]);
 });
 
+it("asks nobody any more about a file that was changed here and deleted elsewhere once it is back for everybody", async () => {
+  const files = { "a.md": "---\nid: a\n---\none\n\ntwo\n", "b.png": "drawn", "c.csv": "a,b\n1,1\n" };
+  const { mine, his } = await openFolder(
+    Object.fromEntries(Object.entries(files).map(([n, t]) => [`Projects/${n}`, t])),
+  );
+  await expect.poll(() => his.files).toEqual(files);
+  await mine.stop();
+  for (const [name, text] of Object.entries(files)) {
+    mine.put(name, `${text}more`);
+    await his.fs.delete(`Work/Anna's/${name}`);
+  }
+  his.endpoint.look(Object.keys(files).map((name) => `Work/Anna's/${name}`));
+  await expect.poll(() => his.endpoint.listDeleted()).toHaveLength(3);
+  await mine.start();
+  await expect.poll(() => mine.progress.conflicts).toHaveLength(3);
+  for (const { ref } of await his.endpoint.listDeleted()) await his.endpoint.restoreDeleted(ref);
+  const changed = Object.fromEntries(Object.entries(files).map(([name, text]) => [name, `${text}more`]));
+  for (const device of [mine, his]) await expect.poll(() => device.files).toEqual(changed);
+  expect(mine.progress.conflicts).toEqual([]);
+});
+
 it("keeps deleted notes for everybody while the server has room for them, and none for a video", async () => {
   const { core, mine, his } = await openFolder({ "Projects/a.md": "one" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one" });
