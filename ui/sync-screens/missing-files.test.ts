@@ -31,9 +31,10 @@ function openVault() {
 const button = (name: string) => [...document.querySelectorAll("button")].findLast((each) => each.textContent === name);
 
 it.each([
-  ["Share", 1],
-  ["Leave out", 0],
-])("asks the owner once about pictures that others miss: %s", async (answer, times) => {
+  ["Share", 1, ["a", "b"]],
+  ["Leave out", 0, ["a", "b"]],
+  ["Not now", 0, ["b"]],
+])("asks the owner once about pictures that others miss: %s", async (answer, times, settled) => {
   const vault = openVault();
   offerMissingFiles({ kind: "online" }, vault as never);
   await vi.waitFor(() => expect(vault.settled()).toEqual(["b"]));
@@ -41,8 +42,9 @@ it.each([
   await vi.waitFor(() => expect(document.body.textContent).toContain("assets/pic.png"));
   await vi.waitFor(() => {
     button(answer)?.click();
-    expect(vault.settled()).toEqual(["a", "b"]);
+    expect(document.body.textContent).not.toContain("assets/pic.png");
   });
+  await vi.waitFor(() => expect(vault.settled()).toEqual(settled));
   expect(vault.bringShownFiles).toHaveBeenCalledTimes(times);
 });
 

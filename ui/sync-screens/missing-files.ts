@@ -70,7 +70,7 @@ function offer(
     const { files, mayBeMore } = await vault.findMissingFiles(folder);
     if (files.length === 0) return void showToast({ message: `The people in “${name}” have these files by now.` });
     const isOne = files.length === 1;
-    const isSure = await showConfirmDialog({
+    const answer = await showConfirmDialog({
       heading: `Share ${countOf(files.length, "file")} that your notes show?`,
       message: `${isOne ? "It lies" : "They lie"} outside “${name}”, so the people you share it with see nothing there. ${isOne ? "It comes" : "They come"} along into the folder if you agree.`,
       bodyNode: buildElement(
@@ -79,11 +79,14 @@ function offer(
         files.map((path) => buildElement("li", { text: path })),
       ),
       confirmText: "Share",
-      cancelText: "Leave out",
+      extraChoices: [{ text: "Leave out", value: "leave out" }],
+      // The next start asks again.
+      cancelText: "Not now",
       careful: true,
     });
-    if (isSure) await vault.bringShownFiles(folder, new Set(files));
-    if (!isSure || !mayBeMore) await settle();
+    if (answer === false) return;
+    if (answer === true) await vault.bringShownFiles(folder, new Set(files));
+    if (answer === "leave out" || !mayBeMore) await settle();
   };
   return showToast({
     message: `Notes in “${name}” show ${countOf(found.length, "file")} that others can’t see.`,
