@@ -10907,6 +10907,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 1642583075],
     ],
   ],
+  [
+    "a note stays one that moved into a folder without an id, and got one elsewhere before that was shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1], swift: [0, 1, 2] },
+    [
+      [2, "create", 262629400],
+      [2, "rest", 323654656],
+      [2, "moveFolder", 1589463693],
+      [2, "remove", 1790309790],
+      [0, "type", 738969457],
+      [0, "disconnect", 2087086201],
+      [2, "move", 1321940413],
+      [2, "edit", 1712671671],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

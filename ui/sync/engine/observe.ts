@@ -495,10 +495,13 @@ class Observation {
 
   /** What the vault knows of a file that it has again, if nothing but its number in the share tells which one it is. */
   private async beforeShare(path: string): Promise<ManifestEntry | undefined> {
+    const { manifest, remote } = this.engine;
     const number = await this.numberGivenBack(path);
-    const entry = number === null ? undefined : this.engine.manifest.get(number);
-    const isToldById = entry?.serverRevId != null && this.sights.get(path)!.noteId !== null;
-    return isToldById ? undefined : entry;
+    const entry = number === null ? undefined : manifest.get(number);
+    if (entry?.serverRevId == null || this.sights.get(path)!.noteId === null) return entry;
+    // It may have got its id in the folder. A private note that the vault had there all the time is another one.
+    const isNameless = entry.noteId === null && entry.serverPath !== null && !remote.isGivenBack(entry.serverPath);
+    return isNameless ? entry : undefined;
   }
 
   /**
