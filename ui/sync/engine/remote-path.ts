@@ -13,6 +13,6 @@ export function refusalOfPath(
   if (validateVaultRelativePath(path) === null) return "invalid-revision";
   const reason = remote.refusalOf(path);
   if (reason) return reason;
-  if (ignoreRules.has(path)) return "custom-ignore";
+  if (ignoreRules.has(path) || remote.isOfAnother?.(path)) return "custom-ignore";
   return vault.fs.canRepresentPath?.(path) === false ? "unrepresentable-path" : null;
 }

@@ -105,6 +105,8 @@ export interface SyncRemote extends OutboxWire {
   readonly isForNobody: boolean;
   /** Why no file of such a name travels there; null for one that does. */
   refusalOf(path: string): SuppressionReason | null;
+  /** Whether a path leads into another shared folder, which lies in this one here. Nothing may come there. */
+  isOfAnother?(path: string): boolean;
   /** Why a file of such a name stays here, where people who have the same folder would look for it. */
   refusalOfName(path: string): ShareRefusal | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */

@@ -23,7 +23,7 @@ async function shareTwoFolders() {
   const herFiles = () => Object.keys(hers.texts()).filter((path) => path.startsWith("Team/"));
   await expect.poll(herFiles).toEqual(["Team/Plan.md"]);
   await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
-  return { ...vault, recipes, team, herFiles };
+  return { ...vault, recipes, team, hers, herFiles };
 }
 
 it.each([
@@ -85,3 +85,22 @@ it.each([
     await expect.poll(herFiles).toEqual(["Team/Last.md", "Team/Plan.md"]);
   },
 );
+
+it.each([
+  ["elsewhere in theirs", "Team/Food"],
+  ["elsewhere", "Food"],
+])("leaves what others put where a shared folder lies in theirs to them until it lies %s", async (_, to) => {
+  const { data, fs, health, recipes, team, hers, herFiles } = await shareTwoFolders();
+  await data._catchUpVault();
+  await fs.renameDir("Recipes", "Team/Recipes");
+  await data._catchUpVault();
+  await expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
+  hers.put("Team/Recipes/Hers.md", noteText("hers", "Hers", "one"));
+  hers.put("Team/Later.md", noteText("later", "Later", "two"));
+  await expect.poll(() => fs.texts()["Team/Later.md"]).toContain("two");
+  expect(fs.texts()["Team/Recipes/Hers.md"]).toBeUndefined();
+  await new OwnerShares(data).moveFolders((path) => path.replace("Team/Recipes", to));
+  await expect.poll(() => fs.texts()["Team/Recipes/Hers.md"]).toContain("one");
+  expect(fs.texts()[`${to}/Hers.md`]).toBeUndefined();
+  expect(herFiles()).toContain("Team/Recipes/Hers.md");
+});

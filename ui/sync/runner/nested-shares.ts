@@ -43,11 +43,10 @@ export class NestedShares {
     );
   }
 
-  /** Whether another shared folder lies in one of a share. */
-  isAroundAnother(shareSpaceId: string): boolean {
-    return this.folders.some(
-      (outer) => outer.shareSpaceId === shareSpaceId && this.folders.some((inner) => isInside(inner, outer)),
-    );
+  /** The shared folders that lie in those of a share. */
+  foldersIn(shareSpaceId: string): readonly string[] {
+    const outer = this.folders.filter((folder) => folder.shareSpaceId === shareSpaceId);
+    return this.folders.flatMap((inner) => (outer.some((folder) => isInside(inner, folder)) ? inner.folder : []));
   }
 
   /** Whether a path in a folder of a share belongs to another one, which lies in that. */

@@ -19,6 +19,7 @@ import { ShareRemote } from "../share/share-remote";
 import { stopBlockers } from "../share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { readSyncBinding } from "./binding-file";
+import { createSyncedVault } from "./open-vault";
 import { INVITING_MS } from "./owned-shares";
 
 const endings: (() => unknown)[] = [];
@@ -59,6 +60,7 @@ it("shares a folder of the vault with others, wherever it is moved, and nothing 
 it("follows a shared folder that another program or device renames, but shares none into which its notes are put", async () => {
   const { data, fs, share, engines } = await openVault(createTestCore(), {
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Tasks.md": noteText("tasks", "Tasks", "two"),
     "Private/Diary.md": noteText("diary", "Diary", "dear"),
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
@@ -72,10 +74,13 @@ it("follows a shared folder that another program or device renames, but shares n
 
   await data._catchUpVault();
   await fs.renameDir("Job", "Work");
+  // Sync may write in it first, and people as well.
+  await createSyncedVault(fs, data).changed([{ kind: "upsert", path: "Work/Tasks.md" }]);
+  fs.put("Work/New.md", noteText("new", "New", "three"));
   await data._catchUpVault();
   await expect.poll(folder).toBe("Work");
 
-  await fs.rename("Work/Plan.md", "Private/Plan.md");
+  for (const name of ["Plan.md", "Tasks.md", "New.md"]) await fs.rename(`Work/${name}`, `Private/${name}`);
   await fs.deleteDir("Work");
   await data._catchUpVault();
   // It waits until whatever follows the other program is done.

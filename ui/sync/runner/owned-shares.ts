@@ -1,7 +1,7 @@
 import type { ShareSpaceDetails } from "../../../shared/account/share-records";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
-import { asPlainObject } from "../../../shared/json/values";
+import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { UndecidedError } from "../../vault/fs/share-admission";
@@ -151,7 +151,7 @@ export class OwnedShares implements RunningShares {
   health(): Readonly<Record<string, ShareHealth>> {
     const healthOf = (id: string) =>
       this.stuck.get(id) ??
-      (this.nested.isAroundAnother(id) ? "around-another" : (this.open.get(id)?.health ?? "offline"));
+      (this.nested.foldersIn(id).length > 0 ? "around-another" : (this.open.get(id)?.health ?? "offline"));
     return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
   }
 
@@ -233,13 +233,13 @@ export class OwnedShares implements RunningShares {
     // Once the vault is here, this is called again.
     if (this.isStopped || (await this.unmet.areComing())) return;
     const document = await this.tools.shares.read();
-    const wereAround = [...this.open.keys()].filter((id) => this.nested.isAroundAnother(id));
+    const wereInside = [...this.open.keys()].map((id) => [id, this.nested.foldersIn(id)] as const);
     // Before the first file gets there, or is left behind.
     const moved = await this.places.findMoved(document);
     await this.left.note(document, moved);
     this.nested.replace(document);
-    // What waited inside may go to the others now, and rests for minutes otherwise.
-    for (const id of wereAround) if (!this.nested.isAroundAnother(id)) await this.close(id);
+    // What waited there may go to the others now, or come from them, and rests for minutes otherwise.
+    for (const [id, folders] of wereInside) if (!jsonEqual(folders, this.nested.foldersIn(id))) await this.close(id);
     await this.places.follow(moved, (id) => this.close(id));
     await this.followLate();
     // Two engines that write the same files would answer each other.
@@ -435,6 +435,7 @@ export class OwnedShares implements RunningShares {
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
+      isOfAnother: (path) => this.nested.isOfAnother(shareSpaceId, path),
       admit: async (path, bytes, known) => {
         if (await this.nested.hasAnother(shareSpaceId, path, bytes)) throw new WithheldError("of-another-share");
         if (this.left.has(path)) throw new UndecidedError("A shared folder was here until a moment ago.");

@@ -66,7 +66,7 @@ export interface MountedRoot {
 export interface ShareEndpointOptions
   extends Omit<EngineOptions, "vaultId" | "send">,
     Pick<ShareLinksOptions, "describeLinks" | "takeLinks">,
-    Pick<ShareRemoteOptions, "livesElsewhere" | "refusalOfContent"> {
+    Pick<ShareRemoteOptions, "isOfAnother" | "livesElsewhere" | "refusalOfContent"> {
   readonly shareSpaceId: string;
   readonly keyGeneration: number;
   /** What the names of this generation's records begin with. */
@@ -743,6 +743,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       isHeld: () => this.isHeld,
       isForNobody: () => this.role === "viewer",
       mayWithdraw: () => this.role === "owner",
+      isOfAnother: (path: string) => options.isOfAnother?.(vault.outside(path)) ?? false,
       admit: async (content: ContentOfFile) => {
         const isWithdrawn = engine.isWithdrawn(content.file);
         await admit(content).catch(async (error: unknown) => {

@@ -80,6 +80,8 @@ export interface ShareRemoteOptions {
   isHeld(): boolean;
   isForNobody(): boolean;
   mayWithdraw(): boolean;
+  /** Whether a path leads into another shared folder, which lies in this one here. */
+  isOfAnother?(path: string): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
   /** Told of a note, or what stands beside one, that is about to leave. */
@@ -167,6 +169,10 @@ export class ShareRemote implements SyncRemote {
   }
 
   readonly refusalOfName = refusalOfSharedName;
+
+  isOfAnother(path: string): boolean {
+    return this.options.isOfAnother?.(path) ?? false;
+  }
 
   /** No file goes from one share to another by itself. */
   isHandedOver(): boolean {

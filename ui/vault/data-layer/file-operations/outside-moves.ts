@@ -13,13 +13,20 @@ import { finishNoteStep } from "./interrupted-files";
 
 /** So many files of a folder are looked for elsewhere: it may have held thousands. */
 const MAX_TRIED = 10;
+/** So many notes are known by where they were before. */
+const MAX_MOVED = 1000;
 
 /** Calls `follow` with every folder that has another name or place now, whoever moved it. */
 export function followMovedFolders(data: DataLayerInternals, follow: (move: PlannedMove) => Promise<void>): void {
+  /** Where notes were, by their places: sync may write in one of them before it is known that all of its folder has moved. */
+  const moved = new Map<string, string>();
   data.index.onVaultIndexChange((event) => {
+    const changes = fileChangesOf(event);
+    for (const { meta, oldPath } of changes) if (meta && oldPath !== undefined) moved.set(notePath(meta), oldPath);
+    for (const path of moved.size > MAX_MOVED ? [...moved.keys()].slice(0, -MAX_MOVED) : []) moved.delete(path);
     if (!event.folderStructureChanged || event.fullReset) return;
-    const isElsewhere = fileChangesOf(event).some(({ origin }) => changedBy(origin).kind === "device");
-    for (const move of findMovedFolders(data, event)) {
+    const isElsewhere = changes.some(({ origin }) => changedBy(origin).kind === "device");
+    for (const move of findMovedFolders(data, event, moved)) {
       follow({ ...move, isElsewhere }).catch((error) => {
         console.warn("Shortcuts could not follow what another program has moved", error);
       });
@@ -67,7 +74,11 @@ async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: stri
 }
 
 /** Tells which folders were renamed or moved, from the files that changed: most of what was in one is now in another. */
-function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChangeEvent): PlannedMove[] {
+function findMovedFolders(
+  { index }: DataLayerInternals,
+  event: VaultIndexChangeEvent,
+  moved: ReadonlyMap<string, string>,
+): PlannedMove[] {
   const folders = new Set(index.listFolders());
   const boards = new Set(index.listBoardFiles().map(({ path }) => path));
   /** Files that were there before have only another text. */
@@ -75,9 +86,6 @@ function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChange
     fileChangesOf(event).flatMap(({ kind, meta, oldPath }) =>
       kind === "updated" && meta && (oldPath ?? notePath(meta)) === notePath(meta) ? [notePath(meta)] : [],
     ),
-  );
-  const moved = new Set(
-    fileChangesOf(event).flatMap(({ meta, oldPath }) => (meta && oldPath !== undefined ? [notePath(meta)] : [])),
   );
   const come = new Set<string>();
   const goneNames = new Set<string>();
@@ -106,8 +114,12 @@ function findMovedFolders({ index }: DataLayerInternals, event: VaultIndexChange
     if (to === undefined) return [];
     const known = new Set(names);
     // Whoever moves a folder may write in it at once. All else came from elsewhere, or was there before.
-    const isNew = (path: string) => come.has(path) && !moved.has(path) && !goneNames.has(fileNameOf(path));
-    return [{ from, to, isMerged: hasOthers(index, to, (path) => isNew(path) || known.has(path.slice(to.length))) }];
+    const isNew = (path: string) => come.has(path) && !goneNames.has(fileNameOf(path));
+    const isExpected = (path: string) => {
+      const before = moved.get(path);
+      return known.has(path.slice(to.length)) || (before === undefined ? isNew(path) : isInFolder(before, from));
+    };
+    return [{ from, to, isMerged: hasOthers(index, to, isExpected) }];
   });
 }
 
