@@ -7,7 +7,7 @@ import { visibleFiles } from "./people";
 import { onStillPlatform } from "./still-platform";
 import { wordsIn } from "./words";
 
-const TEXT = "# One\nw1_\n\nhere\n\n# Two\n\nthere\n\n# Three\n";
+const TEXT = "# One\nw1_\n\nhere\n\n# Two\n\nthere\n\n# Three\n\nend\n";
 
 /** An owner moves a file over the edge of a folder that they share, while others write in it. Tells what went wrong. */
 async function play(seed: number, from: string, to: string): Promise<string | null> {
@@ -30,7 +30,12 @@ async function play(seed: number, from: string, to: string): Promise<string | nu
     const isKilled = !from.endsWith(".md") && random() < 0.3;
     const movesAt = 1 + Math.floor(random() * 4);
     for (let count = 0; count < 7; count += 1) {
-      if (count === movesAt) await owner.disk.rename(from, to);
+      if (count === movesAt) {
+        // They may write in it at the same moment, too.
+        if (random() < 0.3) write(owner, "# Two");
+        await owner.disk.rename(from, to);
+        if (random() < 0.3) write(owner, "# Two");
+      }
       if (random() < 0.5) write(other, "# Three");
       if (random() < 0.3) write(guest, "# One");
       // What it was about to say of the move, it finds out anew.
@@ -163,6 +168,30 @@ it.each(["F/q.md", "q.md"])(
     const files = [[to, "---\nid: p\n---\nw1_\n\nnew\n\nend\n"]];
     for (let seed = 1; seed <= 40; seed += 1) {
       expect(await playPublished(seed, to), `seed ${seed}`).toEqual([files, files, to.startsWith("F/") ? files : []]);
+    }
+  },
+);
+
+it.each(["csv", "png"])(
+  "two equal .%s files that cross the edge of a shared folder keep their names",
+  async (ending) => {
+    const [inside, outside] = [`F/a.${ending}`, `b.${ending}`];
+    for (let seed = 1; seed <= 15; seed += 1) {
+      const friends = new Friends(guestSync, seed);
+      await onStillPlatform(friends.scheduler, async () => {
+        const [owner, other] = friends.devices as [ModelDevice, ModelDevice];
+        owner.disk.put(`a.${ending}`, "same");
+        owner.disk.put(`F/b.${ending}`, "same");
+        await friends.rest();
+        await friends.rest();
+        await owner.disk.rename(`a.${ending}`, inside);
+        await owner.disk.rename(`F/b.${ending}`, outside);
+        await friends.work(seed * 10);
+        for (const path of visibleFiles(other)) other.disk.put(path, path.includes("a.") ? "a" : "b");
+        await friends.rest();
+        const files = { [inside]: "a", [outside]: "b" };
+        for (const { disk } of [owner, other]) expect(disk.texts(), `seed ${seed}`).toMatchObject(files);
+      });
     }
   },
 );

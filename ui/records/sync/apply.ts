@@ -160,7 +160,16 @@ export interface NoteMovedOut {
 }
 
 /** By which a file without an id is found again that somebody has moved. */
-export type SeenFile = Pick<FileSight, "inode" | "contentHash" | "size">;
+export interface SeenFile extends Pick<FileSight, "inode" | "contentHash" | "size"> {
+  /** Whoever writes in a text as they move it leaves its name, and most of its words. */
+  readonly text?: MovedText | undefined;
+}
+
+/** A text without an id that is new where it lies. */
+export interface MovedText {
+  readonly name: string;
+  read(): Promise<Uint8Array | null>;
+}
 
 /** What is known of a note that was being written when something stopped, and when that began. */
 export interface WrittenNote {

@@ -55,6 +55,11 @@ export function syncedFileKind(path: string): SyncedFileKind {
   return KINDS.find(([, fits]) => fits(path, lower))?.[0] ?? "opaque";
 }
 
+/** Whether a file has words that two versions of it can share, and may be moved elsewhere. */
+export function isMovableText(path: string): boolean {
+  return !path.startsWith(`${VAULT_CONFIG_FOLDER}/`) && !["opaque", "conflict-report"].includes(syncedFileKind(path));
+}
+
 /** A registry whose entries have colours, which older versions of the application drop as they write it. */
 export function hasColourKeys(path: string): boolean {
   return path === TAG_REGISTRY_PATH;

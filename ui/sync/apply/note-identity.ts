@@ -137,6 +137,12 @@ export function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
   return lines !== null && others !== null && areMostlyAlike(lines, others);
 }
 
+/** Which part of a text's lines another one still has, from 0 to 1. Of an empty text, none are left. */
+export function partLeftIn(text: Uint8Array, before: Uint8Array): number {
+  const [known, lines] = [new Set(linesIn(text)), linesIn(before) ?? []];
+  return lines.filter((line) => known.has(line)).length / Math.max(1, lines.length);
+}
+
 /**
  * Whether a note still has all that a version of it said, apart from the time of its last change. Then both sides may as well
  * have begun with that: whoever joins them takes out nothing that only this device has.

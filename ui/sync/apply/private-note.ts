@@ -8,7 +8,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { agreedBytes } from "../safety/kept-bytes";
 import { isOutdated, LocalFiles } from "./local-files";
-import { linesIn, noteIdIn } from "./note-identity";
+import { noteIdIn, partLeftIn } from "./note-identity";
 
 /** Whether its owner has said that nobody else may see it. */
 export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
@@ -88,8 +88,7 @@ export async function rewrite(
 export function isPublished(path: string, hidden: Uint8Array, shown: Uint8Array): boolean {
   const [noteId, otherId] = [noteIdIn(path, hidden), noteIdIn(path, shown)];
   if (noteId !== null) return noteId === otherId;
-  const [before, after] = [linesIn(hidden) ?? [], new Set(linesIn(shown))];
-  return before.filter((line) => after.has(line)).length > before.length / 2;
+  return partLeftIn(shown, hidden) > 0.5;
 }
 
 /** A note's text, whose header says that nobody else may see it. The other way round: `withoutMark`. */

@@ -75,6 +75,7 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
+import { namesakesOf, textMovedFrom } from "./moved-text";
 import {
   hasGoneToShare,
   hasUnreadFiles,
@@ -277,7 +278,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return hasMovedOn ? followed.file : this.departed.numberOf(noteId);
   }
 
-  /** The same of a file without an id, by the number that the storage has for it. Whoever moves one changes nothing in it. */
+  /** The same of a file without an id, by the number that the storage has for it, or by its name and words. */
   private async numberOfMoved(seen: SeenFile, isKnown: (entry: ManifestEntry) => boolean): Promise<string | null> {
     const { manifest, vault } = this.engine;
     for (const entry of manifest.withContent(seen.contentHash)) {
@@ -290,7 +291,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       this.departed.movedOver.set(file, inode);
       return file;
     }
-    return null;
+    const gone: ManifestEntry[] = [];
+    for (const entry of namesakesOf(this.engine, seen.text)) {
+      if (entry.path === null || (await vault.fs.stat(entry.path)) === null) gone.push(entry);
+    }
+    const moved = await textMovedFrom(this.engine, seen, gone);
+    if (moved) this.departed.movedOver.set(moved.file, moved.inode);
+    return moved?.file ?? null;
   }
 
   /** Whether a note isn't where this engine last saw it. */

@@ -18,6 +18,7 @@ import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { textAt } from "./moved-text";
 import { placeOfSame } from "./place-of-same";
 import { type FileHistory, NO_HISTORY } from "./remote";
 
@@ -303,7 +304,8 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   // A file outside may have been moved out of one before this device could ask.
   if (!remote.isGivenBack(path) && remote.isInSharedFolder(path)) return false;
   if ((await vault.fs.stat(path)) === null) return false;
-  const known = (await remote.numberInShare(path, noteId, entry)) ?? numberOfCopy(engine, entry);
+  const seen = { ...entry, text: textAt(engine, path, noteId) };
+  const known = (await remote.numberInShare(path, noteId, seen)) ?? numberOfCopy(engine, entry);
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
     const isJoined = other.path !== path && (await joinFromShare(engine, path, other));

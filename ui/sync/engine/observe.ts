@@ -4,6 +4,7 @@ import type { IVaultFs, VaultFsEntry, VaultFsStat } from "../../../shared/fs/typ
 import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
+import type { SeenFile } from "../../records/sync/apply";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -18,6 +19,7 @@ import { isBornSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { joinFromShare } from "./moved-out";
+import { namesakesOf, textAt, textMovedFrom } from "./moved-text";
 import { placeOf } from "./progress";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
@@ -378,7 +380,9 @@ class Observation {
     });
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
-      for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
+      for (const like of [...this.filesLike(path), ...this.namesakesOf(path)]) {
+        if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
+      }
       const before = (await this.beforeShare(path))?.path;
       if (before != null && !this.isSeen(before)) unseen.add(before);
       if (!this.mayBeOneOfTwo(path)) continue;
@@ -408,6 +412,15 @@ class Observation {
     return [...someOf(manifest.withNoteId(noteId)), ...someOf(manifest.withContent(contentHash))];
   }
 
+  private seenAt(path: string): SeenFile {
+    const sight = this.sights.get(path)!;
+    return { ...sight, text: textAt(this.engine, path, sight.noteId) };
+  }
+
+  private namesakesOf(path: string): readonly ManifestEntry[] {
+    return namesakesOf(this.engine, this.seenAt(path).text);
+  }
+
   private async assign(): Promise<void> {
     const { manifest } = this.engine;
     const unclaimed = new Set(this.unclaimed());
@@ -426,7 +439,9 @@ class Observation {
     }
     for (const path of unclaimed) {
       await this.restIfDue();
-      for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
+      for (const entry of [...this.filesLike(path), ...this.namesakesOf(path)]) {
+        if (entry.path === null) lost.set(entry.file, entry);
+      }
     }
     await this.followShare(unclaimed, lost);
     // Where several look like a file that was moved, the storage tells which of them it is.
@@ -457,7 +472,7 @@ class Observation {
           .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path) && !hasOnlyContentOf(entry, path, sight))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
-          if (filesLike === withNoteId && (await this.isCopy(match, path))) continue;
+          if (await (filesLike === withNoteId ? this.isCopy(match, path) : this.isFromAcross(match, path))) continue;
           this.found(match, path, sight);
           lost.delete(match.file);
           unclaimed.delete(path);
@@ -465,6 +480,7 @@ class Observation {
         }
       }
     }
+    await this.followTexts(unclaimed, lost);
     for (const path of unclaimed) {
       await this.restIfDue();
       const { addressing, now, createNumber } = this.engine;
@@ -479,6 +495,19 @@ class Observation {
       this.found({ ...entry, ...made, ...mark }, path, sight, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
+  }
+
+  /** Somebody may have written in a text without an id as they moved it. */
+  private async followTexts(unclaimed: Set<string>, lost: Map<string, ManifestEntry>): Promise<void> {
+    for (const path of unclaimed) {
+      await this.restIfDue();
+      const gone = this.namesakesOf(path).filter((entry) => lost.has(entry.file));
+      const entry = await textMovedFrom(this.engine, this.seenAt(path), gone);
+      if (!entry) continue;
+      this.found(entry, path, this.sights.get(path)!);
+      lost.delete(entry.file);
+      unclaimed.delete(path);
+    }
   }
 
   /** The share of a folder that ends may have files here which the vault still knows from elsewhere: they are the same. */
@@ -522,12 +551,25 @@ class Observation {
     return mayBePrivate && (await before.numberOf(path, noteId, sight)) !== gone.file;
   }
 
+  /**
+   * Whether a file without an id, which holds what one did that has gone, has come over the edge of a shared folder instead. As
+   * the two cross there, the storage's numbers tell which of them is which.
+   */
+  private async isFromAcross(gone: ManifestEntry, path: string): Promise<boolean> {
+    const { options, remote } = this.engine;
+    const sight = this.sights.get(path)!;
+    if (sight.noteId !== null || sight.inode === undefined || sight.inode === gone.inode) return false;
+    const known = await (options.before?.numberOf(path, null, sight) ?? remote.numberInShare(path, null, sight));
+    return known !== null && known !== gone.file;
+  }
+
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   private async numberElsewhere(path: string): Promise<string | "of another" | null> {
     const { options, manifest, remote, lookNow } = this.engine;
     const sight = this.sights.get(path)!;
     const { noteId } = sight;
-    const known = await (options.before?.numberOf(path, noteId, sight) ?? remote.numberInShare(path, noteId, sight));
+    const seen = this.seenAt(path);
+    const known = await (options.before?.numberOf(path, noteId, seen) ?? remote.numberInShare(path, noteId, seen));
     const other = known === null || options.before ? undefined : manifest.get(known);
     if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
       // It joins the note where that lies now, once that is known.

@@ -1,4 +1,4 @@
-import { folderOf } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
@@ -34,6 +34,8 @@ export class StoredManifest implements ManifestStore {
   private readonly byServerPath = new Map<string, string>();
   private readonly byNoteId = new IdBuckets<string>();
   private readonly byContent = new IdBuckets<string>();
+  /** Only files without an id of which the last version is kept. */
+  private readonly byName = new IdBuckets<string>();
   /** Only those that no file's entry names: half as many records are read at each start. */
   private readonly otherHeads = new Map<string, ServerHead>();
   private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
@@ -55,8 +57,8 @@ export class StoredManifest implements ManifestStore {
 
   async hydrate(onProgress?: (completed: number) => void): Promise<{ readonly dropped: number }> {
     await this.writing;
-    const { files, byPath, byServerPath, byNoteId, byContent, otherHeads, outgoingFiles } = this;
-    const all = [files, byPath, byServerPath, byNoteId, byContent, otherHeads, outgoingFiles];
+    const { files, byPath, byServerPath, byNoteId, byContent, byName, otherHeads, outgoingFiles } = this;
+    const all = [files, byPath, byServerPath, byNoteId, byContent, byName, otherHeads, outgoingFiles];
     for (const records of all) records.clear();
     this.recentContents.clear();
     this.conflicted.clear();
@@ -124,6 +126,11 @@ export class StoredManifest implements ManifestStore {
   /** The files with bytes of this hash, also those that had them when they were here last. */
   withContent(hash: string | null): Iterable<ManifestEntry> {
     return this.filesIn(this.byContent, hash);
+  }
+
+  /** The texts without an id that have this name in any folder, or had it on the server. */
+  withName(name: string): Iterable<ManifestEntry> {
+    return this.filesIn(this.byName, name);
   }
 
   /** Whether a note lies here, or a file with this content if it isn't a note with an id. */
@@ -316,7 +323,13 @@ export class StoredManifest implements ManifestStore {
     movePlace(this.byServerPath, file, old?.serverPath, entry?.serverPath);
     moveTrait(this.byNoteId, file, old?.noteId, entry?.noteId);
     moveTrait(this.byContent, file, old && lastHashOf(old), entry && lastHashOf(entry));
+    moveTrait(this.byName, file, old && nameOfText(old), entry && nameOfText(entry));
   }
+}
+
+function nameOfText({ path, serverPath, noteId, baseBytesRef }: ManifestEntry): string | null {
+  const place = path ?? serverPath;
+  return place !== null && noteId === null && baseBytesRef !== null ? fileNameOf(place) : null;
 }
 
 function movePlace(
