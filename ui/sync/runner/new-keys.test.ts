@@ -3,6 +3,7 @@ import { join, openVault, signUp } from "../../../dev/test-owned-shares";
 import { shareLinesOf } from "../../../dev/test-share-line";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import { noteText } from "../../vault/data-layer/test-vault";
+import { AccountError } from "../account/account-error";
 import type { SocketConnector } from "../account/socket-connector";
 
 const PLAN = "Projects/Plan.md";
@@ -58,11 +59,14 @@ async function shareWithTwo(
 }
 
 it.each([
-  ["while the files go out under the first one’s", true],
-  ["before the server has any file under the first one’s", false],
-])("gives the folder a new key at once when a second person is removed %s", async (_, arrives) => {
+  ["while the files go out under the first one’s", true, true],
+  ["before the server has any file under the first one’s", false, true],
+  ["while the files go out, also if the server asks for no new key", true, false],
+])("gives the folder a new key at once when a second person is removed %s", async (_, arrives, isAsking) => {
   let removeNext: (() => Promise<void>) | null = null;
-  const folder = await shareWithTwo(createTestCore(), ({ type, keyGeneration = 1 }) => {
+  const core = createTestCore();
+  if (!isAsking) vi.spyOn(core.shares, "requireNewKey").mockReturnValue();
+  const folder = await shareWithTwo(core, ({ type, keyGeneration = 1 }) => {
     if (type !== "share-file-revision-put" || keyGeneration === 1 || !removeNext) return true;
     void removeNext();
     removeNext = null;
@@ -70,7 +74,7 @@ it.each([
   });
   removeNext = () => folder.remove(folder.uma);
   await folder.remove(folder.rita);
-  await expect.poll(folder.keyState).toMatchObject({ status: "active" });
+  await expect.poll(folder.keyState).toMatchObject({ status: "active", activeGeneration: isAsking ? 4 : 2 });
   expect((await folder.olga.people.load(folder.shareSpaceId)).members).toHaveLength(1);
 });
 
@@ -120,6 +124,24 @@ it.each([
     expect(underOldKey.filter((type) => type.includes("put"))).toEqual([]);
   },
 );
+
+it.each([
+  ["it takes none", async () => {}],
+  ["the one that it has is made for somebody whose removal it hides", (gone: () => Promise<void>) => gone()],
+])("says that the server lets a folder have no new key if %s", async (_, beforeLast) => {
+  const core = createTestCore();
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  const { olga, rita, uma, shareSpaceId, remove } = await shareWithTwo(core);
+  vi.spyOn(core.shares, "requireNewKey").mockReturnValue();
+  const { shares } = olga.olga.client;
+  shares.completeShareKeyRotation = async () => {
+    await beforeLast(() => remove(uma));
+    throw new AccountError("AccountConflictError", "state_changed");
+  };
+  await remove(rita);
+  await expect.poll(() => olga.health()).toEqual({ [shareSpaceId]: "key-refused" });
+  warned.mockRestore();
+});
 
 it("neither sends nor takes in anything while the server keeps somebody in the folder who was removed, and says so", async () => {
   const core = createTestCore();

@@ -37,6 +37,8 @@ export class NewKeys {
   private readonly rotation: ShareKeyRotationCoordinator;
   /** They give the server all files of a share under its next key. */
   private readonly staging = new Set<ShareConnection>();
+  /** Shares whose server has taken this device's next key. */
+  private readonly begun = new Set<string>();
   private isStopped = false;
 
   constructor(private readonly ports: NewKeysPorts) {
@@ -50,12 +52,15 @@ export class NewKeys {
   /** Resolves with the share's key in order, or with what keeps it from that. */
   async make(shareSpaceId: string): Promise<RotationResult> {
     for (let tries = 1; ; tries += 1) {
+      this.begun.delete(shareSpaceId);
       const result = await this.rotation.runToCompletion(shareSpaceId);
       const hasChanged = result.status === "paused" && isAccountError(result.cause, "AccountConflictError");
-      // Somebody else has gone meanwhile, and must not have the key that was made.
-      const isOutdated =
-        hasChanged && tries < MAX_TRIES && !this.isStopped && !(await this.isMadeElsewhere(shareSpaceId));
-      if (!isOutdated) return result;
+      if (!hasChanged || this.isStopped) return result;
+      // The key that the server has may be this device's own: somebody has gone meanwhile, and must not have it.
+      if (!this.begun.has(shareSpaceId) && (await this.isMadeElsewhere(shareSpaceId))) return result;
+      if (tries < MAX_TRIES) continue;
+      const cause = new OwnerSharingError("new-key-refused", { cause: result.cause });
+      return { status: "paused", errorCode: cause.code, retryAfterMs: null, cause };
     }
   }
 
@@ -77,6 +82,7 @@ export class NewKeys {
 
   /** Gives the server all files of a share under its next key. */
   private async stage(shareSpaceId: string, keyGeneration: number, keyCommitment: string): Promise<void> {
+    this.begun.add(shareSpaceId);
     const present = this.ports.connected(shareSpaceId);
     // Nobody may write any more. What others wrote before comes before the answer, whatever the server says of the key.
     await present.until(({ line }) => line.state.kind === "open", LAST_WORDS_MS);

@@ -64,12 +64,17 @@ export class ShareKeyRotationCoordinator {
     const { people } = this.ports;
     const { status, activeGeneration } = keyState;
     if (await people.needsNewKey(shareSpaceId, activeGeneration)) await people.removeAgain(shareSpaceId);
-    return this.call((shares, token) => shares.getShareKeyRotationPreparation(token, shareSpaceId)).catch(
+    const next = await this.call((shares, token) => shares.getShareKeyRotationPreparation(token, shareSpaceId)).catch(
       (cause: unknown) => {
         const isRefused = status === "active" && isAccountError(cause, "AccountConflictError");
         throw isRefused ? new OwnerSharingError("new-key-refused", { cause }) : cause;
       },
     );
+    // It was made for somebody who has gone since. A server that holds on to it takes no other one.
+    const { nextGeneration, keyState: now } = next;
+    const isStuck = now.status === "rotating" && (await people.isNextKeySpent(shareSpaceId, nextGeneration));
+    if (isStuck) throw new OwnerSharingError("new-key-refused");
+    return next;
   }
 
   private async rotate(shareSpaceId: string): Promise<RotationResult> {
@@ -95,7 +100,7 @@ export class ShareKeyRotationCoordinator {
     const start = { shareSpaceId, nextGeneration: keyGeneration, keyCommitment };
     await this.call((shares, token) => shares.beginShareKeyRotation(token, start));
     await this.ports.stage(shareSpaceId, keyGeneration, keyCommitment);
-    await approve();
+    await keys.giveTo(shareSpaceId, keyGeneration, await approve());
 
     const candidates = keys.on(shareSpaceId).candidates();
     const folders = await people.rootsOf(shareSpaceId);

@@ -1,4 +1,4 @@
-import { holding, isPositive, isText } from "../../../shared/account/checks";
+import { type Check, holding, isPositive, isText } from "../../../shared/account/checks";
 import type { ShareRoot } from "../../../shared/account/share-records";
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { sha256Hex } from "../../../shared/json/digest";
@@ -28,6 +28,8 @@ interface StoredGeneration {
   readonly sealedB64: string;
   /** By their fingerprints, the people besides the owner who may have it. */
   readonly knownTo?: unknown;
+  /** Counts before the key is in use: the device that made it has given it to nobody yet, whomever `knownTo` names. */
+  readonly isUngiven?: unknown;
 }
 
 /** By the digest of the key: two devices may have begun the same generation, and the server takes one of them. */
@@ -65,20 +67,37 @@ export class OwnerShareKeys {
   async prepare(shareSpaceId: string, keyGeneration: number, people: readonly string[] = []): Promise<string> {
     const candidates = this.on(shareSpaceId).candidates();
     const begun = await digestOf(candidates, keyGeneration);
-    const isForThem = begun !== null && (await this.whoHas(shareSpaceId, begun)).every((one) => people.includes(one));
-    const key = isForThem ? null : generateShareKey();
+    if (begun !== null && !(await this.isGivenToOthers(shareSpaceId, keyGeneration, people))) return begun;
+    const key = generateShareKey();
     try {
-      const digest = key ? sha256Hex(key) : begun!;
-      const sealedB64 = key && (await this.seal([shareSpaceId, keyGeneration], key));
+      const digest = sha256Hex(key);
+      const sealedB64 = await this.seal([shareSpaceId, keyGeneration], key);
       await this.updateGenerations(shareSpaceId, (generations) => {
-        const stored = sealedB64 === null ? generations[digest] : { keyGeneration, sealedB64 };
-        if (isStoredGeneration(stored)) generations[digest] = alsoKnownTo(stored, people);
+        generations[digest] = { keyGeneration, sealedB64, isUngiven: true };
       });
-      if (key) await candidates.put(keyGeneration, key);
+      await candidates.put(keyGeneration, key);
       return digest;
     } finally {
-      key?.fill(0);
+      key.fill(0);
     }
+  }
+
+  /** Remembers who may have the key that was prepared. Belongs before it is wrapped for them. */
+  async giveTo(shareSpaceId: string, keyGeneration: number, people: readonly string[]): Promise<void> {
+    const digest = await digestOf(this.on(shareSpaceId).candidates(), keyGeneration);
+    await this.updateGenerations(shareSpaceId, (generations) => {
+      const stored = ownValue(generations, digest ?? "");
+      if (!isStoredGeneration(stored)) return;
+      const { isUngiven, knownTo, ...key } = stored;
+      generations[digest!] = alsoKnownTo(isUngiven ? key : stored, people);
+    });
+  }
+
+  /** Whether anybody but these people may have the key with which this device has begun a coming generation. */
+  async isGivenToOthers(shareSpaceId: string, keyGeneration: number, people: readonly string[]): Promise<boolean> {
+    const begun = await digestOf(this.on(shareSpaceId).candidates(), keyGeneration);
+    const stored = begun === null ? null : await this.find(shareSpaceId, begun);
+    return stored !== null && !stored.isUngiven && !knowing(stored).every((one) => people.includes(one));
   }
 
   /** Remembers that somebody may have every key that the share has had so far, and those that were begun. */
@@ -94,7 +113,8 @@ export class OwnerShareKeys {
   async isKnownToOthers(shareSpaceId: string, keyGeneration: number, people: readonly string[]): Promise<boolean> {
     if (await this.isReplaced(shareSpaceId, keyGeneration)) return true;
     const digest = await digestOf(this.on(shareSpaceId), keyGeneration);
-    return digest !== null && !(await this.whoHas(shareSpaceId, digest)).every((one) => people.includes(one));
+    const stored = digest === null ? null : await this.find(shareSpaceId, digest);
+    return stored !== null && !knowing(stored).every((one) => people.includes(one));
   }
 
   /** Whoever may have any of the share's keys. */
@@ -103,9 +123,9 @@ export class OwnerShareKeys {
     return new Set(stored.filter(isStoredGeneration).flatMap(knowing));
   }
 
-  private async whoHas(shareSpaceId: string, digest: string): Promise<readonly string[]> {
+  private async find(shareSpaceId: string, digest: string): Promise<StoredGeneration | null> {
     const stored = ownValue(asPlainObject((await this.read(shareSpaceId))["generations"]), digest);
-    return isStoredGeneration(stored) ? knowing(stored) : [];
+    return isStoredGeneration(stored) ? stored : null;
   }
 
   /**
@@ -215,7 +235,10 @@ export class OwnerShareKeys {
   }
 }
 
-const isStoredGeneration = holding<Omit<StoredGeneration, "knownTo">>({ keyGeneration: isPositive, sealedB64: isText });
+const isStoredGeneration: Check<StoredGeneration> = holding<Omit<StoredGeneration, "knownTo" | "isUngiven">>({
+  keyGeneration: isPositive,
+  sealedB64: isText,
+});
 
 function knowing({ knownTo }: StoredGeneration): readonly string[] {
   return Object.keys(asPlainObject(knownTo));

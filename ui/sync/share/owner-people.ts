@@ -202,6 +202,14 @@ export class OwnerPeople {
     return entry !== null && this.ports.keys.isKnownToOthers(shareSpaceId, keyGeneration, fingerprintsOf(entry));
   }
 
+  /**
+   * Whether somebody who is no longer in the share may have the key with which this device has begun its next generation.
+   */
+  async isNextKeySpent(shareSpaceId: string, nextGeneration: number): Promise<boolean> {
+    const people = fingerprintsOf(await this.entry(shareSpaceId));
+    return this.ports.keys.isGivenToOthers(shareSpaceId, nextGeneration, people);
+  }
+
   /** The server may still name people who were removed: it may not have heard of it. Fails if it goes on doing so. */
   async removeAgain(shareSpaceId: string): Promise<void> {
     const isFormer = await this.formerPeople(shareSpaceId);
