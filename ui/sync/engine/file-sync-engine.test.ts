@@ -76,6 +76,19 @@ it("follows a note that is moved after its old place was looked at, and before i
   await stop();
 });
 
+it("knows a note without an id that went along with its folder, also if somebody has written in it just then", async () => {
+  const { here, ours, send, there, text, stop } = await openTwo({ "Old/a.md": "one" });
+  await expect.poll(() => text("Old/a.md")).toBe("one");
+  await here.rename("Old/a.md", "New/a.md");
+  here.put("New/a.md", "one and two");
+  ours.followFolder([{ from: "Old/a.md", to: "New/a.md" }]);
+  await send("Old/a.md", "New/a.md");
+  // What it held is kept under its new name. Of a note that was deleted and came anew, the old one would say so.
+  const kept = { ".quimbel/trash/sync/1 new a.md": "one" };
+  await expect.poll(() => there.texts()).toEqual({ ...kept, "New/a.md": "one and two" });
+  await stop();
+});
+
 it("finds a new note where somebody has moved it, also if the application ended as soon as it had written it", async () => {
   const [server, state, note] = [new BenchServer(), new MemorySyncStateStore(), "---\nid: n\n---\none\n"];
   const [here, there] = [new MemoryVaultFs({ "a.md": note }), new MemoryVaultFs()];

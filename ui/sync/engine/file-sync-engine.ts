@@ -25,6 +25,7 @@ import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits, LeftShare, SecretFile } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { noteBeside } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
@@ -686,6 +687,21 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
       missing.delete(entry.file);
       handedOver.askAgain(entry.file);
+    };
+    loop.do(follow).catch(engine.options.onError);
+  }
+
+  followFolder(moves: readonly PathMove[]): void {
+    const { engine, loop } = this;
+    const { manifest, missing } = engine;
+    const follow = async () => {
+      const files = moves.flatMap(({ from, to }) => {
+        const entry = manifest.at(from);
+        const isMeant = entry?.noteId === null && !entry.applying && !manifest.at(to);
+        return isMeant ? [[entry.file, movedAside(entry, to)] as const] : [];
+      });
+      await manifest.write({ files: new Map(files) });
+      for (const [file] of files) missing.delete(file);
     };
     loop.do(follow).catch(engine.options.onError);
   }

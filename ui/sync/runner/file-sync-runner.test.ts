@@ -117,6 +117,7 @@ function openFolder() {
           return {
             buildSubscribe: async () => [],
             hurry() {},
+            followFolder() {},
             readPart: async () => {},
             reconsider() {},
             letGo() {},

@@ -2,6 +2,7 @@ import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedPathChange, SyncedVault } from "../../records/sync/synced-vault";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { noteIdIn } from "../apply/note-identity";
 import { removeIfEmpty } from "../safety/empty-folders";
@@ -14,6 +15,11 @@ export interface SharedPlacesOptions {
   readonly vault: SyncedVault;
   readonly records: SyncStateStore;
   readonly localStateId: string;
+  /**
+   * Tells the vault of files that went along. Where they have no id, nothing else tells that they are the same once somebody
+   * has written in them just then.
+   */
+  readonly followFolder?: (moves: readonly PathMove[]) => void;
 }
 
 /** A shared folder that lies elsewhere by now. */
@@ -93,11 +99,12 @@ export class SharedPlaces {
     while (files.length > 0) {
       const places = files.splice(0, FILES_AT_ONCE);
       await vault.inTurn(places.flat(), async () => {
-        const changes: SyncedPathChange[] = [];
+        const changes: Extract<SyncedPathChange, { kind: "move" }>[] = [];
         for (const [path, next] of places) {
           if (await this.moveFile(path, next)) changes.push({ kind: "move", from: path, to: next });
         }
         hasMoved ||= changes.length > 0;
+        this.options.followFolder?.(changes);
         await vault.changed(changes);
       });
       for (const folder of new Set(places.map(([path]) => folderOf(path)))) await removeIfEmpty(vault.fs, folder);

@@ -7,6 +7,7 @@ import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { EngineProgress } from "../engine/progress";
 import type { SyncReview } from "./sync-runner";
 
@@ -49,6 +50,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   letGo(file?: string): void;
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike(file: FileTraits): boolean;
+  /** Files have gone along with a shared folder that another device has moved. Never waits. */
+  followFolder(moves: readonly PathMove[]): void;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
   markAt(path: string): FileMark | undefined;

@@ -8,6 +8,7 @@ import type { SharedTrash } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import type { SyncedVault } from "../../records/sync/synced-vault";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { FileMarks, SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
 import type { LineState, ServerLine } from "./server-line";
@@ -92,6 +93,8 @@ export type OwnedSharesPorts = Pick<
   livesElsewhere(file: FileTraits): boolean;
   /** A share has everything that it can have for now. */
   onSettled(): void;
+  /** Files have gone along with a shared folder that another device has moved. Never waits. */
+  followFolder?(moves: readonly PathMove[]): void;
   /** Has the vault send at once what has changed there, instead of waiting until it is at rest. */
   hurryVault(): void;
   /** Resolves once the vault has done all it can for now, with whether the server has whatever it carries. */

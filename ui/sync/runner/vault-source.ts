@@ -77,6 +77,7 @@ export async function openVaultSource(
       isOlderCopy: () => engine.mayBeOlderCopy,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
+      followFolder: (moves) => engine.followFolder(moves),
       hurryVault: () => engine.hurry(),
       vaultSettled: async () => {
         // What another device has in a folder's last moments may still be on its way there, or from there.
