@@ -6,8 +6,9 @@ import type { AskForDeletions, AskForLeftovers } from "../records/sync/deletions
 import "./dialogs.css";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
-export const askForDeletions: AskForDeletions = async (paths, sharedFolder) => {
+export const askForDeletions: AskForDeletions = async (paths, sharedFolder, signal) => {
   const answer = await showConfirmDialog<"bring-back">({
+    ...(signal && { signal }),
     ...(sharedFolder === undefined ? aboutVault(paths.length) : aboutSharedFolder(paths.length, sharedFolder)),
     bodyNode: createFileNames(paths),
     danger: true,

@@ -5,6 +5,8 @@
 export type AskForDeletions = (
   paths: readonly string[],
   sharedFolder?: string,
+  /** Takes the question back, as once the files are here again. */
+  signal?: AbortSignal,
 ) => Promise<"delete" | "bring-back" | "later">;
 
 /**

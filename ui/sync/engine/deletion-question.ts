@@ -17,6 +17,8 @@ export interface DeletionQuestionPorts {
 export class DeletionQuestion {
   private state: "unasked" | "asked" | "put-off" | "agreed" = "unasked";
   private unasked = 0;
+  /** Ends the question that is open. */
+  private question: AbortController | null = null;
 
   constructor(private readonly ports: DeletionQuestionPorts) {}
 
@@ -41,6 +43,16 @@ export class DeletionQuestion {
     return this.state === "agreed";
   }
 
+  /**
+   * None of the files is gone any more: they are back, or were deleted elsewhere, too. What somebody agreed to was about
+   * these alone. More of them may be `missing`, of which that isn't known yet.
+   */
+  noneGone(missing: number): void {
+    if (this.state === "agreed" && missing > 0) return;
+    this.question?.abort();
+    this.state = "unasked";
+  }
+
   /** Whether somebody has yet to decide. */
   get isPutOff(): boolean {
     return this.state === "put-off";
@@ -58,7 +70,11 @@ export class DeletionQuestion {
   }
 
   private async ask(askForDeletions: AskForDeletions): Promise<void> {
-    const answer = await askForDeletions(this.ports.listGone());
+    const question = new AbortController();
+    this.question = question;
+    const answer = await askForDeletions(this.ports.listGone(), undefined, question.signal);
+    if (question.signal.aborted) return;
+    this.question = null;
     if (answer === "later") {
       // They are asked again when they want to be, or at the next start.
       this.state = "put-off";

@@ -6,6 +6,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { hashOf } from "../../../shared/json/digest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../../records/sync/constants";
+import type { AskForDeletions } from "../../records/sync/deletions";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { VaultWire } from "../safety/vault-wire";
 import { createVaultEngine } from "./file-sync-engine";
@@ -972,6 +973,33 @@ it.each([
   await ours.retryUploads();
   await ours.settled();
   expect(asked).toHaveLength(answer === "later" ? 2 : 1);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("takes its question back once the files are here again, and asks anew when they go once more", async () => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 60 }, (_, index) => `Folder/${index}.md`);
+  const files = Object.fromEntries(names.map((name) => [name, `${name}\n`]));
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const asked: AbortSignal[] = [];
+  const askForDeletions: AskForDeletions = (_paths, _folder, signal) => {
+    asked.push(signal!);
+    // Whoever has just read the question may still agree.
+    return new Promise((resolve) => signal!.addEventListener("abort", () => resolve("delete")));
+  };
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), { askForDeletions });
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toEqual(files);
+  for (const times of [1, 2]) {
+    await here.deleteDir("Folder", { recursive: true });
+    ours.look(["Folder"]);
+    await expect.poll(() => asked.map(({ aborted }) => aborted)).toEqual([true, false].slice(-times));
+    for (const name of names) here.put(name, files[name]!);
+    ours.look(["Folder"]);
+    await expect.poll(() => asked.at(-1)!.aborted).toBe(true);
+  }
+  await exchanged(ours);
+  expect(there.texts()).toEqual(files);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 

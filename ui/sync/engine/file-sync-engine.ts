@@ -1265,6 +1265,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onSecret: (path) => options.before?.takeMark(path),
       onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
       onLeft: (path) => remote.makeWayInShare(path, null),
+      onNoneGone: () => this.engine.deletions.noneGone(this.engine.missing.size),
     });
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({

@@ -53,6 +53,8 @@ export class Worklist {
       onSecretGone?(contentHash: string): void;
       /** Told of each path at which the server has no file any more. */
       onLeft?(path: string): void;
+      /** Told once none of the files is to be deleted on the server any more. */
+      onNoneGone?(): void;
     } = {},
   ) {
     manifest.onChange((change) => this.take(change));
@@ -133,7 +135,7 @@ export class Worklist {
     else this.arriving.delete(file);
     const isGone = this.dirty.has(file) && entry?.path === null && entry.staysAt !== null;
     if (isGone && !entry.isOwn && !entry.isMeantGone) this.gone.add(file);
-    else this.gone.delete(file);
+    else if (this.gone.delete(file) && this.gone.size === 0) this.listeners.onNoneGone?.();
     if (entry?.conflict && isOver(entry.conflict, entry.contentHash)) this.agreed.add(file);
     else this.agreed.delete(file);
     if (entry?.staysAt !== undefined) this.odd.add(file);

@@ -45,6 +45,7 @@ function openFolder() {
     let counts = {};
     let line: Line | null = null;
     const askForLeftovers = vi.fn(async (_paths: readonly string[]) => "keep" as const);
+    const askForDeletions = vi.fn(async ([path]: readonly string[]) => (path === "a.md" ? "delete" : "later"));
     let comeBack = () => {};
     let storageChanged = (_now: StorageAvailability) => {};
     const authority = createVaultWriterAuthority(async () => {
@@ -182,7 +183,7 @@ function openFolder() {
           };
         },
         handwriting: {} as never,
-        askForDeletions: async () => "later",
+        askForDeletions,
         askForLeftovers,
         tellTakenOut() {},
       },
@@ -192,6 +193,7 @@ function openFolder() {
       log,
       engines,
       askForLeftovers,
+      askForDeletions,
       notes,
       state,
       accept: () => line!.receive(ACCEPTED),
@@ -325,6 +327,16 @@ it("doesn't count the records of a folder for an older copy of it", async () => 
     "keep",
   ]);
   expect(askForLeftovers.mock.calls).toEqual([[["a.md"]]]);
+});
+
+it("asks about the deleted files of the vault and of a shared folder one after the other, and about each once", async () => {
+  const { runner, engines, askForDeletions } = openFolder().openWindow("desk");
+  await runner.start();
+  const ask = (path: string) => engines[0]!.askForDeletions([path]);
+  const answers = await Promise.all(["a.md", "a.md", "Shared/b.md"].map(ask));
+  expect(answers).toEqual(["delete", "delete", "later"]);
+  expect(askForDeletions.mock.calls).toEqual([[["a.md"]], [["Shared/b.md"]]]);
+  await runner.stop();
 });
 
 it("says how the line, the key and the storage are", async () => {

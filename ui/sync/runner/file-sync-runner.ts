@@ -91,7 +91,7 @@ export class FileSyncRunner implements SyncRunner {
   private readonly outgoing = new Batch();
   private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
-  private deletionQuestion: ReturnType<AskForDeletions> | null = null;
+  private deletionQuestion: { readonly files: string; readonly answer: ReturnType<AskForDeletions> } | null = null;
   /** By the shared folder that they are about. */
   private readonly leftoverQuestions = new Map<
     string | undefined,
@@ -217,14 +217,20 @@ export class FileSyncRunner implements SyncRunner {
     await this.sync?.engine.retryUploads();
   }
 
-  /** One question at a time, whichever engine asks. */
+  /** One question at a time, whichever engine asks. Sync may have begun anew since it asked about the same files. */
   private askForDeletions(...about: Parameters<AskForDeletions>): ReturnType<AskForDeletions> {
     const [paths, sharedFolder] = about;
     if (sharedFolder !== undefined) return this.window.askForDeletions(...about);
-    this.deletionQuestion ??= this.window.askForDeletions(paths).finally(() => {
-      this.deletionQuestion = null;
+    const files = JSON.stringify(paths.toSorted());
+    const last = this.deletionQuestion;
+    if (last?.files === files) return last.answer;
+    const ask = () => this.window.askForDeletions(...about);
+    const answer = (last ? last.answer.then(ask, ask) : ask()).finally(() => {
+      if (this.deletionQuestion === question) this.deletionQuestion = null;
     });
-    return this.deletionQuestion;
+    const question = { files, answer };
+    this.deletionQuestion = question;
+    return answer;
   }
 
   /** Sync may have begun anew since it asked about the same files. */

@@ -3,6 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
+import type { AskForDeletions } from "../../records/sync/deletions";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { UndecidedError } from "../../vault/fs/share-admission";
 import { notePath } from "../../vault/index/path-rules";
@@ -425,8 +426,8 @@ export class OwnedShares implements RunningShares {
           wasBusy = false;
           this.ports.onSettled();
         },
-        askForDeletions: async (paths: readonly string[]) =>
-          this.gone.takeConsent(roots) ? "delete" : askForDeletions(paths),
+        askForDeletions: async (...about: Parameters<AskForDeletions>) =>
+          this.gone.takeConsent(roots) ? "delete" : askForDeletions(...about),
         askForLeftovers: (paths: readonly string[]) => askForLeftovers(paths, roots.map(folderOf)[0]),
         isInOlderCopy: this.ports.isOlderCopy(),
         before,

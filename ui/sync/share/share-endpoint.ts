@@ -19,6 +19,7 @@ import { WriteQueues } from "../../../shared/write-queues";
 import type { NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
+import type { AskForDeletions } from "../../records/sync/deletions";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import type { FileMark } from "../../records/sync/manifest";
 import type { FileOutboxEntry } from "../../records/sync/outbox";
@@ -718,7 +719,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const { before, isPersonal, noteOf, askForDeletions, askForLeftovers } = options;
     const outside = (paths: readonly string[]) => paths.map((path) => vault.outside(path));
     const ofVault = {
-      ...(askForDeletions && { askForDeletions: (paths: readonly string[]) => askForDeletions(outside(paths)) }),
+      ...(askForDeletions && {
+        askForDeletions: (...[paths, , signal]: Parameters<AskForDeletions>) =>
+          askForDeletions(outside(paths), undefined, signal),
+      }),
       ...(askForLeftovers && { askForLeftovers: (paths: readonly string[]) => askForLeftovers(outside(paths)) }),
       ...(before && { before: vault.seenFrom(before) }),
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
