@@ -10922,6 +10922,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "edit", 1712671671],
     ],
   ],
+  [
+    "a published note stays published, although what others wrote in it before they knew comes late",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 1283571747],
+      [1, "create", 426291254],
+      [1, "hide", 97173432],
+      [1, "rest", 2096477217],
+      [1, "disconnect", 15230001],
+      [2, "jot", 1836359367],
+      [2, "kill", 1326154588],
+      [0, "mention", 766435933],
+      [1, "show", 1578515431],
+      [1, "jot", 809611941],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

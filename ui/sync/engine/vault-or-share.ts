@@ -118,7 +118,9 @@ async function staysPublished(engine: EngineInternals, revision: IncomingRevisio
     const isSame = (hash: string | null) => hash === baseHash || hash === revision.meta.contentHash;
     return last >= 0 && (engine.isShared(revision.path) || between.every(isSame));
   };
-  if (![revision.revId, revision.parentRevId].includes(serverRevId) && !(await isNext())) return false;
+  // One that comes late was taken in along with what followed it.
+  const isKnown = serverRevId !== null && !isNewer(revision.revId, serverRevId);
+  if (!isKnown && revision.parentRevId !== serverRevId && !(await isNext())) return false;
   const here = await readOrNull(vault.fs, place);
   return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
 }
