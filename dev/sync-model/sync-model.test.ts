@@ -10939,6 +10939,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "jot", 809611941],
     ],
   ],
+  [
+    "a private note that somebody deletes goes from their other computer, although a new note has its name",
+    ownerSync,
+    { devices: 2 },
+    [
+      [1, "create", 441944306],
+      [1, "hide", 1852663359],
+      [0, "rest", 803558712],
+      [1, "delete", 1376410651],
+      [0, "jot", 650634176],
+      [0, "rest", 1595991412],
+      [1, "create", 466295968],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

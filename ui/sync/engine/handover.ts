@@ -78,7 +78,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId));
   // What the share has there may be another file, whose place this one has taken since it looked. Nobody asks a share
   // that isn't open: it would have the vault look at its files again.
-  const isUnseenThere = () => isHere && entry.noteId !== null && remote.placeInShare(place!, entry.noteId) === null;
+  const isUnseenThere = () => path !== null && isHere && noteId !== null && remote.placeInShare(path, noteId) === null;
   // Where something else has its name here, this device has never put it there.
   const isOnlyThere = () => entry.staysAt === null && !remote.isInShare(place!, entry);
   const isCarried = () => remote.isHandedOver(place!, isTaken) && !isUnseenThere() && !isOnlyThere();
