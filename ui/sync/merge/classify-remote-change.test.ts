@@ -60,6 +60,11 @@ it.each<[string, string, Parameters<typeof decide>[1], unknown, Partial<RemoteCh
     { localPrecedesIncoming: () => Promise.reject(new Error("offline")) },
   ],
   ["handwriting that is none", "a.ink.json", ["ab", "ab", "x"], "merge-failed: ink: bad"],
+  ["damaged handwriting that is new here", "a.ink.json", [null, null, "x"], "remote"],
+  ["damaged handwriting that another device has, too", "a.ink.json", [undefined, "x", "x"], "unchanged"],
+  ["damaged handwriting that is mended elsewhere", "a.ink.json", ["x", "x", "ab"], "remote"],
+  ["damaged handwriting that is mended here", "a.ink.json", ["x", "ab", "x"], ["local", "ab"]],
+  ["damaged handwriting that is deleted elsewhere", "a.ink.json", ["x", "x", null], "remote"],
 ])("decides on %s", async (_, path, versions, expected, options) => {
   expect(await decide(path, versions, options)).toEqual(expected);
 });

@@ -24,8 +24,9 @@ export async function classifyRemoteChange(
   const precedes = async () => (await request.localPrecedesIncoming?.().catch(() => false)) ?? false;
   const kind = syncedFileKind(path);
 
-  if (kind === "ink") {
-    const problem = handwriting.check(local, incoming, ancestor ?? null);
+  // A page gives way only to a later version of itself. One that is damaged already comes and goes as it is.
+  if (kind === "ink" && local && incoming && !sameVersion(incoming, ancestor ?? null)) {
+    const problem = handwriting.check(local) === null ? handwriting.check(local, incoming, ancestor ?? null) : null;
     if (problem !== null) return conflict(problem);
   }
   if (sameVersion(local, incoming)) return { kind: "remote", unchanged: true };
