@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
@@ -51,6 +51,26 @@ it("goes on with what was typed in a note that the vault has brought to the new 
   const { "Park/Plan.md": plan, ...others } = fs.texts();
   expect(plan).toContain("old and new");
   expect(Object.values(others)).toEqual(["---\nid: p\n---\nold\n"]);
+});
+
+it("brings all files of a folder along that was moved on while they were on their way", async () => {
+  const { fs, follow } = openPlaces({ "A/1.md": "1", "A/2.md": "2", "A/3.md": "3" });
+  await follow("A");
+  const rename = fs.rename.bind(fs);
+  const ended = vi.spyOn(fs, "rename").mockImplementation(async (from, to) => {
+    if (from === "A/2.md") throw new Error("The application has ended.");
+    return rename(from, to);
+  });
+  await expect(follow("B")).rejects.toThrow();
+  ended.mockRestore();
+  expect(fs.texts()).toEqual({ "B/1.md": "1", "A/2.md": "2", "A/3.md": "3" });
+  await follow("C");
+  expect(fs.texts()).toEqual({ "C/1.md": "1", "C/2.md": "2", "C/3.md": "3" });
+  // Who uses the names later means other files.
+  for (const name of ["A", "B"]) fs.put(`${name}/New.md`, "mine");
+  await follow("D");
+  const others = { "A/New.md": "mine", "B/New.md": "mine" };
+  expect(fs.texts()).toEqual({ "D/1.md": "1", "D/2.md": "2", "D/3.md": "3", ...others });
 });
 
 it("moves a shared folder that lies in another one, too", async () => {

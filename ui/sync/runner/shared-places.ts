@@ -22,6 +22,9 @@ export interface SharedPlacesOptions {
   readonly followFolder?: (moves: readonly PathMove[]) => void;
 }
 
+/** By the key of a folder, where its files may lie until all of them have followed. */
+const ON_THE_WAY = "on the way:";
+
 /** A shared folder that lies elsewhere by now. */
 export interface MovedFolder {
   readonly key: string;
@@ -55,20 +58,27 @@ export class SharedPlaces {
       moved = moved.map((folder, at) => ({ ...folder, from: aside[at]!.to }));
     }
     for (const folder of moved) await this.moveAll(folder);
+    const settled = moved.map(({ key }) => [ON_THE_WAY + key, undefined] as const);
+    await this.options.records.write(this.scope, new Map(settled));
   }
 
-  /** Those that are still to follow. */
+  /** Those that are still to follow. One may lie at several places, if something stopped this and it was moved on meanwhile. */
   async findMoved({ spaces }: OwnerShareDocument): Promise<readonly MovedFolder[]> {
     const { records, vault } = this.options;
     const moved: MovedFolder[] = [];
     for (const [shareSpaceId, { roots }] of Object.entries(spaces)) {
       for (const [rootScopeId, { sourcePath: to }] of Object.entries(roots)) {
         const key = `${shareSpaceId}/${rootScopeId}`;
-        const from = await records.get(this.scope, key);
-        if (from === to) continue;
-        const isHere = typeof from === "string" && from !== "" && (await vault.fs.stat(from)) !== null;
-        if (isHere) moved.push({ key, shareSpaceId, from, to });
-        else await this.remember(key, to);
+        const last = await records.get(this.scope, key);
+        const places = new Set([last, ...(await this.placesOnTheWay(key))]);
+        places.delete(to);
+        let isHere = false;
+        for (const from of places) {
+          if (typeof from !== "string" || from === "" || (await vault.fs.stat(from)) === null) continue;
+          moved.push({ key, shareSpaceId, from, to });
+          isHere = true;
+        }
+        if (!isHere && last !== to) await this.remember(key, to);
       }
     }
     // One that lies in another one would be gone with that.
@@ -79,7 +89,14 @@ export class SharedPlaces {
     return this.options.records.write(this.scope, new Map([[key, folder]]));
   }
 
+  private async placesOnTheWay(key: string): Promise<readonly unknown[]> {
+    const places = await this.options.records.get(this.scope, ON_THE_WAY + key);
+    return Array.isArray(places) ? places : [];
+  }
+
   private async moveAll({ key, from, to }: MovedFolder): Promise<void> {
+    const places = new Set([...(await this.placesOnTheWay(key)), from, to]);
+    await this.options.records.write(this.scope, new Map([[ON_THE_WAY + key, [...places]]]));
     // Somebody may go on writing there meanwhile.
     while (await this.move(from, to));
     await this.remember(key, to);
