@@ -143,6 +143,27 @@ it.each([
   });
 });
 
+it("nobody is asked about a picture that one computer changed as a note became private, whenever the other one hears of it", async () => {
+  for (const [seed, isLater] of [[1], [4], [1, true]] as const) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put(NOTE, "---\nid: n\n---\n![[c.png]]\n");
+      one.disk.put("F/c.png", "red");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      for (const device of friends.devices) device.disconnect();
+      one.disk.put(NOTE, `---\n${PRIVATE}id: n\n---\n![[c.png]]\n`);
+      await friends.work(400);
+      one.disk.put("F/c.png", "green");
+      await friends.work(400);
+      if (isLater) await friends.rest([one, guest]);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect(friends.devices.map(({ disk }) => disk.texts()["F/c.png"])).toEqual(["green", "green", "red"]);
+      expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+    });
+  }
+});
+
 it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown]>([
   ["copies", (one) => one.disk.put("F/open.md", one.disk.texts()["open.md"]!)],
   ["moves", (one) => one.disk.rename("open.md", "F/open.md")],

@@ -82,6 +82,8 @@ export interface ShareHoldings {
    * what both began with: this device may have gone on with it since.
    */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
+  /** The hash of what the members have of a file at a path, also where nobody keeps the content. */
+  sharedHash(path: string, file: string): Promise<string | null>;
   /**
    * Whether the members had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here. Undefined if nobody can tell, such as after a start.
@@ -120,6 +122,7 @@ export interface ShareRouteTable {
   bringBackMoved(file: string): void;
   /** What the members of the governing share have of a file. Null if that isn't known. Its number and version as above. */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
+  sharedHash(path: string, file: string): Promise<string | null>;
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;

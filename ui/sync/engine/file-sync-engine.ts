@@ -859,11 +859,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   async acceptedContent(path: string | null, file = ""): Promise<Uint8Array | null> {
     await this.started;
     const { manifest } = this.engine;
-    const same = manifest.get(file);
-    // One that never found room here is nothing that somebody has moved or deleted.
-    const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
-    const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
-    const entry = isMeant ? same : there;
+    const entry = this.findAccepted(path, file);
     const bytes = entry ? await acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
     if (bytes || path !== null) return bytes;
     // Another device has taken it away from there, and somebody may be asked since it has changed here.
@@ -871,6 +867,21 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (deleted) return deleted.bytes;
     // The server may have accepted its deletion just then, and this engine has let go of what it kept.
     return entry && manifest.get(file) ? null : this.departed.contentOf(file);
+  }
+
+  /** The hash of that for a file at this path, also where nobody keeps the content. */
+  async acceptedHash(path: string, file: string): Promise<string | null> {
+    await this.started;
+    return this.findAccepted(path, file)?.baseHash ?? null;
+  }
+
+  private findAccepted(path: string | null, file: string): ManifestEntry | undefined {
+    const { manifest } = this.engine;
+    const same = manifest.get(file);
+    // One that never found room here is nothing that somebody has moved or deleted.
+    const isMeant = same !== undefined && same.staysAt !== null && (path === null || same.serverPath === path);
+    const there = path === null ? undefined : (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""));
+    return isMeant ? same : there;
   }
 
   /**

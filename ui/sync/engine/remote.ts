@@ -124,6 +124,8 @@ export interface SyncRemote extends OutboxWire {
    * was moved out of there, what both began with.
    */
   sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null>;
+  /** The hash of that for a file at this path, also where nobody keeps the content. */
+  sharedHash(path: string, file: string): Promise<string | null>;
   /**
    * Whether such a folder had a newer version of a file as its owner took it back, which never came here. With a hash, also
    * whether the version that holds this is still to be taken in here; undefined while nobody can tell.

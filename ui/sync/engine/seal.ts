@@ -53,9 +53,10 @@ async function sharedBefore(engine: EngineInternals, entry: ManifestEntry): Prom
   if (!remote.hasShares || serverRevId !== null || path === null) return null;
   const bytes = (await remote.sharedContent(path, file)) ?? (await contentInShare(engine, entry));
   if (bytes) return hashOfFile(bytes);
-  // Nobody keeps what a picture was before.
-  const isShared = syncedFileKind(path) === "opaque" && remote.isInShare(path, { noteId: null, baseHash: contentHash });
-  return isShared ? contentHash : null;
+  // Nobody keeps what a picture was before, but which one it was.
+  const isPicture = syncedFileKind(path) === "opaque";
+  const isShared = isPicture && remote.isInShare(path, { noteId: null, baseHash: contentHash });
+  return isShared ? ((await remote.sharedHash(path, file)) ?? contentHash) : null;
 }
 
 export interface SealedPut {

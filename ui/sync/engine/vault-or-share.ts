@@ -551,13 +551,22 @@ async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRe
   const there = await remote.sharedContent(path, meta.file);
   // The folder may have it under another name.
   const bytes = there ?? (await remote.sharedContent(null, meta.file));
-  if (!bytes) return null;
+  if (!bytes) return agreedOnPicture(engine, revision);
   const contentHash = await hashOf(bytes);
   const agreed = { contentHash, ...(there && { place: path }), isGone: false };
   const isKnown = isAfter(meta, contentHash) || remote.isOutdatedInShare(meta.file);
   if (isKnown || (await isJoinedThere(engine, revision, bytes))) return { ...agreed, bytes, theirs: "later" };
   // Whoever made it private didn't have the folder's last words yet. Once they do, they join both.
   return isFromShare(revision, await engine.lineageOf(revision)) ? { ...agreed, bytes: null, theirs: "unknown" } : null;
+}
+
+/** The same of a picture that a private note shows. Nobody keeps what the others have of it, but which one that is. */
+async function agreedOnPicture(
+  { remote }: EngineInternals,
+  { path, meta: { file, contentHash } }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const isShared = (await remote.sharedHash(path, file)) === contentHash;
+  return isShared ? { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" } : null;
 }
 
 /**

@@ -64,6 +64,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "refuses"
         | "routeFor"
         | "sharedContent"
+        | "sharedHash"
         | "writtenBeside"
       >
     >;
@@ -139,6 +140,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
     return (await this.options.routes?.sharedContent?.(path, file, left)) ?? null;
+  }
+
+  async sharedHash(path: string, file: string): Promise<string | null> {
+    return (await this.options.routes?.sharedHash?.(path, file)) ?? null;
   }
 
   isOutdatedInShare(file: string, contentHash?: string): boolean | undefined {

@@ -36,6 +36,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   makeWay() {},
   refuses: async () => false,
   sharedContent: async () => null,
+  sharedHash: async () => null,
   isOutdated: () => false,
   isTakenBack: () => false,
   isSending: () => false,
@@ -109,6 +110,10 @@ class RouteTable implements ShareRouteTable {
       if (bytes) return bytes;
     }
     return null;
+  }
+
+  async sharedHash(path: string, file: string): Promise<string | null> {
+    return (await this.holdingsFor(path)?.sharedHash(path, file)) ?? null;
   }
 
   isOutdated(file: string, contentHash?: string): boolean | undefined {

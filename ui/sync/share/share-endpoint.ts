@@ -382,6 +382,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return null;
   }
 
+  async sharedHash(path: string, file: string): Promise<string | null> {
+    const at = this.find(path);
+    return (await at?.engine.acceptedHash(at.path, file)) ?? null;
+  }
+
   isOutdated(file: string, contentHash?: string): boolean | undefined {
     return anySays(this.roots, ({ engine }) => engine.isOutdated(file, contentHash));
   }

@@ -197,6 +197,10 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
+  async sharedHash(): Promise<null> {
+    return null;
+  }
+
   isOutdatedInShare(): boolean {
     return false;
   }
