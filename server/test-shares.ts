@@ -83,17 +83,19 @@ export class TestPerson {
     return this.core.sharingKeys.publicKey(this.userId)!;
   }
 
-  /** Shares a folder. */
-  share(shareSpaceId = SHARE, encryptedMetadataB64 = "AAAA"): void {
+  /** Shares one folder, or more. */
+  share(shareSpaceId = SHARE, encryptedMetadataB64 = "AAAA", roots = [ROOT]): void {
     const { core, userId } = this;
     const ownerWrapping = wrapFor(this.key, shareSpaceId);
     core.shares.create(userId, { shareSpaceId, originVaultId: `vault-${this.name}`, ownerWrapping });
-    core.shares.addRoot(userId, shareSpaceId, {
-      rootScopeId: ROOT,
-      encryptedMetadataB64,
-      keyGeneration: 1,
-      acknowledgeAllMembersGainAccess: false,
-    });
+    for (const rootScopeId of roots) {
+      core.shares.addRoot(userId, shareSpaceId, {
+        rootScopeId,
+        encryptedMetadataB64,
+        keyGeneration: 1,
+        acknowledgeAllMembersGainAccess: false,
+      });
+    }
   }
 
   invite(guest: TestPerson, role: InviteeRole, shareSpaceId = SHARE): string {

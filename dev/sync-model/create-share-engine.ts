@@ -27,12 +27,16 @@ class ShareWorld {
 let world: ShareWorld;
 
 function createShareServer(...names: readonly string[]): ShareServer {
-  const server = new ShareServer(names);
+  return enter(new ShareServer(names));
+}
+
+function enter(server: ShareServer): ShareServer {
   world = new ShareWorld(server);
   return server;
 }
 
 const keyOf = (keyGeneration: number) => new Uint8Array(32).fill(8 + (keyGeneration % 100));
+const ROOTS = [ROOT, "root-2"];
 /** While something is awaited that no line tells of. */
 const LOOK_MS = 500;
 const RETRY_MS = 60_000;
@@ -48,6 +52,8 @@ interface SharePorts
     Pick<ShareEndpointOptions, "livesElsewhere"> {
   /** The shared folder. */
   readonly folder?: string;
+  /** There is another one. Such a share never gets another key. */
+  readonly second?: string | undefined;
   readonly role?: ShareRole;
   onStatus?(status: { readonly role: ShareRole }): void;
   /** Whether the owner has stopped sharing. Then it gets no other key. */
@@ -128,6 +134,11 @@ export class ModelShareEngine implements ModelEngine {
     else endpoint?.receive(frame as never);
   };
 
+  private get folders(): readonly string[] {
+    const { folder = "", second } = this.ports;
+    return second === undefined ? [folder] : [folder, second];
+  }
+
   private get keyGeneration(): number {
     return world.keys.get(this.ports.deviceId) ?? 1;
   }
@@ -153,12 +164,12 @@ export class ModelShareEngine implements ModelEngine {
       ...ports,
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration, stateScope: records.scopeOf(keyGeneration) },
       role: ports.role ?? "editor",
-      roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
+      roots: this.folders.map((folder, index) => ({ rootScopeId: ROOTS[index]!, folder: () => folder })),
       admit: async (path, bytes, known) => {
-        const refusal = await ports.refusalOf(path, bytes, [ports.folder ?? ""], known);
+        const refusal = await ports.refusalOf(path, bytes, this.folders, known);
         if (refusal) throw new WithheldError(refusal);
       },
-      isSecretFile: (path, known) => ports.isSecretFile(path, [ports.folder ?? ""], known),
+      isSecretFile: (path, known) => ports.isSecretFile(path, this.folders, known),
       takesIn: async () => true,
       refusalOfContent: () => null,
       onError: (error) => {
@@ -318,11 +329,10 @@ const documents = new Map<string, ShareDocument>();
 /** "ended" once the vault has forgotten the share. */
 type ShareDocument = ShareRouteState | "stopping" | "ended";
 
-const shareOf = (sourcePath: string, route: ShareRouteState) => ({
-  spaces: {
-    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath, name: "All", route } } },
-  },
-});
+const shareOf = (folders: readonly string[], route: ShareRouteState) => {
+  const roots = folders.map((sourcePath, index) => [ROOTS[index]!, { sourcePath, name: "All", route }] as const);
+  return { spaces: { [SHARE]: { name: "All", people: {}, roots: Object.fromEntries(roots) } } };
+};
 
 const hasEnded = () => [...documents.values()].includes("ended");
 
@@ -338,12 +348,18 @@ class ModelOwnerEngine implements ModelEngine {
     private readonly folder = "",
     /** At the next rest after it began. */
     private readonly stopsSharing = false,
+    private readonly second?: string,
   ) {
-    if (this.document === "ended" || (this.document && hasEnded())) this.routes.replace(shareOf(folder, "shared"));
+    if (this.document === "ended" || (this.document && hasEnded()))
+      this.routes.replace(shareOf(this.folders, "shared"));
     else if (this.document) this.openShare();
     const { routes } = this;
     this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
     routes.onChange((places) => this.vault.reconsider(places));
+  }
+
+  private get folders(): readonly string[] {
+    return this.second === undefined ? [this.folder] : [this.folder, this.second];
   }
 
   private get document() {
@@ -361,7 +377,7 @@ class ModelOwnerEngine implements ModelEngine {
   private takeDocument(document: ShareDocument): void {
     documents.set(this.ports.deviceId, document);
     if (document === "moving-out") void this.share?.opened.then((endpoint) => endpoint.giveBack());
-    this.routes.replace(shareOf(this.folder, document === "moving-out" ? document : "moving-in"));
+    this.routes.replace(shareOf(this.folders, document === "moving-out" ? document : "moving-in"));
   }
 
   beginSharing(): void {
@@ -445,6 +461,7 @@ class ModelOwnerEngine implements ModelEngine {
     const share = new ModelShareEngine({
       ...this.ports,
       folder: this.folder,
+      second: this.second,
       // As in the application, which needn't ask the server whose folder it is.
       role: "owner",
       onProgress: () => this.letGo(),
@@ -545,4 +562,18 @@ export const guestSync: ModelSync = {
   },
   createEngine: (ports) =>
     ports.deviceId === "device-2" ? new ModelShareEngine({ ...ports, folder: "F" }) : new ModelOwnerEngine(ports, "F"),
+};
+
+/** The same with two shared folders. */
+export const twoFoldersSync: ModelSync = {
+  ...guestSync,
+  files: { "F/.DS_Store": "", "G/.DS_Store": "" },
+  createServer: () => {
+    documents.clear();
+    return enter(new ShareServer(["anna", "anna", "bert"], ROOTS));
+  },
+  createEngine: (ports) =>
+    ports.deviceId === "device-2"
+      ? new ModelShareEngine({ ...ports, folder: "F", second: "G" })
+      : new ModelOwnerEngine(ports, "F", false, "G"),
 };

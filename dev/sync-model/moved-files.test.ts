@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { createRandom } from "../sample-vault/sample-vault";
-import { guestSync } from "./create-share-engine";
+import { guestSync, twoFoldersSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { visibleFiles } from "./people";
@@ -77,7 +77,7 @@ it.each([
 
 /** Somebody changes a picture just as its owner moves it over the edge of a shared folder. */
 async function playPicture(seed: number, from: string, to: string, who: "other" | "guest") {
-  const friends = new Friends(guestSync, seed);
+  const friends = new Friends(to.startsWith("G/") ? twoFoldersSync : guestSync, seed);
   return onStillPlatform(friends.scheduler, async () => {
     const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
     owner.disk.put(from, "old");
@@ -103,6 +103,7 @@ it.each([
   ["a.png", "F/a.png", "other"],
   ["F/a.png", "a.png", "other"],
   ["F/a.png", "a.png", "guest"],
+  ["F/a.png", "G/a.png", "guest"],
 ] as const)(
   "a picture that its owner moves from %s to %s stays one that the %s changes just then",
   async (from, to, who) => {

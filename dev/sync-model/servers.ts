@@ -160,12 +160,12 @@ export class ShareServer extends CoreServer implements ModelServer {
   private readonly readers = new Map<string, boolean>();
 
   /** Whose each device is; the first is the owner's. */
-  constructor(names: readonly string[]) {
+  constructor(names: readonly string[], roots?: string[]) {
     super();
     this.names = [...names];
     this.people = [...new Set(names)].map((name) => new TestPerson(this.core, name));
     const [owner, ...guests] = this.people;
-    owner!.share(SHARE);
+    owner!.share(SHARE, undefined, roots);
     for (const guest of guests) owner!.letIn(guest, "editor");
   }
 

@@ -145,6 +145,8 @@ export interface NoteMovedOut {
   readonly base: Uint8Array | null;
   /** The same of a picture or the like, of which nobody keeps that. */
   readonly baseHash?: string;
+  /** It comes from a shared folder, where nobody looks for it: it may lie in another one. */
+  readonly isFromShare?: true;
   /** Where it lay in the folder. */
   readonly from: string;
   /** What somebody else has made of it; null if that lies there. */

@@ -541,9 +541,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     engine.sendNow();
   }
 
-  joinMoved(note: NoteMovedOut): Promise<boolean> {
+  async joinMoved(note: NoteMovedOut): Promise<boolean> {
     if (note.changed === null) this.takeBrought(note.file);
-    return joinMoved(this.engine, note);
+    if (await joinMoved(this.engine, note)) return true;
+    const { remote } = this.engine;
+    return note.changed !== null && (await remote.joinMoved({ ...note, isFromShare: true })) === true;
   }
 
   bringBackMoved(file: string, from?: string): void {

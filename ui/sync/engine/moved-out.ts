@@ -99,7 +99,7 @@ async function joinMovedOut(
   // Whoever took an unchanged picture out of the folder may have moved it back to where the server still has it.
   if (isPicture && isGoneThere && !isHidden && !base && isBaseNeeded) options.before!.bringBackMoved(file, from);
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
-  const known = { base, ...(isPicture && baseHash !== null && { baseHash }) };
+  const known = { base, ...((isPicture || isGoneHere) && baseHash !== null && { baseHash }) };
   const note = { file, noteId, ...known, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoinedOutside = await joinMoved({
     ...note,
@@ -358,7 +358,10 @@ export async function joinMoved(
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
-  const known = noteId === null && same ? [same] : [...manifest.withNoteId(noteId)];
+  const isIt = (one: ManifestEntry) => noteId === null && inode !== undefined && one.inode === inode;
+  // Another shared folder has its own number for it.
+  const likes = same ? [same] : [...manifest.withContent(agreed.baseHash ?? null)].filter(isIt);
+  const known = noteId === null ? likes : [...manifest.withNoteId(noteId)];
   const [entry, other] = known.filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,

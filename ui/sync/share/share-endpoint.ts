@@ -293,7 +293,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async joinMoved(note: NoteMovedOut): Promise<boolean> {
     for (const { vault, engine } of this.roots) {
-      if (await engine.joinMoved({ ...note, from: vault.inside(note.from) ?? "" })) return true;
+      const from = vault.inside(note.from);
+      if (note.isFromShare && from !== null) continue;
+      if (await engine.joinMoved({ ...note, from: from ?? "" })) return true;
     }
     return false;
   }
