@@ -229,6 +229,12 @@ export class ModelDevice {
     return life && application ? asProcess(life, () => application.type(path, line)) : false;
   }
 
+  /** The same letter by letter, before these words. */
+  async typeBefore(path: string, words: string, text: string): Promise<boolean> {
+    const { life, application } = this.process ?? {};
+    return life && application ? asProcess(life, () => application.typeBefore(path, words, text)) : false;
+  }
+
   /**
    * Does something once the application knows that a new file is this person's alone, as before it stores a picture of a
    * private note. At once where another program adds these.

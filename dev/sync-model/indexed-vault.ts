@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import type { VaultWatchEvent } from "../../shared/fs/types";
+import type { NoteSessionLease } from "../../ui/note-session/lease";
 import type { NoteSessionRegistry } from "../../ui/note-session/registry";
 import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
@@ -108,7 +109,28 @@ export class IndexedVault implements SyncedVault {
   }
 
   /** Somebody types a line into an open note. Resolves once it is saved; false when the note can't be opened. */
-  async type(path: string, line: string): Promise<boolean> {
+  type(path: string, line: string): Promise<boolean> {
+    return this.inEditor(path, async (note) => {
+      const { body } = note.getCurrent();
+      const at = body.indexOf("\n") + 1;
+      note.replaceRange(at, at, line);
+      await passed(3000);
+    });
+  }
+
+  /** They type letter by letter before these words, and leave the note open for a while. */
+  typeBefore(path: string, words: string, text: string): Promise<boolean> {
+    return this.inEditor(path, async (note) => {
+      for (const letter of text) {
+        const at = note.getCurrent().body.indexOf(words);
+        note.replaceRange(at, at, letter);
+        await passed(70);
+      }
+      await passed(20_000);
+    });
+  }
+
+  private async inEditor(path: string, work: (note: NoteSessionLease) => Promise<void>): Promise<boolean> {
     const { data, editors } = await this.opened;
     let key = data.index.getFileKey(path);
     if (key === null) return false;
@@ -123,10 +145,7 @@ export class IndexedVault implements SyncedVault {
       },
     });
     try {
-      const { body } = note.getCurrent();
-      const at = body.indexOf("\n") + 1;
-      note.replaceRange(at, at, line);
-      await new Promise((resolve) => setTimeout(resolve, 3000));
+      await work(note);
       await note.flushPersistence();
       return true;
     } finally {
@@ -168,4 +187,8 @@ export class IndexedVault implements SyncedVault {
       }
     }
   }
+}
+
+function passed(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -159,6 +159,8 @@ export interface NoteMovedOut {
   readonly inode?: number;
   /** When it came there from elsewhere. What has stood still since before that is what it was made of. */
   readonly cameAt?: number;
+  /** It is tried again in some seconds: the note may still get words at its new place that the folder had. */
+  readonly mayWait?: true;
 }
 
 /** By which a file without an id is found again that somebody has moved. */

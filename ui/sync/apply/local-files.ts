@@ -131,12 +131,15 @@ export class LocalFiles {
     }
   }
 
-  async delete(path: string, before: LocalContent): Promise<void> {
+  /** `joined` is what a file elsewhere holds that has taken this one up, with all that was typed here. */
+  async delete(path: string, before: LocalContent, joined?: Uint8Array): Promise<void> {
     const { bytes, sha256 } = before.onDisk;
     await this.keepOnce(path, before, "sync-delete", "destructive-delete");
     await this.context.privatePlaces.leave(path, bytes);
     await this.context.vault.fs.delete(path, { replaces: { size: bytes.length, sha256 } });
     this.context.keptBefore.delete(path);
+    // The editor goes on there. Otherwise it would take its own words for somebody else's, and add them once more.
+    if (joined) before.open?.applyMergedBytes(joined);
     this.changes.push({ kind: "delete", path });
     await removeIfEmpty(this.context.vault.fs, folderOf(path));
   }

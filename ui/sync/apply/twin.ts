@@ -121,7 +121,7 @@ function moveIntoTwin(
     if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return null;
     const isAsBefore = await files.hashes.areSame(merged.bytes, there.bytes);
     if (!isAsBefore) await files.write(to!, there, merged.bytes);
-    await files.delete(from!, old);
+    await files.delete(from!, old, merged.bytes);
     await vault.changed(files.changes);
     return files.describe(to!, merged.bytes, isAsBefore ? there : null);
   });

@@ -8,7 +8,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import type { ContentHashes } from "../apply/content-hashes";
 import { isOutdated, LocalFiles } from "../apply/local-files";
-import { noteIdIn } from "../apply/note-identity";
+import { hasAllOf, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
@@ -106,6 +106,7 @@ async function joinMovedOut(
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
     ...(cameAt !== null && { cameAt }),
+    ...(isGoneThere && !resting.refused(1).includes(revId) && { mayWait: true }),
   });
   const mayBeBeside = isGoneThere && !isHidden && !isJoinedOutside;
   const isJoined = mayBeBeside ? await joinMovedBack(engine, note) : isJoinedOutside;
@@ -133,8 +134,21 @@ async function joinMovedOut(
   if (isOfVault) return "kept";
   // A file that was left behind on the server counts as deleted there, unless its own revision comes.
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
-  const mayCome = isGoneHere || isDirty(entry);
+  const mayCome = isGoneHere || isDirty(entry) || (base !== null && (await isBeingChanged(engine, entry)));
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/** Whether somebody has gone on with a file since its folder's share looked last, maybe in an editor that is yet to save it. */
+async function isBeingChanged({ vault }: EngineInternals, { path, baseHash }: ManifestEntry): Promise<boolean> {
+  try {
+    return await vault.inTurn([path!], async (open) => {
+      const bytes = open.get(path!)?.getCurrentBytes() ?? (await readOrNull(vault.fs, path!));
+      return bytes !== null && (await hashOf(bytes)) !== baseHash;
+    });
+  } catch (error) {
+    if (isOutdated(error)) return true;
+    throw error;
+  }
 }
 
 /**
@@ -351,10 +365,8 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 }
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
-export async function joinMoved(
-  engine: EngineInternals,
-  { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, ...agreed }: NoteMovedOut,
-): Promise<boolean> {
+export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
+  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, mayWait, ...agreed } = note;
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
@@ -378,6 +390,7 @@ export async function joinMoved(
   }
   const to = entry.path!;
   const files = new LocalFiles(engine);
+  let taken = null as Uint8Array | null;
   engine.joining.add(entry.file);
   try {
     return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
@@ -386,6 +399,9 @@ export async function joinMoved(
       if (isPrivate && !isHiddenNote(to, there.bytes)) return false;
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
+      // Whoever moved it has joined what the folder had there. Until the vault brings that, it would seem to be taken out.
+      const known = mayWait && agreed.base;
+      if (known && !sameBytes(ours, known) && !hasAllOf({ path: to, bytes: there.bytes }, known)) return false;
       const base = agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
       const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...versions, ...(!base && { isBaseUnknown: true }) }, handwriting);
@@ -393,7 +409,10 @@ export async function joinMoved(
       // Another copy may always have been for everybody. Only of the very note has its owner taken the mark off.
       if (!isMoved && isHiddenNote(to, ours) && !isHiddenNote(to, merged.bytes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
-      if (left) await files.delete(from, left);
+      if (left) {
+        taken = ours;
+        await files.delete(from, left, merged.bytes);
+      }
       await vault.changed(files.changes);
       if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
       else if (entry.clashes) {
@@ -412,8 +431,10 @@ export async function joinMoved(
       return true;
     });
   } catch (error) {
-    if (isOutdated(error)) return false;
-    throw error;
+    if (!isOutdated(error)) throw error;
+    // Another program writes on at the old place. What it had there before is in the note by now.
+    const isNew = taken !== null && !(note.base && sameBytes(taken, note.base));
+    return isNew && (await joinMoved(engine, { ...note, base: taken }));
   } finally {
     engine.joining.delete(entry.file);
     engine.lookNow([to]);
