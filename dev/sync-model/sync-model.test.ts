@@ -10953,6 +10953,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 466295968],
     ],
   ],
+  [
+    "a value that somebody gives a note while they answer which of two was meant stays",
+    shareSync,
+    { devices: 2, indexed: [0] },
+    [
+      [0, "create", 663722704],
+      [0, "renew", 1691618447],
+      [1, "rest", 157978440],
+      [0, "set", 201511845],
+      [1, "set", 156903436],
+      [0, "disconnect", 594521247],
+      [0, "connect", 504685943],
+      [1, "move", 1132393747],
+      [1, "choose", 1974148062],
+      [1, "set", 916688926],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

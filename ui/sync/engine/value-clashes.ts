@@ -182,16 +182,23 @@ export async function chooseValues(
   const isMeant = ({ member }: ValueClash) => request.member === undefined || jsonEqual(member, request.member);
   const values = request.resolution === "keep-local" ? clashes.values.filter(isMeant) : [];
   const wanted = await Promise.all(
-    values.map(async (clash) => [clash.member, await keptValue(engine, entry.path!, clash, "local")] as const),
+    values.map(async (clash) => {
+      const [value, asked] = await Promise.all([
+        keptValue(engine, entry.path!, clash, "local"),
+        keptValue(engine, entry.path!, clash, "present"),
+      ]);
+      return { member: clash.member, value, asked };
+    }),
   );
   if (wanted.length > 0) {
     const withWanted = (bytes: Uint8Array) => {
       // Another note may have its place by now.
       if (areOtherNotes(entry.noteId, noteIdIn(path!, bytes))) throw fileChangedError();
-      return wanted.reduce(
-        (file, [member, value]) => (value === undefined ? file : writeMember(path!, file, member, value)),
-        bytes,
-      );
+      return wanted.reduce((file, { member, value, asked }) => {
+        // Whoever has given it anew since has answered as well, and last.
+        const isAnew = asked !== undefined && !jsonEqual(readMember(path!, bytes, member), asked);
+        return value === undefined || isAnew ? file : writeMember(path!, file, member, value);
+      }, bytes);
     };
     const isDone = path !== null && (await rewrite(engine, path, withWanted));
     if (path !== null) engine.lookNow([path]);
