@@ -10970,6 +10970,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "set", 916688926],
     ],
   ],
+  [
+    "a new file goes to everybody from a member who could only read until just before",
+    readersSync,
+    { devices: 3, indexed: [0, 1] },
+    [
+      [1, "edit", 1612780787],
+      [0, "pause", 1646729623],
+      [1, "disconnect", 536896247],
+      [2, "edit", 1320112841],
+      [2, "bar", 563547455],
+      [2, "connect", 1205075328],
+      [2, "edit", 639594913],
+      [1, "rest", 165840881],
+      [2, "create", 368529521],
+      [2, "kill", 1033855087],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

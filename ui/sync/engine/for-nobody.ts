@@ -1,3 +1,4 @@
+import { WriteQueues } from "../../../shared/write-queues";
 import { STATE_KEYS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -23,6 +24,7 @@ export class ForNobody {
   private open: Extent | null = null;
   /** What the next start finds. */
   private stored: Extent | null = null;
+  private readonly writes = new WriteQueues();
   private isLookedAt = false;
   /** What this device's storage didn't give then. */
   private unread = new Set<string>();
@@ -104,8 +106,14 @@ export class ForNobody {
     return this.open ?? (this.unread.size > 0 ? this.stored : null);
   }
 
-  /** Again, if the storage fails. */
-  async store(): Promise<void> {
+  /** Again, if the storage fails. What held before must not be written after what holds now. */
+  store(): Promise<void> {
+    return this.writes.run(STATE_KEYS.forNobody, async () => {
+      if (this.isToBeStored) await this.storeNow();
+    });
+  }
+
+  private async storeNow(): Promise<void> {
     const { state, scope } = this.ports;
     const { lasting } = this;
     await state.write(scope, new Map([[STATE_KEYS.forNobody, lasting ?? undefined]]));
