@@ -10987,6 +10987,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "kill", 1033855087],
     ],
   ],
+  [
+    "a word stays that somebody wrote before the server lost an older version of its note, which then moved into a shared folder",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "create", 1053661763],
+      [1, "backUp", 1537244571],
+      [1, "rest", 298151678],
+      [0, "create", 1637859722],
+      [1, "edit", 1631689935],
+      [0, "kill", 1349960116],
+      [0, "move", 637305763],
+      [0, "renew", 463666239],
+      [1, "setBack", 1187406580],
+    ],
+  ],
+  [
+    "a word stays in a note that one computer moves into a shared folder and another one elsewhere, though the server has lost it",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "create", 1053661763],
+      [1, "backUp", 1537244571],
+      [1, "rest", 298151678],
+      [0, "create", 1138898853],
+      [1, "kill", 1692585841],
+      [0, "create", 1637859722],
+      [1, "edit", 1631689935],
+      [0, "move", 637305763],
+      [1, "move", 1474499789],
+      [0, "renew", 463666239],
+      [0, "setBack", 668570286],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -191,5 +191,7 @@ function refused(
   }
   // The server has lost what was to be moved.
   const isLost = outgoing.kind === "move" && path === entry.serverPath;
+  const { file, serverRevId, baseHash } = entry;
+  if (isLost && serverRevId !== null && baseHash !== null) engine.departed.keepRevision(file, serverRevId, baseHash);
   return isLost ? { files: new Map([[entry.file, neverSent(entry)]]) } : {};
 }

@@ -34,7 +34,7 @@ export class Departed {
   readonly takenAway = new Set<string>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */
   private readonly left = new Map<string, { readonly bytes: Uint8Array; readonly revId: string | null }>();
-  /** The revisions of each file of this shared folder that have come, also those that another one replaced at once. */
+  /** The revisions of each file that have come, also those that another one replaced at once. */
   private readonly revisions = new Map<string, readonly { readonly revId: string; readonly contentHash: string }[]>();
   /** What was last written in notes of this shared folder: one that somebody has moved out may have begun with that. */
   private readonly texts = new Map<string, readonly Uint8Array[]>();
@@ -85,6 +85,11 @@ export class Departed {
       (after === null || isNewer(revId, after)) && isNewer(before, revId);
     const between = this.revisions.get(file)?.filter(isBetween) ?? [];
     return between.map(({ contentHash }) => contentHash).reverse();
+  }
+
+  /** Whether a file held something else, which the server may have lost since. */
+  hasHeldElse(file: string, contentHash: string): boolean {
+    return this.revisions.get(file)?.some((one) => one.contentHash !== contentHash) === true;
   }
 
   /** The last revision of a file that brought this. */

@@ -391,7 +391,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Somebody may have moved it before its folder was shared.
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
-    const isKnownBase = isMovedThere || (same && isOnlyVersion(history, contentHash));
+    const isOnly = isOnlyVersion(history, contentHash) && !this.departed.hasHeldElse(file, contentHash);
+    const isKnownBase = isMovedThere || (same && isOnly);
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     // Its owner has published it as it was, and may have done no more than that.
     const isShown = async () =>
@@ -1532,10 +1533,10 @@ async function isReplaced({ vault }: EngineInternals, entry: PresentEntry): Prom
  * Whether the vault has never had anything else of a file, wherever that lay until it left. Then whoever has moved it into a
  * shared folder began with that.
  */
-function isOnlyVersion({ versions, after }: FileHistory, contentHash: string): boolean {
+function isOnlyVersion({ versions, after, isCutShort }: FileHistory, contentHash: string): boolean {
   const hasLeft = versions[0] === null || versions[0] === SHARED;
   const known = hasLeft ? versions.slice(1) : versions;
-  return after === undefined && known.length > 0 && known.every((version) => version === contentHash);
+  return !isCutShort && after === undefined && known.length > 0 && known.every((version) => version === contentHash);
 }
 
 /** Whether a file went into a shared folder after it had this content. */

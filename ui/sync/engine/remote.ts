@@ -78,6 +78,8 @@ export interface FileHistory {
   readonly inShare?: readonly (readonly string[])[];
   /** What the first of them followed in a shared folder, as it was sealed. */
   readonly after?: string;
+  /** There were others before these, which the server has lost or forgotten. */
+  readonly isCutShort?: boolean;
   /** The last one that has left the path has another one on this very server. */
   readonly isMoved?: boolean;
   /** The number of the file that lies there now. Missing for none. */

@@ -100,7 +100,7 @@ const QUESTIONS: readonly Question[] = [
 export async function takeRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
   const { received, opened } = item;
   const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
-  if (engine.options.before && bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
+  if (bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
   if (isLeftOut(engine, item)) return;
   const end = await endOf(engine, item);
   switch (end.kind) {

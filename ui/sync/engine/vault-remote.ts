@@ -287,9 +287,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     const revIds = steps.map((step) => step.revId);
     const inShare = steps.map((step) => step.inShare ?? []);
     const after = afterShare(steps);
+    const isCutShort = steps.at(-1)!.parentRevId !== null;
     const present = !head.deleted && { file: meta.file };
     const isMoved = steps.find(({ contentHash }) => contentHash === null)?.movedTo !== undefined;
-    return { versions, revIds, inShare, isMoved, ...present, ...(after !== undefined && { after }) };
+    return { versions, revIds, inShare, isCutShort, isMoved, ...present, ...(after !== undefined && { after }) };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {
