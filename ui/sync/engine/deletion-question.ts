@@ -15,7 +15,7 @@ export interface DeletionQuestionPorts {
 
 /** Keeps much of a vault from vanishing on all devices because it has on one, unless a person says that it is meant. */
 export class DeletionQuestion {
-  private state: "unasked" | "asked" | "put-off" | "agreed" = "unasked";
+  private state: "unasked" | "due" | "asked" | "put-off" | "agreed" = "unasked";
   private unasked = 0;
   /** Ends the question that is open. */
   private question: AbortController | null = null;
@@ -26,12 +26,14 @@ export class DeletionQuestion {
   allows({ gone, missing, total }: Readonly<Record<"gone" | "missing" | "total", number>>): boolean {
     const { askForDeletions } = this.ports;
     if (!askForDeletions) return true;
+    // Some of the files may be back by now. The answer is still to come for the others.
+    if (this.state === "asked" || this.state === "put-off") return false;
     const count = gone + missing;
-    if (count <= FEW_DELETIONS || count <= total / 10) {
-      if (this.state !== "asked") this.state = "unasked";
+    if (this.state !== "due" && (count <= FEW_DELETIONS || count <= total / 10)) {
+      this.state = "unasked";
       return true;
     }
-    if (this.state === "unasked" && missing === 0) {
+    if (this.state !== "agreed" && missing === 0) {
       this.state = "asked";
       this.ask(askForDeletions).catch((error: unknown) => {
         // What they wanted can't be done now, as on a full disk: they see that it waits.
@@ -60,7 +62,7 @@ export class DeletionQuestion {
 
   /** They want to decide now. */
   askAgain(): void {
-    if (this.isPutOff) this.state = "unasked";
+    if (this.isPutOff) this.state = "due";
   }
 
   /** The same for one file of a folder that moves to a share. Nobody is asked: beyond a few, other devices bring them back. */

@@ -994,8 +994,13 @@ it("takes its question back once the files are here again, and asks anew when th
     await here.deleteDir("Folder", { recursive: true });
     ours.look(["Folder"]);
     await expect.poll(() => asked.map(({ aborted }) => aborted)).toEqual([true, false].slice(-times));
-    for (const name of names) here.put(name, files[name]!);
-    ours.look(["Folder"]);
+    // A copy takes its time. So few would go without a question otherwise.
+    for (const part of [names.slice(0, 20), names.slice(20)]) {
+      for (const name of part) here.put(name, files[name]!);
+      ours.look(["Folder"]);
+      await ours.settled();
+      expect(there.texts()).toEqual(files);
+    }
     await expect.poll(() => asked.at(-1)!.aborted).toBe(true);
   }
   await exchanged(ours);

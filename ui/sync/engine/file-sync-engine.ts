@@ -1326,6 +1326,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       unreadable: new Map(),
       withheld: new Map(),
       doubtfulPictures: new Map(),
+      askedNotes: new Map(),
       handedOver: new Handovers(),
       departed: this.departed,
       line: "none",

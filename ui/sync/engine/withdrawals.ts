@@ -31,6 +31,8 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
   for (const [file, takenBack] of doubtfulPictures) {
     if (!resting.has(file)) return () => holdPicture(engine, file, takenBack);
   }
+  const asked = doubtfulAskedNotes(engine).find(({ file }) => !missing.has(file) && !resting.has(file));
+  if (asked) return () => engine.guard(asked.file, () => holdIfPrivate(engine, asked));
   for (const [file, reason] of withheld) {
     const entry = manifest.get(file);
     // A picture is as it was: only the note that shows it has changed.
@@ -67,16 +69,34 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
   }
 }
 
+/** Notes about which somebody is asked, and of which nobody knows yet if they are private by now: a locked one joins nothing. */
+function doubtfulAskedNotes({ askedNotes, manifest }: EngineInternals): readonly ManifestEntry[] {
+  return manifest
+    .summary()
+    .conflicts.filter(
+      ({ file, path, contentHash }) =>
+        path !== null && isMarkdownPath(path) && contentHash !== null && askedNotes.get(file) !== contentHash,
+    );
+}
+
+async function holdIfPrivate(engine: EngineInternals, { file, path, contentHash }: ManifestEntry): Promise<void> {
+  const reason = await refusalOf(engine, file, path!);
+  if (reason !== null && TAKEN_BACK.includes(reason)) await holdWhatNoteShows(engine, file);
+  engine.askedNotes.set(file, contentHash);
+}
+
 /**
  * Whether notes that others have changed here, and nobody has looked yet if they are private by now. Until then, nobody knows
  * whose the pictures in them are.
  */
-export function hasDoubtfulNotes({ manifest, remote, resting, withheld, worklist }: EngineInternals): boolean {
+export function hasDoubtfulNotes(engine: EngineInternals): boolean {
+  const { manifest, remote, resting, withheld, worklist } = engine;
   if (!remote.mayWithdraw) return false;
   const refused = new Set(resting.refused(UNDECIDED_TRIES));
+  if (doubtfulAskedNotes(engine).some(({ file }) => !refused.has(file))) return true;
   for (const file of worklist.dirty) {
-    const { path, serverRevId, conflict } = manifest.get(file)!;
-    const isKnown = serverRevId === null || conflict || withheld.has(file) || refused.has(file);
+    const { path, serverRevId } = manifest.get(file)!;
+    const isKnown = serverRevId === null || withheld.has(file) || refused.has(file);
     if (path !== null && isMarkdownPath(path) && !isKnown && !manifest.outgoing(file)) return true;
   }
   return false;

@@ -26,6 +26,7 @@ const SHARE = "share-1";
 const KEY = new Uint8Array(32).fill(5);
 /** Where Anna collects what comes in. */
 const INBOX = "Projects/Inbox/";
+const LOCKED = "id: a\nprivate: true\nlocked: 1\nlockedKey: k\nlockedAssets: [scan.png]";
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 /** What lies beside the lines, by its hash. */
 const BLOBS = new Map<string, SealedBytes>();
@@ -1160,7 +1161,12 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
 });
 
-it("sends nobody the pictures of a note that became private without a line, however they changed since", async () => {
+it.each([
+  { now: "private", header: "private: true", there: "as it was" },
+  { now: "private, and that others have changed", header: "private: true", there: "changed" },
+  { now: "private, and that others have deleted", header: "private: true", there: "deleted" },
+  { now: "locked, and that others have changed", header: LOCKED, there: "changed" },
+])("sends nobody what pictures of a note became that is $now, all without a line", async ({ header, there }) => {
   const { mine, his } = await openFolder({
     "Projects/a.md": "![[scan.png]]",
     "Projects/a.canvas.json": "{}",
@@ -1168,13 +1174,14 @@ it("sends nobody the pictures of a note that became private without a line, howe
     "Projects/scan.png": "scan",
   });
   await expect.poll(() => Object.keys(his.files)).toHaveLength(4);
-  mine.endpoint.setConnected(false);
-  mine.put("a.md", "---\nprivate: true\n---\n![[scan.png]]");
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  mine.put("scan.png", "secret scan");
-  mine.put("b.md", "done");
-  await new Promise((resolve) => setTimeout(resolve, 300));
   await mine.stop();
+  if (there === "changed") his.fs.put("Work/Anna's/a.md", "![[scan.png]]\nmore");
+  if (there === "deleted") await his.fs.delete("Work/Anna's/a.md");
+  his.endpoint.look(["Work/Anna's/a.md"]);
+  await his.endpoint.settled();
+  mine.fs.put("Projects/a.md", `---\n${header}\n---\n![[scan.png]]`);
+  mine.fs.put("Projects/scan.png", "secret scan");
+  mine.fs.put("Projects/b.md", "done");
   await mine.start();
   await expect.poll(() => his.files["b.md"]).toBe("done");
   await new Promise((resolve) => setTimeout(resolve, 1000));
