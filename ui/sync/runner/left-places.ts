@@ -1,8 +1,11 @@
 import { holding, isText } from "../../../shared/account/checks";
+import { isFileChangedError } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { numberedPath } from "../apply/free-path";
 import type { OwnerShareDocument } from "../share/owner-shares";
+import { joinLateNote, type LateNote } from "./late-note";
 import type { MovedFolder, SharedPlaces, SharedPlacesOptions } from "./shared-places";
 
 /** Whoever was writing in a folder may go on for so long where it was. */
@@ -21,6 +24,7 @@ const isLeftPlace = holding<LeftPlace>({
 
 export interface LeftPlacesOptions extends SharedPlacesOptions {
   readonly places: Pick<SharedPlaces, "move">;
+  readonly handwriting: HandwritingMerger;
   now(): number;
 }
 
@@ -74,7 +78,7 @@ export class LeftPlaces {
       const isThere = (await options.vault.fs.stat(from)) !== null;
       const others = isThere ? await listOthers(from) : new Set();
       const stays = (path: string) => others.has(path) || isElsewhere(path) || !this.has(path);
-      const placeOf = async (path: string, next: string) => (stays(path) ? null : this.freeName(path, next));
+      const placeOf = async (path: string, next: string) => (stays(path) ? null : this.placeFor({ path, place: next }));
       const age = options.now() - at;
       if (isThere && (await options.places.move(from, to, placeOf))) {
         left!.set(from, { ...place, at: options.now() });
@@ -92,12 +96,20 @@ export class LeftPlaces {
     return this.folders.some((folder) => isInFolder(folder, place) && isInFolder(path, folder));
   }
 
-  /** What has come to the new place since then stays as it is. */
-  private async freeName(path: string, next: string): Promise<string> {
-    const { fs } = this.options.vault;
+  /** Null for what has joined its note. Any other file that lies at the new place by now stays as it is. */
+  private async placeFor(late: LateNote): Promise<string | null> {
+    const { vault, handwriting } = this.options;
+    const { path, place } = late;
+    const isJoined = await joinLateNote(vault, handwriting, late).catch((error: unknown) => {
+      // Somebody is still writing there. The next look finds it again.
+      if (isFileChangedError(error)) return true;
+      throw error;
+    });
+    if (isJoined) return null;
     for (let number = 1; ; number += 1) {
-      const free = numberedPath(next, number);
-      if ((await fs.stat(free)) === null || sameBytes(await fs.read(free), await fs.read(path))) return free;
+      const free = numberedPath(place, number);
+      const isFree = (await vault.fs.stat(free)) === null;
+      if (isFree || sameBytes(await vault.fs.read(free), await vault.fs.read(path))) return free;
     }
   }
 

@@ -79,10 +79,16 @@ it.each([
     });
     await new OwnerShares(data).moveFolders((path) => path.replace("Team/Recipes", to));
     await expect.poll(() => fs.texts()[`${to}/Early.csv`]).toBe("Early");
+    fs.put(`${to}/Soup.md`, noteText("soup", "Soup", "hot [[Goulash]] ![[List.csv]]\n\nwith bread"));
+    fs.put("Team/Recipes/Soup.md", noteText("soup", "Soup", "very hot [[Goulash]] ![[List.csv]]"));
     await write("Late");
     fs.put("Team/Last.md", noteText("last", "Last", "two"));
     await expect.poll(() => fs.texts()[`${to}/Late.csv`], { timeout: 5000 }).toBe("Late");
     await expect.poll(herFiles).toEqual(["Team/Last.md", "Team/Plan.md"]);
+    await expect.poll(() => fs.texts()[`${to}/Soup.md`]).toMatch(/very hot[\s\S]*with bread/);
+    expect(Object.keys(fs.texts()).filter((path) => /Soup/.test(path) && !path.startsWith("."))).toEqual([
+      `${to}/Soup.md`,
+    ]);
   },
 );
 
