@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { newManifestEntry } from "../safety/manifest-entry";
 import type { OwnerShareEntry } from "../share/owner-shares";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
 
@@ -19,6 +20,10 @@ it.each([
     gone = new GoneFolders({ vault: { fs }, askForDeletions, now: () => now, onDecision });
   });
   const records = {
+    async *listFiles() {
+      yield { ...newManifestEntry("1"), path: "a.md", serverRevId: "1-a" };
+      yield { ...newManifestEntry("2"), path: "private.md" };
+    },
     pathsIn: async () => ["a.md", "x/b.md"],
     forget: async () => {
       isForgotten = true;
@@ -28,7 +33,11 @@ it.each([
   // Another program may only be renaming it.
   expect([await areHere(), asked]).toEqual([false, []]);
   now += RENAMING_MS;
+  // The vault may bring a private note there.
+  fs.put("Work/Projects/private.md", "hush");
   expect(await areHere()).toBe(false);
+  await fs.delete("Work/Projects/private.md");
+  await fs.deleteDir("Work/Projects");
   await decided;
   expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects"]]);
   const isHere = await areHere();

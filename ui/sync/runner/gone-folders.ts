@@ -15,7 +15,7 @@ export interface GoneFoldersOptions {
   onDecision(): void;
 }
 
-type KnownFiles = Pick<OwnedShareRecords, "pathsIn" | "forget">;
+type KnownFiles = Pick<OwnedShareRecords, "listFiles" | "pathsIn" | "forget">;
 
 /**
  * Shared folders that are gone from their owner's vault. One that had no files is made anew, also on a device that has
@@ -34,7 +34,7 @@ export class GoneFolders {
     for (const [root, { sourcePath }] of Object.entries(share.roots)) {
       // Nobody else has its files by then.
       if (isStopping(share)) this.answers.set(root, "delete");
-      const isHere = sourcePath === "" || (await this.options.vault.fs.stat(sourcePath)) !== null;
+      const isHere = sourcePath === "" || (await this.isThere(root, sourcePath, records));
       if (isHere) {
         this.since.delete(root);
         this.answers.delete(root);
@@ -47,6 +47,20 @@ export class GoneFolders {
   takeConsent(roots: readonly string[]): boolean {
     const root = roots.find((id) => this.answers.get(id) === "delete");
     return root !== undefined && this.answers.delete(root);
+  }
+
+  /** Once a folder was gone, private notes that the vault brings there make none of its other files deleted. */
+  private async isThere(root: string, folder: string, records: KnownFiles): Promise<boolean> {
+    const { fs } = this.options.vault;
+    if ((await fs.stat(folder)) === null) return false;
+    if (!this.since.has(root)) return true;
+    let wasEmpty = true;
+    for await (const { path, serverRevId, isWithdrawn } of records.listFiles(root)) {
+      if (serverRevId === null || isWithdrawn) continue;
+      if (await fs.stat(joinPath(folder, path!))) return true;
+      wasEmpty = false;
+    }
+    return wasEmpty;
   }
 
   private async make(root: string, folder: string, records: KnownFiles): Promise<boolean> {
