@@ -11021,6 +11021,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "setBack", 668570286],
     ],
   ],
+  [
+    "a new file is another one than the file without an id that a shared folder has found while this one was looked at",
+    folderSync,
+    { devices: 3 },
+    [
+      [1, "create", 850546812],
+      [1, "backUp", 740680780],
+      [0, "retouch", 994554020],
+      [2, "create", 576981992],
+      [0, "rest", 302702938],
+      [1, "setBack", 1786815687],
+      [2, "move", 1197047729],
+      [2, "renew", 744541783],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

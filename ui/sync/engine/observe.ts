@@ -111,8 +111,11 @@ class Observation {
     const added = [...this.files].filter(([file]) => !manifest.get(file));
     const later = added.slice(NEW_FILES_AT_ONCE);
     for (const [file] of later) this.files.delete(file);
+    const last: ManifestEntry[] = [];
     await manifest.write(() => {
       for (const [file, entry] of this.files) {
+        const present = manifest.get(file);
+        if (present) last.push(present);
         // What a full server refused may just be leaving again: then there is a deletion to tell.
         const before = entry === null && this.mayLeave(file) ? manifest.get(file) : undefined;
         if (before) this.files.set(file, { ...before, ...NOWHERE });
@@ -120,9 +123,28 @@ class Observation {
       }
       return { files: this.files, outbox: this.outdated() };
     });
+    await this.lookAgainAt(last.filter((entry) => this.isMovedOver(entry)));
     for (let from = 0; from < later.length; from += NEW_FILES_AT_ONCE) {
       await manifest.write({ files: new Map(later.slice(from, from + NEW_FILES_AT_ONCE)) });
     }
+  }
+
+  /**
+   * Whether a shared folder has found a file meanwhile that was at its place until now, and has another number of the storage
+   * than what lies there: that is a new one.
+   */
+  private isMovedOver({ file, path, contentHash, inode }: ManifestEntry): boolean {
+    const { departed, manifest } = this.engine;
+    const entry = manifest.get(file);
+    if (path === null || entry?.path !== path || this.replaced.has(path)) return false;
+    const isChanged = entry.contentHash !== contentHash && entry.inode !== inode;
+    return isChanged && departed.movedOver.has(file) && departed.movedOver.get(file) === inode;
+  }
+
+  private async lookAgainAt(entries: readonly ManifestEntry[]): Promise<void> {
+    if (entries.length === 0) return;
+    await this.engine.manifest.write({ files: new Map(entries.map((entry) => [entry.file, entry])) });
+    this.engine.lookNow(entries.map(({ path }) => path!));
   }
 
   private async keepReplaced(file: string, entry: ManifestEntry | null): Promise<void> {
