@@ -62,6 +62,7 @@ it.each([
   ["\xef\xbb\xbf+++\r\nprivate = true\r\n+++\r\n", undefined, { ok: false, code: "private-note" }],
   ["---\nid: n2\n---\n", "n1", { ok: false, code: "note-identity-changed" }],
   ["\xff\xfe", undefined, { ok: false, code: "malformed-note" }],
+  ["---\nprivate: true\n---\ncaf\xe9", undefined, { ok: false, code: "private-note" }],
 ])("judges the note %j", (text, id, admission) => {
   expect(checkNoteAdmission(bytes(text), id)).toEqual(admission);
 });

@@ -1,3 +1,4 @@
+import { decodeNoteText, decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { classifyVaultPath, extensionOf } from "./classification";
@@ -16,9 +17,10 @@ export type AssetAdmission =
 /** Whether a note's bytes may be shared, or taken in from a share. */
 export function checkNoteAdmission(bytes: Uint8Array, expectedNoteId?: string): NoteAdmission {
   try {
-    const { data } = parseFrontmatter(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    const { data } = parseFrontmatter(decodeNoteText(bytes));
     // A locked note says that it is private, but any program can take that line out.
     if (data.private === true || isLockedNoteHeader(data)) return { ok: false, code: "private-note" };
+    if (decodeUtf8(bytes) === null) return { ok: false, code: "malformed-note" };
     if (expectedNoteId !== undefined && data.id !== expectedNoteId) return { ok: false, code: "note-identity-changed" };
     return { ok: true };
   } catch {

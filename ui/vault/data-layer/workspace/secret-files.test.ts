@@ -151,6 +151,9 @@ it("finds what a locked note shows in its header", async () => {
   });
   const shown = await data.filesShownIn("Team/Diary.md", await fs.read("Team/Diary.md"));
   expect([...shown]).toEqual([["Team/scan.png", true]]);
+  // An older program has written this one.
+  const other = Uint8Array.from("Caf\xe9 ![[scan.png]]", (letter) => letter.charCodeAt(0));
+  expect([...(await data.filesShownIn("Team/Old.md", other))]).toEqual([["Team/scan.png", true]]);
 });
 
 it("finds what a copy of a private note shows that another program has made, with the same id", async () => {

@@ -1,6 +1,6 @@
 import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
-import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { decodeNoteText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
 import { checkNoteAdmission } from "../../fs/admission";
 import { noteBeside, sidecarKindOf } from "../../fs/classification";
@@ -219,12 +219,13 @@ export async function filesShownIn(
   path: string,
   bytes: Uint8Array,
 ): Promise<ReadonlyMap<string, boolean>> {
-  const text = decodeUtf8(bytes);
+  const format = formatOf(path);
+  // Notes of older programs may be in another encoding. They are shown all the same.
+  const text = format === "markdown" ? decodeNoteText(bytes) : decodeUtf8(bytes);
   const files = new Map<string, boolean>();
   if (text === null) return files;
   const ownerPath = findNoteOf(data, path) ?? noteBeside(path);
   const note = data.index.getNoteMetaByPath(ownerPath);
-  const format = formatOf(path);
   const source = { path, ownerPath, title: "", format, ...(note && { noteId: note.id }) } as const;
   const context = await data._referenceResolution();
   const record = await buildReferenceRecordInSlices(source, extractReferences(format, text), "", context);
