@@ -638,16 +638,29 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   async isOutside(noteId: string, inode?: number): Promise<boolean> {
+    for await (const _ of this.placesOutside(noteId, inode)) return true;
+    return false;
+  }
+
+  async isPrivateOutside(noteId: string): Promise<boolean> {
+    for await (const path of this.placesOutside(noteId)) {
+      const bytes = await readOrNull(this.engine.vault.fs, path);
+      if (bytes && isHiddenNote(path, bytes)) return true;
+    }
+    return false;
+  }
+
+  /** Where a note lies in this vault that a shared folder had. */
+  private async *placesOutside(noteId: string, inode?: number): AsyncGenerator<string> {
     const { manifest, vault, isShared } = this.engine;
     const known = [...manifest.withNoteId(noteId)].flatMap(({ path }) => (path === null || isShared(path) ? [] : path));
-    for (const path of known) if (await hasNoteAt(vault.fs, path, noteId)) return true;
+    for (const path of known) if (await hasNoteAt(vault.fs, path, noteId)) yield path;
     // Another program may have moved it just now, maybe to the name of another one, and have written in it as well.
     const isOther = (entry: ManifestEntry, there: VaultFsStat) =>
       (inode !== undefined && there.inode === inode) || !isAsSeen(entry, there);
     for (const path of await unknownNotes(this.engine, isOther)) {
-      if (await hasNoteAt(vault.fs, path, noteId)) return true;
+      if (await hasNoteAt(vault.fs, path, noteId)) yield path;
     }
-    return false;
   }
 
   findWritten(note: WrittenNote): Promise<FileSight | null> {
@@ -1326,7 +1339,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       unreadable: new Map(),
       withheld: new Map(),
       doubtfulPictures: new Map(),
-      askedNotes: new Map(),
+      judgedNotes: new Map(),
       handedOver: new Handovers(),
       departed: this.departed,
       line: "none",

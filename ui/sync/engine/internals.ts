@@ -135,8 +135,8 @@ export interface EngineInternals extends RemoteApplyContext {
    * note's last revision if it was taken back.
    */
   readonly doubtfulPictures: Map<string, string | null>;
-  /** What notes held about which somebody is asked, as it was last found out if they are private by now. */
-  readonly askedNotes: Map<string, string | null>;
+  /** What notes held that don't leave as they are, as it was last found out if they are private by now. */
+  readonly judgedNotes: Map<string, string | null>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;

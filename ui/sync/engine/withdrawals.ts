@@ -31,8 +31,8 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
   for (const [file, takenBack] of doubtfulPictures) {
     if (!resting.has(file)) return () => holdPicture(engine, file, takenBack);
   }
-  const asked = doubtfulAskedNotes(engine).find(({ file }) => !missing.has(file) && !resting.has(file));
-  if (asked) return () => engine.guard(asked.file, () => holdIfPrivate(engine, asked));
+  const note = doubtfulNotes(engine).find(({ file }) => !missing.has(file) && !resting.has(file));
+  if (note) return () => engine.guard(note.file, () => judgeNote(engine, note));
   for (const [file, reason] of withheld) {
     const entry = manifest.get(file);
     // A picture is as it was: only the note that shows it has changed.
@@ -63,26 +63,38 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
     for (const place of await picturesOf(engine, entry.file)) pictures.add(place);
     withheld.set(entry.file, "private-asset");
   }
-  for (const place of pictures) {
-    const { file } = manifest.at(place) ?? {};
-    if (file !== undefined) await holdPicture(engine, file, takenBack);
+  for (const place of pictures) await holdAt(engine, place, takenBack);
+}
+
+async function holdAt(engine: EngineInternals, place: string, takenBack: string | null): Promise<void> {
+  const { file } = engine.manifest.at(place) ?? {};
+  if (file !== undefined) await holdPicture(engine, file, takenBack);
+}
+
+/**
+ * Notes that don't leave as they are, and of which nobody knows yet if they are private by now: somebody is asked about them,
+ * since a locked one joins nothing, or they have gone from the folder.
+ */
+function doubtfulNotes({ judgedNotes, manifest, worklist }: EngineInternals): readonly ManifestEntry[] {
+  const gone = [...worklist.dirty].flatMap((file) => {
+    const entry = manifest.get(file)!;
+    return entry.path === null && entry.noteId !== null && entry.serverRevId !== null ? [entry] : [];
+  });
+  return [...manifest.summary().conflicts, ...gone].filter(
+    ({ file, path, serverPath, contentHash }) =>
+      isMarkdownPath(path ?? serverPath ?? "") && judgedNotes.get(file) !== contentHash,
+  );
+}
+
+async function judgeNote(engine: EngineInternals, { file, path, noteId, contentHash }: ManifestEntry): Promise<void> {
+  if (path === null) {
+    const isPrivate = noteId !== null && (await engine.options.before?.isPrivateOutside(noteId));
+    if (isPrivate) for (const place of await picturesOf(engine, file)) await holdAt(engine, place, null);
+  } else {
+    const reason = await refusalOf(engine, file, path);
+    if (reason !== null && TAKEN_BACK.includes(reason)) await holdWhatNoteShows(engine, file);
   }
-}
-
-/** Notes about which somebody is asked, and of which nobody knows yet if they are private by now: a locked one joins nothing. */
-function doubtfulAskedNotes({ askedNotes, manifest }: EngineInternals): readonly ManifestEntry[] {
-  return manifest
-    .summary()
-    .conflicts.filter(
-      ({ file, path, contentHash }) =>
-        path !== null && isMarkdownPath(path) && contentHash !== null && askedNotes.get(file) !== contentHash,
-    );
-}
-
-async function holdIfPrivate(engine: EngineInternals, { file, path, contentHash }: ManifestEntry): Promise<void> {
-  const reason = await refusalOf(engine, file, path!);
-  if (reason !== null && TAKEN_BACK.includes(reason)) await holdWhatNoteShows(engine, file);
-  engine.askedNotes.set(file, contentHash);
+  engine.judgedNotes.set(file, contentHash);
 }
 
 /**
@@ -90,10 +102,12 @@ async function holdIfPrivate(engine: EngineInternals, { file, path, contentHash 
  * whose the pictures in them are.
  */
 export function hasDoubtfulNotes(engine: EngineInternals): boolean {
-  const { manifest, remote, resting, withheld, worklist } = engine;
+  const { manifest, missing, remote, resting, withheld, worklist } = engine;
   if (!remote.mayWithdraw) return false;
+  // One that isn't where it was may be found elsewhere in a moment.
+  if ([...missing.keys()].some((file) => isMarkdownPath(manifest.get(file)?.path ?? ""))) return true;
   const refused = new Set(resting.refused(UNDECIDED_TRIES));
-  if (doubtfulAskedNotes(engine).some(({ file }) => !refused.has(file))) return true;
+  if (doubtfulNotes(engine).some(({ file }) => !refused.has(file))) return true;
   for (const file of worklist.dirty) {
     const { path, serverRevId } = manifest.get(file)!;
     const isKnown = serverRevId === null || withheld.has(file) || refused.has(file);
@@ -129,16 +143,17 @@ async function isToBeTakenBack(engine: EngineInternals, file: string, takenBack:
   return engine.options.shownFiles!.isShownInPrivate(entry.path);
 }
 
-/** What stood in a note, or on its canvas, when the others saw it last, and does so still. */
+/** What stood in a note, or on its canvas, when the others saw it last, and does so still if it is here. */
 async function picturesOf(engine: EngineInternals, note: string): Promise<readonly string[]> {
   const { manifest, options, vault } = engine;
   const entry = manifest.get(note)!;
-  const text = await readOrNull(vault.fs, entry.path!);
   const shared = await acceptedContent(engine, note, entry.serverRevId);
+  const path = entry.path ?? entry.serverPath!;
+  const text = entry.path === null ? shared : await readOrNull(vault.fs, path);
   // Once it was taken back, it may mention whatever the others have.
   if (!text || !options.shownFiles || !(shared || isWithOthers(engine, entry))) return [];
   const [now, before] = await Promise.all(
-    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(entry.path!, bytes)),
+    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(path, bytes)),
   );
   return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
 }

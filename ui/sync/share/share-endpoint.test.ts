@@ -52,6 +52,8 @@ class Device {
   brought: string | null = null;
   /** Whether the folder's notes lie outside it as well, so that nobody can tell which one a canvas belongs to. */
   areNotesOutside = false;
+  /** A private note that lay in the folder, and is elsewhere in the vault by now. */
+  privateOutside: string | null = null;
   /** Whether the vault has yet to find out what lies at some paths. */
   isLooking = () => false;
   /** Whether the server's word on what somebody may do is still on its way. */
@@ -84,7 +86,8 @@ class Device {
     const isSecretFile = async (file: string, { mark }: KnownFile) => {
       if (mark) return mark === "secret";
       if (this.isInDoubt) throw new UndecidedError("A note can’t be read.");
-      const notes = Object.values(this.files).filter((text) => decodeURI(text).includes(fileNameOf(file)));
+      const all = [...Object.values(this.files), this.privateOutside ?? ""];
+      const notes = all.filter((text) => decodeURI(text).includes(fileNameOf(file)));
       return notes.length > 0 && notes.every((text) => text.includes("private: true"));
     };
     const endpoint = new ShareEndpoint({
@@ -138,6 +141,7 @@ class Device {
           isIgnored: () => false,
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
+          isPrivateOutside: async () => this.privateOutside !== null,
           expects: () => false,
           isOutside: async () => this.areNotesOutside,
           findWritten: async () => null,
@@ -1185,6 +1189,22 @@ it.each([
   await mine.start();
   await expect.poll(() => his.files["b.md"]).toBe("done");
   await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(his.files["scan.png"]).toBe("scan");
+});
+
+it("sends nobody what pictures of a note became that its owner made private and moved out, all without a line", async () => {
+  const note = "---\nid: a\n---\n![[scan.png]]";
+  const { mine, his } = await openFolder({ "Projects/a.md": note, "Projects/scan.png": "scan" });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
+  await mine.stop();
+  mine.before = "";
+  mine.privateOutside = note.replace("id: a", "id: a\nprivate: true");
+  await mine.fs.delete("Projects/a.md");
+  mine.fs.put("Projects/scan.png", "secret scan");
+  mine.fs.put("Projects/b.md", "done");
+  await mine.start();
+  const kept = [{ path: "Work/Anna's/scan.png", reason: "withdrawn" }];
+  await expect.poll(() => his.progress.withheldFiles, { timeout: 15_000 }).toEqual(kept);
   expect(his.files["scan.png"]).toBe("scan");
 });
 
