@@ -1,7 +1,7 @@
 import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { isDiskFullError } from "../../../../shared/fs/errors";
-import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, joinPath } from "../../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import { recordFrom } from "../../../note/properties/plain-data";
@@ -14,6 +14,7 @@ import { isWithheld } from "../../index/withheld";
 import type { ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
+import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { FileFollower, FileOperation } from "../operations/file-operations";
 import type { AudienceChange, LeftFile, MissingFiles, ShownFiles, WrittenHow } from "../operations/sharing";
 import { REFERENCE_REPAIR_ORIGIN } from "../references/reference-rewrites";
@@ -283,14 +284,19 @@ export class ComingAlong {
     if (waiting.size === 0 || folders.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
+    // What came along before a start, or on another device, goes on with its note.
+    const attachments = folders.map((folder) => joinPath(folder, ATTACHMENTS_FOLDER));
     for (const folder of folders) {
       const there = [...waiting].filter(([note]) => !hasLeft(note) && whereSeen(data, note, folders) === folder);
       if (there.length === 0) continue;
       const notes = new Map(there.map(([note, files]) => [data.index.currentKeyOf(note), files]));
-      const brought = await bringShownFiles(data, folder, { theirs: await readNamedByOthers(data), notes });
-      if (brought.files.length > 0) {
-        this.batches = [...this.batches, { notes: new Set(notes.keys()), folder, files: brought.files }];
-      }
+      const choice = { theirs: await readNamedByOthers(data), notes, attachments };
+      const brought = await bringShownFiles(data, folder, choice);
+      // Nothing goes back to people who no longer have its note.
+      const isFromOthers = ({ from, isCopy }: BroughtFile) =>
+        !isCopy && attachments.some((place) => isInFolder(from, place));
+      const files = brought.files.filter((file) => !isFromOthers(file));
+      if (files.length > 0) this.batches = [...this.batches, { notes: new Set(notes.keys()), folder, files }];
       left.push(...brought.left);
       if (brought.left.length > 0) for (const [note] of there) unfinished.add(note);
     }

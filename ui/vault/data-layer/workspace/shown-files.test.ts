@@ -171,6 +171,26 @@ it("has pictures go on to the next shared folder with their notes, also if sever
   for (const name of names) expect(await text(`${name}.md`)).toContain(pictureOf(name));
 });
 
+it("has a picture that came along before a start go on with its note alone, and be copied where others show it", async () => {
+  const { data, paths, text } = await openTestVault(
+    {
+      "Team/Road.md": noteText("road", "Road", "![[road.gif]] ![[both.gif]]"),
+      "Team/Plan.md": noteText("plan", "Plan", "![[both.gif]]"),
+      "Club/Plan.md": noteText("other", "Plan", ""),
+      "Team/assets/road.gif": "GIF89a road",
+      "Team/assets/both.gif": "GIF89a both",
+    },
+    { listSharedFolders: async () => ["Team", "Club"] },
+  );
+  await data.moveFile("road", "Club");
+  const pictures = async () => (await paths()).filter((path) => !path.startsWith(".") && path.endsWith(".gif"));
+  await expect.poll(pictures).toEqual(["Club/assets/both-2.gif", "Club/assets/road.gif", "Team/assets/both.gif"]);
+  await expect.poll(() => text("Club/Road.md")).toContain("![[road.gif]] ![[both-2.gif]]");
+  await data.moveFile("road", "");
+  await expect.poll(pictures).toEqual(["Club/assets/road.gif", "Team/assets/both.gif"]);
+  expect(await text("Road.md")).toContain("![[road.gif]] ![[both.gif]]");
+});
+
 it("has what the owner names in a shared note come along, and nothing that others have named, wherever their words go", async () => {
   const names = ["typed", "left", "card", "salary", "wages", "ours", "program", "half"];
   const { data, fs, paths, text } = await openTestVault(

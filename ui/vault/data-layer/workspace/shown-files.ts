@@ -17,6 +17,8 @@ export interface ShownChoice {
   readonly notes?: ReadonlyMap<FileKey, ReadonlySet<string> | "all">;
   /** Not all that they show. */
   readonly files?: ReadonlySet<string>;
+  /** Folders besides the vault's own attachments in which nobody has chosen a file's place, as those of other shared folders. */
+  readonly attachments?: readonly string[];
 }
 
 /**
@@ -33,7 +35,7 @@ export async function findShownFiles(
   const shown = await sourcesByFile(data, shared, choice);
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack, left]: [ShownFile[], ShownFiles["heldBack"][number][], LeftFile[]] = [[], [], []];
-  const isNeededHere = neededHere(data, shared);
+  const isNeededHere = neededHere(data, shared, choice.attachments);
   // The question is whether it may go at all, and not from where it lies now. Its owner lets others see these notes: that
   // ends what they have kept to themselves so far.
   const isSecret = (path: string) => data.isSecretFile(path, shared, {});
@@ -96,15 +98,19 @@ export function filesOutside(
 }
 
 /**
- * Tells whether a file has to stay where it is. Something else shows it, too, or a person has put it there: only among the
- * vault's attachments nobody has chosen its place.
+ * Tells whether a file has to stay where it is. Something else shows it, too, or a person has put it there: only among
+ * attachments nobody has chosen its place.
  */
-function neededHere(data: DataLayerInternals, shared: readonly string[]): (path: string) => boolean {
+function neededHere(
+  data: DataLayerInternals,
+  shared: readonly string[],
+  attachments: readonly string[] = [],
+): (path: string) => boolean {
   const { index } = data._referenceSources();
   // Their text can't be searched, nor can it follow a file before somebody opens it.
   const sealed = new Set(data.listFiles().flatMap(({ lockedAssets }) => lockedAssets ?? []));
   return (path) =>
-    !isInAny(path, [ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER]) ||
+    !isInAny(path, [ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER, ...attachments]) ||
     sealed.has(path) ||
     [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, shared, source));
 }
