@@ -367,9 +367,9 @@ export class People {
       if (isOpen) this.endDiary(device);
     }
     this.openDiaries.clear();
+    for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.keepAsMoved(deletion, devices);
     this.removedFrom.clear();
     this.exchangedBy.clear();
-    for (const deletion of this.deletions) if (this.isMovedMeanwhile(deletion)) this.words.moveFile(deletion.text);
     this.deletions.length = 0;
     this.moves.clear();
     this.parted.clear();
@@ -430,6 +430,12 @@ export class People {
     const places = this.placesElsewhere(device, id, from);
     const isMoved = (move: Move) => move.id === id && move.device !== device && places.includes(move.from);
     return [...this.moves.values()].some(isMoved);
+  }
+
+  /** It stays as whoever has moved it had it, who may have missed what others had removed before the deletion. */
+  private keepAsMoved({ id, text }: Deletion, devices: readonly ModelDevice[]): void {
+    this.words.moveFile(text);
+    this.words.copy(devices.flatMap(({ name }) => this.removedFrom.get(name + id) ?? []));
   }
 
   /** Where others may still have a note that a device has at this path: there, and wherever that has moved it from. */

@@ -11036,6 +11036,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "renew", 744541783],
     ],
   ],
+  [
+    "a note that one device moved stays as it had it, although another one has put a new file in its place",
+    vaultSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 58974534],
+      [1, "rest", 2100541160],
+      [2, "remove", 1533903975],
+      [1, "disconnect", 2049818476],
+      [0, "connect", 1034637244],
+      [1, "move", 1708793268],
+      [0, "delete", 162115135],
+      [0, "create", 1583516067],
+      [1, "create", 562328396],
+      [2, "create", 258702997],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
