@@ -11053,6 +11053,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 258702997],
     ],
   ],
+  [
+    "a new file stays that has the name of one which another device has moved out of a shared folder",
+    stoppingSync,
+    { devices: 2 },
+    [
+      [0, "create", 566935991],
+      [1, "create", 1764520518],
+      [1, "choose", 910987122],
+      [1, "rest", 561983039],
+      [1, "move", 924313226],
+      [1, "move", 1460808073],
+      [0, "kill", 287105873],
+      [0, "remove", 984976911],
+      [0, "move", 808148081],
+      [1, "swap", 27109457],
+      [1, "type", 16384791],
+      [1, "create", 206692162],
+      [0, "create", 1906082334],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

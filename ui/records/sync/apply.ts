@@ -89,6 +89,8 @@ export interface RemoteApplyContext {
    * may still know the file itself, which doesn't count if `besides` is the storage's number for it.
    */
   livesElsewhere?(file: string, unsent: ManifestEntry, besides?: number): boolean;
+  /** The same of one that may be new: that the file with this number lies elsewhere says nothing of it. */
+  isHeldElsewhere?(file: string, unsent: ManifestEntry): boolean;
   /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /**

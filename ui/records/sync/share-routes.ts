@@ -21,6 +21,8 @@ export interface ShareRoute {
 export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash"> & {
   /** Under which the vault may still know it where the folder has it. */
   readonly number?: string;
+  /** The same, if it may be a new file, which another one with that number isn't by itself. */
+  readonly before?: string;
   /** The storage's number for the file in the folder, if that itself doesn't count. */
   readonly besides?: number | undefined;
   /** The file itself, if another one with its content doesn't count. */

@@ -95,8 +95,9 @@ async function applyDeletion(
     return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
   }
   const kept = manifest.at(path);
-  // What the owner has moved out of the folder isn't in its trash, but elsewhere in their vault.
-  const isMovedOut = kept?.noteId === null && meta.size === 0 && context.livesElsewhere?.(file, kept) === true;
+  // What the owner has moved out of the folder isn't in its trash, but elsewhere in their vault. Whatever else is here by
+  // that name is a new file.
+  const isMovedOut = kept?.noteId === null && meta.size === 0 && context.isHeldElsewhere?.(file, kept) === true;
   const isKnown = kept?.contentHash === meta.contentHash || isMovedOut;
   const isSame = kept && isKnown && kept.size > 0 && parentRevId !== null;
   if (!isSame || kept.serverRevId !== null || kept.conflict || kept.applying) {

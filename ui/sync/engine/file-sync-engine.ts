@@ -723,7 +723,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Whether the note lies in this vault, or a file with this content or number. */
-  hasLike({ noteId, baseHash, number, besides, moved }: FileTraits): boolean {
+  hasLike({ noteId, baseHash, number, before = number, besides, moved }: FileTraits): boolean {
     const { manifest, isShared, remote } = this.engine;
     // Without an id, it may have changed since somebody moved it here.
     const same = noteId === null && number !== undefined ? manifest.get(number) : undefined;
@@ -731,7 +731,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isMeant = (entry: ManifestEntry) =>
       (!moved || entry.file === moved.file || mayBeOneFile(entry, moved)) &&
       (besides === undefined || entry.inode !== besides) &&
-      (entry.path === null || !isShared(entry.path) || (entry.file === number && entry.baseHash === baseHash));
+      (entry.path === null || !isShared(entry.path) || (entry.file === before && entry.baseHash === baseHash));
     return manifest.hasLike(noteId, baseHash, isMeant);
   }
 
@@ -1352,6 +1352,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onError: options.onError,
       livesElsewhere: (number, { contentHash: baseHash }, besides) =>
         options.livesElsewhere?.({ number, noteId: null, baseHash, besides }) === true,
+      isHeldElsewhere: (before, { contentHash: baseHash }) =>
+        options.livesElsewhere?.({ before, noteId: null, baseHash }) === true,
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
         if (path === null || noteId !== null || !options.before) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);
