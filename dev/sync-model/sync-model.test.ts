@@ -11073,6 +11073,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "create", 1906082334],
     ],
   ],
+  [
+    "a word stands once that three devices join in a note as it becomes private and its folder is shared no longer",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [0, "create", 11335215],
+      [0, "create", 639464224],
+      [2, "rest", 463771606],
+      [1, "hide", 505053621],
+      [2, "edit", 1351051230],
+      [0, "retouch", 1643560712],
+      [1, "edit", 983444],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -16,6 +16,13 @@ const MAX_NAMES = 4;
 /** The latest first. */
 type Versions = readonly SharedVersion[];
 
+interface SharedFile {
+  readonly path: string;
+  readonly versions: Versions;
+  /** The one with which the vault has gone on. */
+  readonly joined?: string;
+}
+
 /**
  * What the files of shared folders held on this device, as long as the application runs. Once such a folder is shared no
  * longer, its share ends as soon as one device has everything. For the others, nothing else tells then which of two versions
@@ -23,17 +30,17 @@ type Versions = readonly SharedVersion[];
  */
 export class SharedVersions {
   /** By their numbers. */
-  private readonly files = new Map<string, { readonly path: string; readonly versions: Versions }>();
+  private readonly files = new Map<string, SharedFile>();
 
   keep(path: string, file: string, { contentHash, bytes }: SharedVersion): void {
-    const known = this.files.get(file)?.versions ?? [];
+    const { versions: known = [], ...before } = this.files.get(file) ?? {};
     const isNew = known[0]?.contentHash !== contentHash;
     const text = bytes && bytes.length <= SHORT_BYTES ? bytes : null;
     const versions = isNew ? [{ contentHash, bytes: text }, ...known].slice(0, MAX_VERSIONS) : known;
     const kept = versions.map((one, index) => (index < MAX_TEXTS ? one : { ...one, bytes: null }));
     // Those in which nobody has written for long are forgotten first.
     this.files.delete(file);
-    this.files.set(file, { path, versions: kept });
+    this.files.set(file, { ...before, path, versions: kept });
     if (this.files.size > MAX_FILES) this.files.delete(this.files.keys().next().value!);
   }
 
@@ -42,7 +49,7 @@ export class SharedVersions {
     for (const [file, { path: at, versions }] of this.files) {
       if (at !== path) continue;
       const kept = versions.slice(0, versions.findIndex((one) => one.contentHash === contentHash) + 1);
-      if (kept.length > 0) this.files.set(file, { path, versions: kept });
+      if (kept.length > 0) this.files.set(file, { path, versions: kept, joined: contentHash });
       else this.files.delete(file);
     }
   }
@@ -50,6 +57,11 @@ export class SharedVersions {
   /** What others may have as well, since it was in the share. */
   lastNames(path: string): readonly string[] {
     return (this.at(path) ?? []).slice(0, MAX_NAMES).map(({ contentHash }) => contentHash);
+  }
+
+  /** With which of them the vault has gone on. What came later in the vault has all of that. */
+  joinedAt(path: string): string | null {
+    return [...this.files.values()].findLast((file) => file.path === path)?.joined ?? null;
   }
 
   /**

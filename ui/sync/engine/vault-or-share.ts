@@ -471,7 +471,9 @@ async function agreedWhileShared(
   // The share may have brought more since both agreed on something in the vault.
   const isOfVault = serverRevId !== null && isAfter(first, baseHash);
   const names = isOfVault || first.after === undefined ? named : [...named, first.after];
-  const last = versionNamed(versions, names, isOfVault ? baseHash : null);
+  const isInShare = versions.some((version) => version.contentHash === baseHash);
+  const known = isInShare ? baseHash : departed.shared.joinedAt(path);
+  const last = versionNamed(versions, names, isOfVault ? known : null);
   return last && { ...agreed, ...last, theirs: "later" };
 }
 
