@@ -19,6 +19,8 @@ interface Change {
   readonly device: ModelDevice;
   readonly words: readonly string[];
   readonly removed?: string | undefined;
+  /** What a note shows since then. */
+  readonly shown?: string | undefined;
 }
 
 interface Move {
@@ -412,14 +414,17 @@ export class People {
   }
 
   /**
-   * Whether another device has taken the same word out of a file as the one that deleted it afterwards. Then the file
-   * stays, since somebody has changed it, and has the very text that was deleted.
+   * Whether another device has taken the same word out of a file as the one that deleted it afterwards, or has had it show
+   * the same. Then the file stays, since somebody has changed it, and has the very text that was deleted.
    */
   private isChangedAlike({ device, text }: Deletion): boolean {
     const isIt = ({ words }: Change) => wordsIn(text).some((word) => words.includes(word));
-    const changes = this.changes.filter((change) => change.removed !== undefined && isIt(change));
-    const own = changes.flatMap((change) => (change.device === device ? change.removed : []));
-    return changes.some((change) => change.device !== device && own.includes(change.removed));
+    const doneBy = (isMeant: (other: ModelDevice) => boolean) =>
+      this.changes.flatMap((change) =>
+        isMeant(change.device) && isIt(change) ? (change.removed ?? change.shown ?? []) : [],
+      );
+    const own = doneBy((other) => other === device);
+    return doneBy((other) => other !== device).some((done) => own.includes(done));
   }
 
   /**
@@ -779,8 +784,8 @@ export class People {
       const path = this.pick(ATTACHMENTS);
       if (!note || !path) return;
       this.tell(device, `has ${note} show ${path}`);
-      this.change(device, note, texts[note]!);
       const shown = `![[${path}]]\n`;
+      this.change(device, note, texts[note]!, undefined, shown);
       device.disk.put(note, `${texts[note]!}${shown}`);
       // Another device of theirs may have made it private meanwhile. Whoever works here doesn't know, and lets others see it.
       const isPublished = this.publishedForGood.has(`${idIn(texts[note]!)} of ${device.owner}`);
@@ -956,12 +961,12 @@ export class People {
     }
   }
 
-  private change(device: ModelDevice, path: string, text: string, removed?: string): void {
+  private change(device: ModelDevice, path: string, text: string, removed?: string, shown?: string): void {
     this.doubtMark(device, text);
     if (!idIn(text)) this.loseTrack(device, text);
     // An application that doesn't know yet that a picture came takes all of the next one for its own.
     if (device.isConfused && syncedFileKind(path) === "opaque") this.words.copy(wordsIn(text));
-    this.changes.push({ device, words: wordsIn(text), removed });
+    this.changes.push({ device, words: wordsIn(text), removed, shown });
   }
 
   private doubtMark({ owner, options }: ModelDevice, before: string): void {

@@ -11087,6 +11087,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "edit", 983444],
     ],
   ],
+  [
+    "a note stays that one device deletes after two have had it show the same picture",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 731187594],
+      [1, "rest", 665141456],
+      [0, "mention", 1960968212],
+      [1, "mention", 135809510],
+      [0, "delete", 690069054],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
