@@ -123,7 +123,8 @@ export class IndexedVault implements SyncedVault {
     return this.inEditor(path, async (note) => {
       for (const letter of text) {
         const at = note.getCurrent().body.indexOf(words);
-        note.replaceRange(at, at, letter);
+        if (letter === "\b") note.replaceRange(at - 1, at, "");
+        else note.replaceRange(at, at, letter);
         await passed(70);
       }
       await passed(20_000);

@@ -7,32 +7,37 @@ import { Life } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
 
 const HEADER = "---\nid: n\n---\n";
-const TEXT = "Start here\n\nsecond line\n\nlast line\n";
+const TEXT = "Start here\n\nsecond line with one two three four five six seven eight nine ten\n\nlast line\n";
 const WORDS =
   "yesterday evening everybody went down towards the little harbour because somebody had promised fresh bread ";
+const TYPED = WORDS.trim().split(" ");
+const LINES = WORDS.replaceAll(" ", "\n");
 const GUEST_WORDS =
   "meanwhile Robert writes about other matters such as gardens apples pears ladders hammers ropes chairs ";
 
 interface Writing {
   /** With each of these, words stood there twice or in conflict. */
   readonly seeds: readonly number[];
-  /** Before which words the owner writes on their other computer. */
-  readonly before: string;
+  /** Before which words the owner types on their other computer. */
+  readonly before?: string;
   readonly words?: string;
-  readonly isOtherProgram?: true;
+  /** What another program does there instead, again and again. */
+  readonly change?: (text: string, count: number) => string;
   readonly hasGuest?: true;
+  /** What the note says in the end. */
+  readonly text: string;
 }
 
-/** Another program puts one word after the other into the file, wherever that lies by then. */
-async function writeByProgram({ disk }: ModelDevice, before: string, pause: () => Promise<void>): Promise<void> {
-  for (const word of WORDS.trim().split(" ")) {
-    const path = ["F/a.md", "O/a.md"].find((name) => disk.texts()[name]?.includes(before))!;
-    disk.put(path, disk.texts()[path]!.replace(before, `${word} ${before}`));
+/** Wherever the file lies by then. */
+async function changeFile({ disk }: ModelDevice, change: NonNullable<Writing["change"]>, pause: () => Promise<void>) {
+  for (let count = 0; count < TYPED.length; count += 1) {
+    const path = ["F/a.md", "O/a.md"].find((name) => disk.texts()[name] !== undefined)!;
+    disk.put(path, change(disk.texts()[path]!, count));
     await pause();
   }
 }
 
-async function play({ before, words = WORDS, isOtherProgram, hasGuest }: Writing, seed: number) {
+async function play({ before = "Start", words = WORDS, change, hasGuest }: Writing, seed: number) {
   const friends = new Friends(guestSync, seed, true);
   const { scheduler } = friends;
   return onStillPlatform(scheduler, async () => {
@@ -42,7 +47,7 @@ async function play({ before, words = WORDS, isOtherProgram, hasGuest }: Writing
     const life = new Life();
     const pause = () => new Promise<void>((resolve) => scheduler.setTimer(life, resolve, 400));
     const writers = [
-      isOtherProgram ? writeByProgram(other, before, pause) : other.typeBefore("F/a.md", before, words),
+      change ? changeFile(other, change, pause) : other.typeBefore("F/a.md", before, words),
       ...(hasGuest ? [guest.typeBefore("F/a.md", "last line", GUEST_WORDS)] : []),
     ];
     let isDone = false;
@@ -60,21 +65,38 @@ async function play({ before, words = WORDS, isOtherProgram, hasGuest }: Writing
 }
 
 it.each<readonly [string, Writing]>([
-  ["in front of all others", { seeds: [2, 5, 7, 12], before: "Start" }],
-  ["within a line", { seeds: [6, 8], before: "here" }],
-  ["in many lines", { seeds: [9, 10], before: "second", words: WORDS.replaceAll(" ", "\n") }],
-  ["with another program", { seeds: [12, 45], before: "Start", isOtherProgram: true }],
-  ["while a guest writes elsewhere in it", { seeds: [3, 5, 7, 11], before: "Start", hasGuest: true }],
-])("a note has each word once that its owner writes %s as they move it out of a shared folder", async (_, writing) => {
-  const { seeds, before, words = WORDS, hasGuest } = writing;
-  const text = TEXT.replace(before, `${words}${before}`);
-  for (const seed of seeds) {
+  ["types in front of all others", { seeds: [2, 5, 7, 12], before: "Start", text: `${WORDS}${TEXT}` }],
+  ["types within a line", { seeds: [6, 8], before: "here", text: TEXT.replace("here", `${WORDS}here`) }],
+  [
+    "types in many lines",
+    { seeds: [9, 10], before: "second", words: LINES, text: TEXT.replace("second", `${LINES}second`) },
+  ],
+  [
+    "adds with another program",
+    {
+      seeds: [12, 45],
+      change: (text, count) => text.replace("Start", `${TYPED[count]} Start`),
+      text: `${WORDS}${TEXT}`,
+    },
+  ],
+  [
+    "leaves as they take out others",
+    {
+      seeds: [74, 79],
+      before: "\n\nlast",
+      words: "\b".repeat(59),
+      text: TEXT.replace(/second .*/, "second"),
+    },
+  ],
+  ["types while a guest does so elsewhere", { seeds: [3, 5, 7, 11], hasGuest: true, text: `${WORDS}${TEXT}` }],
+])("a note has each word once that its owner %s, as they move it out of a shared folder", async (_, writing) => {
+  for (const seed of writing.seeds) {
     const [files, others] = await play(writing, seed);
     expect(others, `seed ${seed}`).toEqual(files);
     expect(files!.map(([path]) => path)).toEqual(["O/a.md"]);
     const [, above, ofGuest] = /---\n([^-]*\n\n)(.*)last line\n$/.exec(files![0]![1])!;
-    expect(`${above}last line\n`, `seed ${seed}`).toBe(text);
+    expect(`${above}last line\n`, `seed ${seed}`).toBe(writing.text);
     // What the guest writes once the note has left stays with them.
-    expect(hasGuest ? GUEST_WORDS : "").toContain(ofGuest);
+    expect(writing.hasGuest ? GUEST_WORDS : "").toContain(ofGuest);
   }
 });

@@ -51,8 +51,8 @@ export interface FilePayloadMeta {
    */
   readonly after?: string;
   /**
-   * What the file held last in a folder that is shared no longer, on the device that sends it, by the beginnings of the hashes
-   * and the latest first. The share may have brought other devices more than the vault has so far.
+   * What the file held last in a folder that is shared no longer, or out of which it was moved, on the device that sends it, by
+   * the beginnings of the hashes and the latest first. The share may have brought other devices more than the vault has so far.
    */
   readonly inShare?: readonly string[];
   /** Nobody but its owner may see the file, whatever notes show it. Older versions leave this out. */

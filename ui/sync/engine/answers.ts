@@ -75,7 +75,9 @@ function remember(
   hash: string,
 ): void {
   departed.keepRevision(file, revId, hash);
-  if (!options.before) departed.shared.forgetBefore(path, hash);
+  if (options.before) return;
+  departed.shared.forgetBefore(path, hash);
+  departed.forgetJoined(file);
 }
 
 function changeFor(engine: EngineInternals, outgoing: FileOutboxEntry, answer: OutboxAnswer): SyncRecordsChange {

@@ -2,12 +2,14 @@ import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { isNewer } from "../safety/manifest-entry";
-import { SharedVersions } from "./shared-versions";
+import { SharedVersions, type Versions } from "./shared-versions";
 
 /** Nobody moves that many at the same time. */
 const MAX_KEPT = 100;
 /** So many others may write in a note one after the other before it is known here that somebody has moved it out. */
 const MAX_VERSIONS = 4;
+/** While somebody types, there is one in each second. */
+const MAX_JOINED = 20;
 
 /** A file that went along with another device, and what the server had of it. */
 interface Brought {
@@ -40,6 +42,10 @@ export class Departed {
   private readonly texts = new Map<string, readonly Uint8Array[]>();
   /** Of shared folders in this vault. */
   readonly shared = new SharedVersions();
+  /** What came of such notes, also what another revision replaced at once. */
+  private readonly come = new Map<string, readonly Uint8Array[]>();
+  /** What notes have taken up of such a folder since somebody moved them out of there, until the vault's server has that. */
+  private readonly joined = new Map<string, Versions>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -104,9 +110,39 @@ export class Departed {
       keepLast(this.texts, file, [bytes, ...known].slice(0, MAX_VERSIONS));
   }
 
+  keepCome(file: string, bytes: Uint8Array): void {
+    const known = this.lastCome(file);
+    if (bytes.length > SHORT_BYTES || known.some((one) => sameBytes(one, bytes))) return;
+    keepLast(this.come, file, [bytes, ...known].slice(0, MAX_VERSIONS));
+  }
+
+  /** The latest first. */
+  lastCome(file: string): readonly Uint8Array[] {
+    return this.come.get(file) ?? [];
+  }
+
   /** The latest first. */
   lastTexts(file: string): readonly Uint8Array[] {
     return this.texts.get(file) ?? [];
+  }
+
+  keepJoined(file: string, versions: Versions): void {
+    keepLast(this.joined, file, [...versions, ...this.joinedVersions(file)].slice(0, MAX_JOINED));
+  }
+
+  forgetJoined(file: string): void {
+    this.joined.delete(file);
+  }
+
+  /** What a file has from shared folders, by the hashes. Other devices may have it from there as well. */
+  namesInShare(path: string, file: string): readonly string[] {
+    const joined = this.joinedVersions(file).slice(0, MAX_VERSIONS);
+    return [...new Set([...joined.map(({ contentHash }) => contentHash), ...this.shared.lastNames(path)])];
+  }
+
+  /** The latest first. */
+  joinedVersions(file: string): Versions {
+    return this.joined.get(file) ?? [];
   }
 
   keepNumber(noteId: string, file: string): void {

@@ -1,5 +1,6 @@
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
+import type { AgreedBefore, IncomingRevision, NoteMovedOut, SharedVersion } from "../../records/sync/apply";
+import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { MemberPath } from "../../records/sync/merge-outcome";
 import { syncedFileKind } from "../../records/sync/path-kinds";
@@ -21,6 +22,7 @@ import type { EngineInternals } from "./internals";
 import { textAt } from "./moved-text";
 import { placeOfSame } from "./place-of-same";
 import { type FileHistory, NO_HISTORY } from "./remote";
+import type { Versions } from "./shared-versions";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
@@ -106,6 +108,7 @@ async function joinMovedOut(
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
     ...(cameAt !== null && { cameAt }),
+    ...(isGoneHere && isOfShare && { before: departed.lastCome(file) }),
     ...(isGoneThere && !resting.refused(1).includes(revId) && { mayWait: true }),
   });
   const mayBeBeside = isGoneThere && !isHidden && !isJoinedOutside;
@@ -367,7 +370,7 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
   const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, mayWait, ...agreed } = note;
-  const { manifest, vault, handwriting } = engine;
+  const { departed, manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
   const isIt = (one: ManifestEntry) => noteId === null && inode !== undefined && one.inode === inode;
@@ -388,9 +391,13 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
     if (history.after !== undefined && isAfter(history, await hashOf(changed))) return true;
     if (manifest.get(entry.file)?.path !== entry.path) return false;
   }
+  const versions = changed ? await versionsOf([changed, ...(note.before ?? [])]) : departed.shared.of(file);
+  const taken = changed && (await lastTakenUp(engine, entry, versions));
+  if (taken && taken === versions[0]) return true;
+  const begunHash = !changed && (await isAsItLeft(engine, entry, versions)) ? entry.baseHash : null;
   const to = entry.path!;
   const files = new LocalFiles(engine);
-  let taken = null as Uint8Array | null;
+  let joined = null as Uint8Array | null;
   engine.joining.add(entry.file);
   try {
     return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
@@ -399,21 +406,23 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       if (isPrivate && !isHiddenNote(to, there.bytes)) return false;
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
+      const begun = there.hash === begunHash ? there.bytes : taken?.bytes;
       // Whoever moved it has joined what the folder had there. Until the vault brings that, it would seem to be taken out.
-      const known = mayWait && agreed.base;
+      const known = mayWait && !begun && agreed.base;
       if (known && !sameBytes(ours, known) && !hasAllOf({ path: to, bytes: there.bytes }, known)) return false;
-      const base = agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
-      const versions = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
-      const merged = await mergeBeside({ ...versions, ...(!base && { isBaseUnknown: true }) }, handwriting);
+      const base = begun ?? agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
+      const merging = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
+      const merged = await mergeBeside({ ...merging, ...(!base && { isBaseUnknown: true }) }, handwriting);
       if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
       // Another copy may always have been for everybody. Only of the very note has its owner taken the mark off.
       if (!isMoved && isHiddenNote(to, ours) && !isHiddenNote(to, merged.bytes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) {
-        taken = ours;
+        joined = ours;
         await files.delete(from, left, merged.bytes);
       }
       await vault.changed(files.changes);
+      departed.keepJoined(entry.file, versions);
       if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
       else if (entry.clashes) {
         // What was asked about gives way to what the note has by now.
@@ -433,12 +442,45 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
   } catch (error) {
     if (!isOutdated(error)) throw error;
     // Another program writes on at the old place. What it had there before is in the note by now.
-    const isNew = taken !== null && !(note.base && sameBytes(taken, note.base));
-    return isNew && (await joinMoved(engine, { ...note, base: taken }));
+    const isNew = joined !== null && !(note.base && sameBytes(joined, note.base));
+    return isNew && (await joinMoved(engine, { ...note, base: joined }));
   } finally {
     engine.joining.delete(entry.file);
     engine.lookNow([to]);
   }
+}
+
+/**
+ * Whether nobody has changed a note since another device moved it out of a shared folder, which had the same here: whatever lies
+ * there now came after that.
+ */
+async function isAsItLeft(engine: EngineInternals, entry: ManifestEntry, inFolder: Versions): Promise<boolean> {
+  const { baseHash } = entry;
+  if (!inFolder.some(({ contentHash }) => contentHash === baseHash)) return false;
+  const history = await historyOf(engine, entry);
+  return history.after !== undefined && isAfter(history, baseHash);
+}
+
+/** What is too long to be kept goes by its hash alone. */
+function versionsOf(texts: readonly Uint8Array[]): Promise<Versions> {
+  const describe = async (bytes: Uint8Array) => ({
+    contentHash: await hashOf(bytes),
+    bytes: bytes.length > SHORT_BYTES ? null : bytes,
+  });
+  return Promise.all(texts.map(describe));
+}
+
+/** Which of these versions another device has taken up in a note that this one has had from there since. */
+async function lastTakenUp(
+  engine: EngineInternals,
+  entry: ManifestEntry,
+  versions: Versions,
+): Promise<SharedVersion | null> {
+  const { lastAppliedRemoteAt, serverRevId } = entry;
+  if (lastAppliedRemoteAt === null || serverRevId === null) return null;
+  const { inShare = [], revIds = [] } = await historyOf(engine, entry);
+  const names = inShare.filter((_, index) => !isNewer(revIds[index]!, serverRevId)).flat();
+  return versions.find(({ contentHash }) => names.some((after) => isAfter({ after }, contentHash))) ?? null;
 }
 
 /** Of a picture, nobody keeps what both sides had. But where one of them has changed nothing, that is it. */

@@ -73,7 +73,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
   if (entry.serverRevId === null && !options.before && (await isKnownInShare(engine, entry))) return null;
   // Whatever the share brings from now on may not be in the text that leaves.
-  const inShare = options.before ? [] : engine.departed.shared.lastNames(path);
+  const inShare = options.before ? [] : engine.departed.namesInShare(path, file);
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
     throw error;

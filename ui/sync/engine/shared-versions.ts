@@ -14,7 +14,7 @@ const MAX_TEXTS = 8;
 const MAX_NAMES = 4;
 
 /** The latest first. */
-type Versions = readonly SharedVersion[];
+export type Versions = readonly SharedVersion[];
 
 interface SharedFile {
   readonly path: string;
@@ -62,6 +62,10 @@ export class SharedVersions {
   /** With which of them the vault has gone on. What came later in the vault has all of that. */
   joinedAt(path: string): string | null {
     return [...this.files.values()].findLast((file) => file.path === path)?.joined ?? null;
+  }
+
+  of(file: string): Versions {
+    return this.files.get(file)?.versions ?? [];
   }
 
   /**

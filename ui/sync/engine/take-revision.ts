@@ -101,6 +101,7 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
   const { received, opened } = item;
   const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
   if (bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
+  if (engine.options.before && bytes) engine.departed.keepCome(meta!.file, bytes);
   if (isLeftOut(engine, item)) return;
   const end = await endOf(engine, item);
   switch (end.kind) {

@@ -333,7 +333,8 @@ export async function whatWasAgreedBefore(
   if (!isNew && options.before) return agreedSinceShared(engine, revision);
   if (!isNew) {
     const last = remote.isGivenBack(path) ? await agreedAtLast(engine, revision) : null;
-    return last ?? agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes));
+    const agreed = last ?? (await agreedWhileShared(engine, revision, bytes && noteIdIn(path, bytes)));
+    return agreed ?? agreedSinceJoined(engine, revision);
   }
   if (!options.before) {
     const agreed = await agreedInShareOrSince(engine, revision, noteIdIn(path, bytes));
@@ -394,6 +395,24 @@ async function agreedAtLast(engine: EngineInternals, revision: IncomingRevision)
   const [first] = await engine.lineageOf(revision);
   const isFirst = first?.revId === entry.serverRevId && first.parentRevId === null && first.after !== undefined;
   return isFirst && !isAfter(first, contentHash) ? { contentHash, bytes: shared, theirs: "later" } : null;
+}
+
+/**
+ * The same of a note that has taken up here what a shared folder had of it, out of which somebody has moved it. Another device has
+ * done so, too, and what both took tells what the other one has gone on with.
+ */
+async function agreedSinceJoined(engine: EngineInternals, revision: IncomingRevision): Promise<AgreedBefore | null> {
+  const { departed, manifest, vault } = engine;
+  const { path, bytes, meta } = revision;
+  const versions = departed.joinedVersions(meta.file);
+  const entry = manifest.get(meta.file);
+  if (bytes === null || versions.length === 0 || entry?.path == null || entry.conflict) return null;
+  const here = await readOrNull(vault.fs, entry.path);
+  if (here === null || (await hashOf(here)) === entry.baseHash) return null;
+  const { contentHash } = meta;
+  if (isEarlier(versions, meta)) return { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" };
+  const last = versionNamed(versions, meta.inShare ?? [], null);
+  return last?.bytes ? { ...last, theirs: "later" } : null;
 }
 
 /**
