@@ -601,8 +601,11 @@ function triesOfTakenOut(engine: EngineInternals, { path, bytes, meta }: Incomin
  * look there.
  */
 async function isGoneWithShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
-  const { path, serverRevId, conflict } = entry;
-  if (path === null || serverRevId !== null || conflict || !isCarriedByShare(engine, entry)) return false;
+  const { path, serverPath, serverRevId, conflict } = entry;
+  if (path === null || conflict || !isCarriedByShare(engine, entry)) return false;
+  // What came to its old place since then was left to the share: the server has it there no more.
+  const isOnServer = serverPath !== null && serverRevId !== null && !engine.setAside.hasOther(serverPath, serverRevId);
+  if (isOnServer) return false;
   return (await engine.vault.fs.stat(path)) === null;
 }
 
