@@ -88,7 +88,7 @@ export async function openOn(
           isIgnored: (path) => path.includes("/Drafts/"),
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
-          isPrivateOutside: async () => false,
+          isNotePrivateOutside: async () => false,
           expects: () => false,
           isOutside: async () => false,
           findWritten: async () => null,

@@ -483,7 +483,7 @@ class ModelOwnerEngine implements ModelEngine {
         isIgnored: (path) => this.vault.isIgnored(path),
         isMovedBack: (...note) => this.vault.isMovedBack(...note),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
-        isPrivateOutside: (noteId) => this.vault.isPrivateOutside(noteId),
+        isNotePrivateOutside: (noteId) => this.vault.isNotePrivateOutside(noteId),
         expects: (path) => this.vault.expects(path),
         isOutside: (...note) => this.vault.isOutside(...note),
         findWritten: (note) => this.vault.findWritten(note),

@@ -226,7 +226,7 @@ export interface SyncedBefore {
   /** Whether a note lies in the vault where no folder is shared. `inode` is the number that the storage had for it. */
   isOutside(noteId: string, inode?: number): Promise<boolean>;
   /** Whether it is private there. */
-  isPrivateOutside(noteId: string): Promise<boolean>;
+  isNotePrivateOutside(noteId: string): Promise<boolean>;
   /** A new note of the folder that was just written when the application ended, wherever somebody has moved it since. */
   findWritten(note: WrittenNote): Promise<FileSight | null>;
   /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */

@@ -642,7 +642,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
-  async isPrivateOutside(noteId: string): Promise<boolean> {
+  async isNotePrivateOutside(noteId: string): Promise<boolean> {
     for await (const path of this.placesOutside(noteId)) {
       const bytes = await readOrNull(this.engine.vault.fs, path);
       if (bytes && isHiddenNote(path, bytes)) return true;

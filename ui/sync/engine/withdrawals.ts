@@ -88,7 +88,7 @@ function doubtfulNotes({ judgedNotes, manifest, worklist }: EngineInternals): re
 
 async function judgeNote(engine: EngineInternals, { file, path, noteId, contentHash }: ManifestEntry): Promise<void> {
   if (path === null) {
-    const isPrivate = noteId !== null && (await engine.options.before?.isPrivateOutside(noteId));
+    const isPrivate = noteId !== null && (await engine.options.before?.isNotePrivateOutside(noteId));
     if (isPrivate) for (const place of await picturesOf(engine, file)) await holdAt(engine, place, null);
   } else {
     const reason = await refusalOf(engine, file, path);

@@ -133,7 +133,7 @@ function openFolder() {
             isIgnored: () => false,
             isMovedBack: async () => false,
             isPrivateAway: async () => false,
-            isPrivateOutside: async () => false,
+            isNotePrivateOutside: async () => false,
             expects: () => false,
             isOutside: async () => false,
             findWritten: async () => null,

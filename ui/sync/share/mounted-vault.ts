@@ -125,7 +125,7 @@ export class MountedVault implements SyncedVault {
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       expects: (path) => before.expects(this.outside(path)),
       isOutside: (...note) => before.isOutside(...note),
-      isPrivateOutside: (noteId) => before.isPrivateOutside(noteId),
+      isNotePrivateOutside: (noteId) => before.isNotePrivateOutside(noteId),
       findWritten: (note) => before.findWritten(note),
       isLooking: () => before.isLooking(),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),

@@ -141,7 +141,7 @@ class Device {
           isIgnored: () => false,
           isMovedBack: async () => false,
           isPrivateAway: async () => false,
-          isPrivateOutside: async () => this.privateOutside !== null,
+          isNotePrivateOutside: async () => this.privateOutside !== null,
           expects: () => false,
           isOutside: async () => this.areNotesOutside,
           findWritten: async () => null,
