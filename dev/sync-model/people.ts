@@ -932,8 +932,9 @@ export class People {
     this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
     this.words.deleteFile(text);
     const id = idIn(text);
-    // Nobody may have noticed yet that it was published.
-    const isTheirsAlone = isPrivate(text) || (id !== undefined && this.hidden.has(id));
+    // Nobody may have noticed yet that it was published. What was taken back for a moment only, others keep as well.
+    const isUnnoticed = id !== undefined && (this.hidden.has(id) || this.publishedAtOnce.has(id));
+    const isTheirsAlone = isPrivate(text) || isUnnoticed;
     // What others have of it may be older, and have no word that is still in it.
     for (const version of isTheirsAlone ? [text, ...this.versionsOfOthers(device, path, text)] : []) {
       for (const trait of [idIn(version) ?? [], wordsIn(version)].flat()) this.leftWithOthers.add(trait);

@@ -11099,6 +11099,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "delete", 690069054],
     ],
   ],
+  [
+    "whoever has a note keeps it that its owner makes private, publishes again and deletes at once",
+    shareSync,
+    { devices: 2 },
+    [
+      [0, "create", 996251753],
+      [0, "rest", 624697238],
+      [0, "hide", 1675712192],
+      [0, "renew", 641192861],
+      [0, "show", 289915478],
+      [0, "delete", 1814086096],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
