@@ -94,6 +94,7 @@ export async function openOn(
           findWritten: async () => null,
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
+          isOtherFile: () => false,
           keepShared() {},
           hasFromShare: async () => false,
           hideSuccessor: async () => {},

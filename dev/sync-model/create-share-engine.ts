@@ -502,6 +502,7 @@ class ModelOwnerEngine implements ModelEngine {
         keepShared: (...version) => this.vault.keepShared(...version),
         hasFromShare: (...version) => this.vault.hasFromShare(...version),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
+        isOtherFile: (...file) => this.vault.isOtherFile(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),
       // It opens only then in the application, too.

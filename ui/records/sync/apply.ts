@@ -93,6 +93,8 @@ export interface RemoteApplyContext {
   isHeldElsewhere?(file: string, unsent: ManifestEntry): boolean;
   /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
+  /** Whether the owner of a shared folder has a file there with their vault, which knows it by another number. */
+  isOtherInVault?(path: string, file: string): boolean;
   /**
    * What the members of a shared folder have of a file that came back from there. Without a path, its number alone tells
    * which one is meant.
@@ -233,6 +235,8 @@ export interface SyncedBefore {
   isLooking(): boolean;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
+  /** Whether the vault's server has what lies at a path, but not under this number. */
+  isOtherFile(path: string, file: string): boolean;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
   isSecret(path: string | null): boolean;
   /** Whether a new file is one that the owner keeps to themselves elsewhere, or holds what such a file does, or did. */

@@ -1,6 +1,6 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
-import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ApplyResult, IncomingRevision, PresentEntry, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { leaveReports } from "../conflicts/report-file";
@@ -38,7 +38,9 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   if (revId === last || (last !== null && !isAnswer && !isNewer(revId, last))) return { kind: "ignored" };
   switch (newsOf(revision)) {
     case "text":
-      return applyText(context, revision, known);
+      return known && isOtherInVault(context, revision, known)
+        ? partFromPrivate(context, revision, known)
+        : applyText(context, revision, known);
     case "made-private":
       return known ? applyWithdrawal(context, revision, known) : applyDeletion(context, revision, known);
     default:
@@ -117,6 +119,31 @@ async function applyDeletion(
 
 function deletedHead({ revId, meta: { file, withdrawn } }: IncomingRevision): ReadonlyMap<string, ServerHead> {
   return new Map([[file, { path: file, revId, file: null, ...(withdrawn && { isWithdrawn: true }) }]]);
+}
+
+/**
+ * Whether a note comes under the number of a file that the vault knows by another one. A new file without an id goes under the
+ * number of the note in whose place it is, until the vault has given it its own.
+ */
+function isOtherInVault(
+  context: RemoteApplyContext,
+  { path, bytes }: IncomingRevision,
+  known: ManifestEntry,
+): known is PresentEntry {
+  if (known.path === null || known.path === path || known.noteId !== null || !isTakenBack(context, known)) return false;
+  return noteIdIn(path, bytes!) !== null && context.isOtherInVault?.(known.path, known.file) === true;
+}
+
+/** The owner lets others see a note again. What is private here and had its number is no part of it, and stays private. */
+async function partFromPrivate(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  known: PresentEntry,
+): Promise<ApplyResult> {
+  if (!(await isSecretHere(context, known.path))) return applyText(context, revision, known);
+  const own = { ...neverSent(known), isWithdrawn: undefined, mustSend: undefined };
+  await renumber(context.manifest, own, known.path);
+  return applyText(context, revision, undefined);
 }
 
 async function applyText(

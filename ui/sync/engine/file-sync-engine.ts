@@ -675,6 +675,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isPrivateElsewhere(this.engine, file, path, noteId);
   }
 
+  isOtherFile(path: string, file: string): boolean {
+    const there = this.engine.manifest.at(path);
+    return there !== undefined && there.serverRevId !== null && there.file !== file;
+  }
+
   async hideSuccessor(path: string): Promise<void> {
     const { privatePlaces } = this.engine;
     if (privatePlaces.has(path) && (await hideHere(this.engine, path, null))) await privatePlaces.settle(path);
@@ -1362,6 +1367,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         if (formerId === null || !here || isVersionOf(before!, here)) return false;
         return options.before.isOutside(formerId);
       },
+      isOtherInVault: (path, file) => options.before?.isOtherFile(path, file) === true,
       memberLabel: () => remote.memberLabel?.() ?? null,
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,

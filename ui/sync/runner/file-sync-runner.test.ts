@@ -139,6 +139,7 @@ function openFolder() {
             findWritten: async () => null,
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
+            isOtherFile: () => false,
             keepShared() {},
             hasFromShare: async () => false,
             hideSuccessor: async () => {},

@@ -147,6 +147,7 @@ class Device {
           findWritten: async () => null,
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
+          isOtherFile: () => false,
           keepShared() {},
           hasFromShare: async (_, __, contentHash) => sha256Hex(this.brought!) === contentHash,
           hideSuccessor: async () => {},
