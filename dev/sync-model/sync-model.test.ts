@@ -11132,6 +11132,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "delete", 1814086096],
     ],
   ],
+  [
+    "a word stays that somebody writes in a note without an id as another device publishes it, changes it and moves it out",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 2143835327],
+      [0, "copy", 540660624],
+      [0, "delete", 2139943769],
+      [0, "hide", 1818664021],
+      [0, "attach", 1019431205],
+      [0, "rest", 2022101268],
+      [1, "show", 959249953],
+      [0, "edit", 43977747],
+      [1, "edit", 1272364466],
+      [0, "jot", 999145235],
+      [1, "move", 323959025],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

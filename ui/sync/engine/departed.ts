@@ -98,6 +98,11 @@ export class Departed {
     return this.revisions.get(file)?.some((one) => one.contentHash !== contentHash) === true;
   }
 
+  /** Whether revisions of a file are known, and none of them brought this. */
+  hasOnlyHeldElse(file: string, contentHash: string): boolean {
+    return this.hasHeldElse(file, contentHash) && this.revisionWith(file, contentHash) === null;
+  }
+
   /** The last revision of a file that brought this. */
   revisionWith(file: string, contentHash: string): string | null {
     return this.revisions.get(file)?.find((one) => one.contentHash === contentHash)?.revId ?? null;

@@ -1357,8 +1357,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onError: options.onError,
       livesElsewhere: (number, { contentHash: baseHash }, besides) =>
         options.livesElsewhere?.({ number, noteId: null, baseHash, besides }) === true,
-      isHeldElsewhere: (before, { contentHash: baseHash }) =>
-        options.livesElsewhere?.({ before, noteId: null, baseHash }) === true,
+      isHeldElsewhere: (before, { contentHash: baseHash, inode }) => {
+        // Whoever moved the file out can't have had what was written in it here since, although the vault may know that.
+        const isNews = baseHash !== null && this.departed.hasOnlyHeldElse(before, baseHash);
+        const meant = isNews ? { besides: inode } : { before };
+        return options.livesElsewhere?.({ ...meant, noteId: null, baseHash }) === true;
+      },
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
         if (path === null || noteId !== null || !options.before) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);
