@@ -1344,6 +1344,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       unreadable: new Map(),
       withheld: new Map(),
       doubtfulPictures: new Map(),
+      deletedByOthers: new Set(),
       judgedNotes: new Map(),
       handedOver: new Handovers(),
       departed: this.departed,

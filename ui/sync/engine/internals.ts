@@ -135,6 +135,8 @@ export interface EngineInternals extends RemoteApplyContext {
    * note's last revision if it was taken back.
    */
   readonly doubtfulPictures: Map<string, string | null>;
+  /** Files that others had, and have deleted since this device began to sync. */
+  readonly deletedByOthers: Set<string>;
   /** What notes held that don't leave as they are, as it was last found out if they are private by now. */
   readonly judgedNotes: Map<string, string | null>;
   /** Files and revisions with which this device's storage had trouble. */

@@ -52,7 +52,8 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
 export async function holdWhatNoteShows(engine: EngineInternals, note: string): Promise<void> {
   const { manifest, remote, withheld } = engine;
   const { path = null, serverRevId = null } = manifest.get(note) ?? {};
-  if (!remote.mayWithdraw || path === null || serverRevId === null) return;
+  const wasShared = serverRevId !== null || engine.deletedByOthers.has(note);
+  if (!remote.mayWithdraw || path === null || !wasShared) return;
   const takenBack = isTakenBack(engine, manifest.get(note)!) ? serverRevId : null;
   const pictures = new Set(await picturesOf(engine, note));
   for (const entry of [...manifest.entries()]) {
@@ -64,6 +65,8 @@ export async function holdWhatNoteShows(engine: EngineInternals, note: string): 
     withheld.set(entry.file, "private-asset");
   }
   for (const place of pictures) await holdAt(engine, place, takenBack);
+  // What it shows from now on may be anybody's.
+  engine.deletedByOthers.delete(note);
 }
 
 async function holdAt(engine: EngineInternals, place: string, takenBack: string | null): Promise<void> {
@@ -110,7 +113,8 @@ export function hasDoubtfulNotes(engine: EngineInternals): boolean {
   if (doubtfulNotes(engine).some(({ file }) => !refused.has(file))) return true;
   for (const file of worklist.dirty) {
     const { path, serverRevId } = manifest.get(file)!;
-    const isKnown = serverRevId === null || withheld.has(file) || refused.has(file);
+    const isNew = serverRevId === null && !engine.deletedByOthers.has(file);
+    const isKnown = isNew || withheld.has(file) || refused.has(file);
     if (path !== null && isMarkdownPath(path) && !isKnown && !manifest.outgoing(file)) return true;
   }
   return false;
@@ -151,7 +155,8 @@ async function picturesOf(engine: EngineInternals, note: string): Promise<readon
   const path = entry.path ?? entry.serverPath!;
   const text = entry.path === null ? shared : await readOrNull(vault.fs, path);
   // Once it was taken back, it may mention whatever the others have.
-  if (!text || !options.shownFiles || !(shared || isWithOthers(engine, entry))) return [];
+  const isKnown = shared !== null || isWithOthers(engine, entry) || engine.deletedByOthers.has(note);
+  if (!text || !options.shownFiles || !isKnown) return [];
   const [now, before] = await Promise.all(
     [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(path, bytes)),
   );

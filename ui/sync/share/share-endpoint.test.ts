@@ -1172,21 +1172,26 @@ it.each([
   { now: "private, and that others have deleted", header: "private: true", there: "deleted" },
   { now: "locked, and that others have changed", header: LOCKED, there: "changed" },
 ])("sends nobody what pictures of a note became that is $now, all without a line", async ({ header, there }) => {
-  const { mine, his } = await openFolder({
+  const { anna, mine, his } = await openFolder({
     "Projects/a.md": "![[scan.png]]",
     "Projects/a.canvas.json": "{}",
     "Projects/b.md": "two",
     "Projects/scan.png": "scan",
   });
   await expect.poll(() => Object.keys(his.files)).toHaveLength(4);
-  await mine.stop();
+  mine.endpoint.setConnected(false);
+  const before = anna.connect().files;
   if (there === "changed") his.fs.put("Work/Anna's/a.md", "![[scan.png]]\nmore");
   if (there === "deleted") await his.fs.delete("Work/Anna's/a.md");
   his.endpoint.look(["Work/Anna's/a.md"]);
-  await his.endpoint.settled();
-  mine.fs.put("Projects/a.md", `---\n${header}\n---\n![[scan.png]]`);
-  mine.fs.put("Projects/scan.png", "secret scan");
-  mine.fs.put("Projects/b.md", "done");
+  if (there === "deleted") {
+    await expect.poll(() => anna.connect().files, { timeout: 10_000 }).not.toEqual(before);
+  }
+  mine.put("a.md", `---\n${header}\n---\n![[scan.png]]`);
+  mine.put("scan.png", "secret scan");
+  mine.put("b.md", "done");
+  await mine.endpoint.settled();
+  await mine.stop();
   await mine.start();
   await expect.poll(() => his.files["b.md"]).toBe("done");
   await new Promise((resolve) => setTimeout(resolve, 1000));
