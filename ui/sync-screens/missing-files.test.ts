@@ -10,7 +10,12 @@ function openVault() {
   let document = new TextEncoder().encode(
     JSON.stringify({ spaces: { a: share("Team"), b: share("Home"), c: share("Work") } }),
   );
+  const listeners = new Set<() => void>();
   return {
+    onVaultFileChange(_: string, listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
     bringShownFiles: vi.fn(async () => {}),
     findMissingFiles: async (folder: string) => ({
       files: folder === "Team" ? ["assets/pic.png"] : [],
@@ -19,6 +24,7 @@ function openVault() {
     async reviseDocument<T>(_: string, revise: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array | null; value: T }>) {
       const { bytes, value } = await revise(document);
       document = (bytes as typeof document | null) ?? document;
+      if (bytes) for (const listener of listeners) listener();
       return value;
     },
     settled: () => {
@@ -54,6 +60,5 @@ it("takes the offer back once the owner has answered it on another computer", as
   offerMissingFiles({ kind: "online" }, vault as never);
   await vi.waitFor(() => expect(isOffered()).toBe(true));
   await new OwnerShares(vault as never).updateShare("a", (entry) => entry && { ...entry, hasShownFiles: true });
-  offerMissingFiles({ kind: "online" }, vault as never);
   await vi.waitFor(() => expect(isOffered()).toBe(false));
 });

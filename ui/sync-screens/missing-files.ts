@@ -5,14 +5,14 @@ import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import type { SyncStatus } from "../records/sync/sync-status";
-import { isStopping, OwnerShares } from "../sync/share/owner-shares";
+import { isStopping, OWNER_SHARES_PATH, OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import "./dialogs.css";
 
-type OwnedVault = Pick<VaultDataLayer, "reviseDocument" | "findMissingFiles" | "bringShownFiles">;
+type OwnedVault = Pick<VaultDataLayer, "reviseDocument" | "onVaultFileChange" | "findMissingFiles" | "bringShownFiles">;
 
-/** Those that were looked through since the start, with the offers that nobody has answered. */
-const known = new WeakMap<OwnedVault, Map<string, () => void>>();
+/** Those that were looked through since the start. */
+const known = new WeakSet<OwnedVault>();
 
 /**
  * Offers the owner of a vault once what others miss in folders that were shared before pictures came along. To be called with
@@ -20,23 +20,14 @@ const known = new WeakMap<OwnedVault, Map<string, () => void>>();
  */
 export function offerMissingFiles({ kind }: SyncStatus, vault: OwnedVault | null): void {
   // Before all is here, nobody can tell what is missing.
-  if (kind !== "online" || !vault) return;
-  const offers = known.get(vault);
-  if (offers?.size === 0) return;
-  if (!offers) known.set(vault, new Map());
-  const look = offers ? takeBackAnswered(vault, offers) : lookThrough(vault, known.get(vault)!);
-  look.catch((error: unknown) => {
+  if (kind !== "online" || !vault || known.has(vault)) return;
+  known.add(vault);
+  lookThrough(vault).catch((error: unknown) => {
     console.warn("[sync] nobody knows what others miss in shared folders", error);
   });
 }
 
-/** The owner may have answered on another computer. */
-async function takeBackAnswered(vault: OwnedVault, offers: ReadonlyMap<string, () => void>): Promise<void> {
-  const { spaces } = await new OwnerShares(vault).read();
-  for (const [id, takeBack] of offers) if (!spaces[id] || spaces[id].hasShownFiles) takeBack();
-}
-
-async function lookThrough(vault: OwnedVault, offers: Map<string, () => void>): Promise<void> {
+async function lookThrough(vault: OwnedVault): Promise<void> {
   const shares = new OwnerShares(vault);
   for (const [id, entry] of Object.entries((await shares.read()).spaces)) {
     if (entry.hasShownFiles || isStopping(entry)) continue;
@@ -45,11 +36,13 @@ async function lookThrough(vault: OwnedVault, offers: Map<string, () => void>): 
     for (const { sourcePath } of Object.values(entry.roots)) {
       const { files, mayBeMore } = await vault.findMissingFiles(sourcePath);
       if (files.length > 0 || mayBeMore) isSettled = false;
-      if (files.length > 0)
-        offers.set(
-          id,
-          offer(vault, sourcePath, files, settle, () => offers.delete(id)),
-        );
+      if (files.length === 0) continue;
+      const takeBack = offer(vault, sourcePath, files, settle, () => stop());
+      // The owner may answer on another computer.
+      const stop = vault.onVaultFileChange(OWNER_SHARES_PATH, async () => {
+        const now = await shares.find(id);
+        if (!now || now.hasShownFiles) takeBack();
+      });
     }
     if (isSettled) await settle();
   }

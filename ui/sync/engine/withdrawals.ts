@@ -79,10 +79,9 @@ async function holdAt(engine: EngineInternals, place: string, takenBack: string 
  * since a locked one joins nothing, or they have gone from the folder.
  */
 function doubtfulNotes({ judgedNotes, manifest, worklist }: EngineInternals): readonly ManifestEntry[] {
-  const gone = [...worklist.dirty].flatMap((file) => {
-    const entry = manifest.get(file)!;
-    return entry.path === null && entry.noteId !== null && entry.serverRevId !== null ? [entry] : [];
-  });
+  const gone = [...worklist.leaving]
+    .map((file) => manifest.get(file)!)
+    .filter(({ noteId, serverRevId }) => noteId !== null && serverRevId !== null);
   return [...manifest.summary().conflicts, ...gone].filter(
     ({ file, path, serverPath, contentHash }) =>
       isMarkdownPath(path ?? serverPath ?? "") && judgedNotes.get(file) !== contentHash,

@@ -14,6 +14,8 @@ export class Worklist {
   readonly arriving = new Set<string>();
   /** Those of the dirty that are to be deleted on the server, but for those that somebody has deleted in a window. */
   readonly gone = new Set<string>();
+  /** Those of the dirty that aren't here any more, whoever did that. */
+  readonly leaving = new Set<string>();
   /** They have names that not every device can store, and would be sent if they hadn't. */
   readonly unportable = new Set<string>();
   /** Another file has their place on the server. Their own revisions tell where they are now. */
@@ -66,6 +68,7 @@ export class Worklist {
       this.dirty,
       this.arriving,
       this.gone,
+      this.leaving,
       this.unportable,
       this.homeless,
       this.agreed,
@@ -133,6 +136,8 @@ export class Worklist {
     else this.dirty.delete(file);
     if (this.dirty.has(file) && entry?.applying) this.arriving.add(file);
     else this.arriving.delete(file);
+    if (this.dirty.has(file) && entry?.path === null) this.leaving.add(file);
+    else this.leaving.delete(file);
     const isGone = this.dirty.has(file) && entry?.path === null && entry.staysAt !== null;
     if (isGone && !entry.isOwn && !entry.isMeantGone) this.gone.add(file);
     else if (this.gone.delete(file) && this.gone.size === 0) this.listeners.onNoneGone?.();
