@@ -3,7 +3,7 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { jsonEqual } from "../../../shared/json/values";
-import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { decodeNoteText, decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { withoutUnlinedKeys } from "../../note/text/note-file";
 import { hasLinesOf } from "../../note/text/reconcile-text";
@@ -16,8 +16,8 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 
 /** The id in a note's header; null for files that are no notes, and for notes of other programs. */
 export function noteIdIn(path: string, bytes: Uint8Array): string | null {
-  const text = isMarkdownPath(path) ? decodeUtf8(bytes) : null;
-  const id = text === null ? undefined : parseFrontmatter(text.replace(/^\ufeff/, "")).data["id"];
+  // Notes of older programs may be in another encoding.
+  const id = isMarkdownPath(path) ? parseFrontmatter(decodeNoteText(bytes)).data["id"] : undefined;
   return typeof id === "string" && id !== "" ? id : null;
 }
 

@@ -103,8 +103,14 @@ export function withoutMark(bytes: Uint8Array): Uint8Array {
 type Header = ReturnType<typeof parseFrontmatter>["data"];
 
 function withHeader(bytes: Uint8Array, change: (data: Header) => Header): Uint8Array {
+  const patched = (text: string) => {
+    const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
+    return patchNoteFile(text, change(data), content);
+  };
   const text = decodeUtf8(bytes);
-  if (text === null) return bytes;
-  const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
-  return new TextEncoder().encode(patchNoteFile(text, change(data), content));
+  if (text !== null) return new TextEncoder().encode(patched(text));
+  // With two bytes for each letter. In all other encodings, a mark has the same letters, and the rest stays as it is.
+  if (bytes[0]! >= 0xfe) return bytes;
+  const letters = Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+  return Uint8Array.from(patched(letters), (letter) => letter.charCodeAt(0));
 }

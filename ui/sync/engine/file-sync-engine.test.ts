@@ -7,6 +7,7 @@ import { hashOf } from "../../../shared/json/digest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../../records/sync/constants";
 import type { AskForDeletions } from "../../records/sync/deletions";
+import { withMark } from "../apply/private-note";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { VaultWire } from "../safety/vault-wire";
 import { createVaultEngine } from "./file-sync-engine";
@@ -1263,6 +1264,18 @@ it("makes only notes private by their header, where something secret was or is t
     await engine.hideSuccessor(path);
   }
   expect(fs.texts()).toMatchObject({ "raise.csv": "1,2\n", "Raise.md": "---\nprivate: true\n---\n1,2\n" });
+  await engine.stop();
+});
+
+it("makes a note of an older program private and finds it by its id, whatever its encoding", async () => {
+  const bytesOf = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0));
+  const note = "---\nid: cafe\ntitle: Caf\xe9\n---\nna\xefve \x80\n";
+  const fs = new MemoryVaultFs({ "a.md": bytesOf(note) });
+  const engine = await new BenchServer().connect("a", fs);
+  expect(await engine.isNotePrivateOutside("cafe")).toBe(false);
+  expect(withMark(bytesOf(note))).toEqual(bytesOf(note.replace("\n---\nna", "\nprivate: true\n---\nna")));
+  fs.put("a.md", withMark(bytesOf(note)));
+  expect(await engine.isNotePrivateOutside("cafe")).toBe(true);
   await engine.stop();
 });
 
