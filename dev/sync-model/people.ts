@@ -224,6 +224,16 @@ export class People {
     else this.barredWhenFull.delete(device);
     for (const word of this.news.get(device) ?? []) this.lateNews.add(word);
     this.words.loosen(this.news.get(device) ?? []);
+    for (const text of Object.values(device.files())) this.partFromWithheld(device, text);
+  }
+
+  /**
+   * While a copy has the same id, a note doesn't leave. Whatever then happens to it there, all of it comes to lie where files
+   * do that are for nobody else.
+   */
+  private partFromWithheld(device: ModelDevice, text: string): void {
+    if (!this.hasCopies(idIn(text))) return;
+    for (const word of this.onlyWith(device, wordsIn(text))) this.setApart(device, word);
   }
 
   /** Whoever may only read has other programs all the same. What these do concerns nobody else. */

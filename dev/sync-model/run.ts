@@ -419,8 +419,10 @@ class Run {
     // Where a note lies in two places, one may still have what somebody removed at the other.
     const ids = all.map((path) => idIn(first![path] ?? ""));
     const isTwice = (path: string) => ids.filter((id) => id && id === idIn(first![path] ?? "")).length > 1;
+    // Where another file has its name by now, it is back under the next one.
+    const isReturned = (path: string) => [path, path.replace(/-\d+(?=\.\w+$)/, "")].some((at) => this.mayBeBack(at));
     const returned = this.words.returned(
-      all.filter((path) => !isOdd(path) && !isTwice(path) && !this.mayBeBack(path)).map((path) => first![path]!),
+      all.filter((path) => !isOdd(path) && !isTwice(path) && !isReturned(path)).map((path) => first![path]!),
     );
     // Without the version that both began with, nobody can tell what was removed from what was added.
     const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders || this.hasLied;

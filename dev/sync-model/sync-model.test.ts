@@ -11150,6 +11150,34 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 323959025],
     ],
   ],
+  [
+    "what somebody had in a note with the id of a private copy is still with them once they may only read",
+    readersSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1732488233],
+      [1, "type", 1237792587],
+      [1, "copy", 402210058],
+      [1, "hide", 719668647],
+      [0, "rest", 1795853770],
+      [1, "copy", 1688837002],
+      [1, "bar", 1143400122],
+      [1, "delete", 1971145670],
+    ],
+  ],
+  [
+    "a deleted file that a server has again since it was set back lies beside the new one of its name",
+    ownerSync,
+    { devices: 3 },
+    [
+      [2, "createLong", 1497504946],
+      [0, "rest", 562371350],
+      [0, "delete", 1878018252],
+      [0, "backUp", 1245626534],
+      [1, "setBack", 444153220],
+      [0, "createLong", 1079425269],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
