@@ -11178,6 +11178,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "createLong", 1079425269],
     ],
   ],
+  [
+    "somebody is still asked about a note's value once it lies in a folder which is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0] },
+    [
+      [1, "create", 1548173146],
+      [0, "rest", 1032318015],
+      [2, "create", 1839445481],
+      [2, "create", 126316269],
+      [2, "choose", 1829622892],
+      [0, "kill", 959183942],
+      [2, "edit", 1726423265],
+      [0, "set", 1772425041],
+      [1, "connect", 521713210],
+      [1, "move", 419542073],
+      [2, "choose", 1528434928],
+      [2, "disconnect", 2092505948],
+      [2, "set", 227910453],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -82,7 +82,7 @@ async function beforeTwin(
       (await context.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
     const ref = conflict ? conflict.evidenceRefs?.ancestorBytesRef : baseBytesRef;
     const base = isNext ? await keptBytes(context, ref) : null;
-    return base && { base: !conflict && isBeforeLast(revision, base, shared) ? shared : base, shared };
+    return base && { base: isBeforeLast(revision, base, shared) ? shared : base, shared };
   }
   const sharedHash = await hashOf(shared);
   // The share may have begun with an older text than the vault has by now.
