@@ -11198,6 +11198,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "set", 227910453],
     ],
   ],
+  [
+    "what was deleted as its folder was about to be shared goes once more from a server that was set back",
+    stoppingSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [1, "create", 1399264519],
+      [1, "connect", 109969384],
+      [0, "backUp", 758730581],
+      [1, "edit", 879092558],
+      [2, "pause", 671200806],
+      [1, "delete", 1262864969],
+      [0, "setBack", 1135446405],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

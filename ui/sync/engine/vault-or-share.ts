@@ -7,6 +7,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { deletionOf } from "../apply/apply-revision";
+import { isFromBefore } from "../apply/decide";
 import {
   areOtherNotes,
   cameFromShare,
@@ -154,6 +155,8 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   // What the vault has here, such as a copy of a private note, the share doesn't take here either. But it may have brought a
   // note already that has just moved into the folder.
   if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision, known);
+  // Since its records were set back, the server has again what was deleted here before the folder's share could take it.
+  if (known?.mustSend && revision.isAnswer && isFromBefore(revision, known)) return false;
   if (await isDeletedPrivate(engine, revision)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
