@@ -115,15 +115,20 @@ it.each([
 );
 
 /** An owner moves a file over the edge of a shared folder, and back before their other computer has followed. */
-async function playBack(seed: number, from: string, to: string, text: string) {
+async function playBack(seed: number, from: string, to: string, text: string, isKilled = false) {
   const friends = new Friends(guestSync, seed);
   return onStillPlatform(friends.scheduler, async () => {
-    const [{ disk }] = friends.devices as [ModelDevice, ...ModelDevice[]];
+    const [{ disk }, other] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
     disk.put(from, text);
     await friends.rest();
     await friends.rest();
+    const random = createRandom(seed);
     await disk.rename(from, to);
-    await friends.work(Math.floor(createRandom(seed)() * 150));
+    await friends.work(Math.floor(random() * 150));
+    if (isKilled) {
+      other.kill();
+      await friends.work(Math.floor(random() * 30));
+    }
     await disk.rename(to, from);
     await friends.rest();
     const asked = friends.devices.flatMap(({ engine }) => engine!.conflicts());
@@ -142,6 +147,19 @@ it.each([
     expect(await playBack(seed, from, to, text), `seed ${seed}`).toEqual({ asked: [], files });
   }
 });
+
+it.each([
+  ["a.png", "F/a.png", "picture"],
+  ["a.csv", "F/a.csv", "a,b\n1,2\n"],
+])(
+  "%s is where it was once its owner has taken it back from %s, though their other computer had to start",
+  async (...move) => {
+    for (let seed = 1; seed <= 15; seed += 1) {
+      const files = [[move[0]], [move[0]], []];
+      expect(await playBack(seed, ...move, true), `seed ${seed}`).toEqual({ asked: [], files });
+    }
+  },
+);
 
 /** An owner publishes a private note, changes a line and moves the note, before their other computer has followed. */
 async function playPublished(seed: number, to: string) {

@@ -14,6 +14,8 @@ export interface ServerHead {
   readonly isWithdrawn?: true;
   /** The file that went along with another device from there to a shared folder. The server may still have it. */
   readonly left?: string;
+  /** Where that came to lie in this vault. */
+  readonly leftTo?: string;
 }
 
 /** What a device and the server agree on, for one file. */

@@ -271,7 +271,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
       return isMoved ? entry.file : null;
     }
-    if (noteId === null) return seen?.inode === undefined ? null : this.numberOfMoved(seen, isKnown);
+    if (noteId === null) {
+      // A start has forgotten what went along with another device. Taken for new, it would come once more for everybody.
+      const { left } = this.leftBeforeStart(({ leftTo }) => leftTo === path) ?? {};
+      return left ?? (seen?.inode === undefined ? null : this.numberOfMoved(seen, isKnown));
+    }
     if (isCopy) return null;
     // Somebody may have moved it on where it has followed another device, before the folder there has seen it.
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
@@ -472,7 +476,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);
     const isOnServer = serverPath !== null && revId !== null;
-    const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null, left: file }]] : []);
+    const left = { file: null, left: file, leftTo: to };
+    const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, ...left }]] : []);
     await manifest.write({ files, heads });
     engine.setTimer(() => this.leaveToShare(file), LEFT_BEHIND_MS);
     return true;
@@ -580,6 +585,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return noteId === null || file === undefined || this.engine.manifest.get(file) ? null : file;
   }
 
+  /** Where the server may still have a file that went along with another device before this one started. */
+  private leftBeforeStart(isMeant: (head: ServerHead) => boolean): ServerHead | undefined {
+    const { manifest, worklist } = this.engine;
+    return worklist.left.find((head) => isMeant(head) && manifest.head(head.path)?.left === head.left);
+  }
+
   /**
    * A shared folder has a file no more that went along with it. If another device had moved it out of there, and not into
    * it, the server still has it where it was.
@@ -587,8 +598,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private takeBrought(file: string): void {
     const { engine, loop } = this;
     const { brought } = this.departed;
-    const path = brought.get(file)?.entry.serverPath ?? null;
-    if (path === null || !brought.delete(file)) return;
+    const left = this.leftBeforeStart((head) => head.left === file);
+    const path = brought.get(file)?.entry.serverPath ?? left?.path ?? null;
+    if (path === null || !(brought.delete(file) || left)) return;
     const ask = async () => {
       const revision = await engine.remote.askForHead(path);
       if (revision) engine.receive(revision, { isAnswer: true });
@@ -612,7 +624,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // A copy of it may have been deleted there.
     const isSame = ({ path, inode: last }: ManifestEntry) => isAway(path) && inode !== undefined && last === inode;
     const hasNumber = (entry: ManifestEntry) => entry.file === file && (entry.path === null || !isShared(entry.path));
-    const isMeant = (entry: ManifestEntry) => entry.serverRevId !== null && (isSame(entry) || hasNumber(entry));
+    // It has followed another device there, as a start that came just then can't tell any more.
+    const hasFollowed = (entry: ManifestEntry) =>
+      entry.path === null && there.serverRevId !== null && agreedAt(there) > agreedAt(entry);
+    const isMeant = (entry: ManifestEntry) =>
+      entry.serverRevId !== null && !hasFollowed(entry) && (isSame(entry) || hasNumber(entry));
     for (const entry of manifest.withNoteId(noteId)) {
       if (isMeant(entry) && (entry.path === null || !(await hasNoteAt(vault.fs, entry.path, noteId)))) return true;
     }
@@ -1564,6 +1580,10 @@ function isOnlyVersion({ versions, after, isCutShort }: FileHistory, contentHash
   const hasLeft = versions[0] === null || versions[0] === SHARED;
   const known = hasLeft ? versions.slice(1) : versions;
   return !isCutShort && after === undefined && known.length > 0 && known.every((version) => version === contentHash);
+}
+
+function agreedAt({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): number {
+  return Math.max(lastUploadedAt ?? 0, lastAppliedRemoteAt ?? 0);
 }
 
 /** Whether a file went into a shared folder after it had this content. */

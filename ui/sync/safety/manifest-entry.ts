@@ -173,6 +173,7 @@ export const isServerHead = holding<ServerHead>({
   file: orNull(isPath),
   isWithdrawn: optional(isTrue),
   left: optional(isPath),
+  leftTo: optional(isPath),
 });
 
 const OUTBOX_MEMBERS = {
