@@ -11,6 +11,7 @@ import type { SourcePorts } from "../ui/sync/runner/sync-source";
 import { MemorySyncStateStore } from "../ui/sync/safety/memory-state-store";
 import { StoredPassedClashes } from "../ui/sync/safety/passed-clashes";
 import type { OwnerPeople } from "../ui/sync/share/owner-people";
+import { OwnerShares } from "../ui/sync/share/owner-shares";
 import { createShareRouteTable } from "../ui/sync/share/route-table";
 import { readSharedWorkspaceMetadata } from "../ui/sync/share/workspace-metadata";
 import { openTestVault } from "../ui/vault/data-layer/test-vault";
@@ -57,7 +58,9 @@ export async function openOn(
   network = shareLinesOf(core),
 ) {
   await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
-  const vault = await openTestVault(files);
+  const vault = await openTestVault(files, {
+    listSharedFolders: (documents) => new OwnerShares(documents).folders(),
+  });
   const { data, fs } = vault;
   /** What she says when much has vanished at once. */
   const deletions: { answer: "delete" | "later" } = { answer: "delete" };

@@ -152,8 +152,8 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     const isTheirs = manifest.at(place)?.baseHash != null;
     const isNews = known ? !known.has(place) : isNew;
     if (!isNews && !(isPublished && isTheirs)) continue;
-    // Words of others may have been moved or copied here.
-    const isChosen = known !== null || engine.withheld.get(file) === "private-note";
+    // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
+    const isChosen = engine.withheld.get(file) === "private-note";
     if (!isChosen && (await options.shownFiles!.isOthersWish(place))) continue;
     await reveal(engine, place);
     await lastKey?.reveal(place);

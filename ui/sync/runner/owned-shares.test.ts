@@ -128,6 +128,30 @@ it("sends a new file that has the name of a private one which is gone", async ()
   await expect.poll(() => hers.texts()["Projects/List.csv"]).toBe("for all");
 });
 
+it("keeps a private file to its owner that others have named, wherever their link leads later", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const { data, fs, people, share, engines } = await openVault(core, {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]] ![[Own.csv]]", "private: true\n"),
+    "Projects/List.csv": "mine",
+    "Projects/Own.csv": "hers, too",
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(3);
+  hers.put("Projects/Wish.md", noteText("wish", "Wish", "![[List.csv]]"));
+  await expect.poll(() => fs.texts()["Projects/Wish.md"]).toContain("List");
+
+  await data.renameVaultFile("Projects/List.csv", "Pay.csv");
+  await expect.poll(() => hers.texts()["Projects/Wish.md"]).toContain("Pay.csv");
+  await data.update("plan", {}, "![[Pay.csv]] moved here, and ![[Own.csv]] chosen");
+  await expect.poll(() => hers.texts()["Projects/Own.csv"]).toBe("hers, too");
+  expect(Object.keys(hers.texts())).not.toContain("Projects/Pay.csv");
+});
+
 it("lets no shared folder be moved into another one, whose people would get its files", async () => {
   const { data, fs, share, engines } = await openVault(createTestCore(), {
     "Recipes/Soup.md": noteText("soup", "Soup", "hot"),
