@@ -65,6 +65,12 @@ export interface ValueClashes {
  */
 export type FileMark = "secret" | "shared";
 
+/**
+ * What others have had, and may get no more of: a note that is private by now, one that is gone and may be private elsewhere,
+ * and a file that such a note showed.
+ */
+export type Doubt = "hidden" | "gone" | "shown";
+
 /** A file as it was seen. */
 export type FileSight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "changedAt" | "inode" | "noteId">;
 
@@ -122,6 +128,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly isOutdated?: true;
   /** Missing as long as nobody has asked, and for what the others have. */
   readonly mark?: FileMark;
+  /** Set until somebody has found out what the others may see no longer. */
+  readonly doubt?: Doubt;
   /** Others than this person have written in the note: what it shows may be their idea. */
   readonly isByOthers?: true;
   /** Missing outside shared folders, and for files of older versions. */

@@ -245,12 +245,14 @@ async function keepWithdrawn(
   // Other devices of the owner are to find out why, and when it may go again.
   const isOwners = mayWithdraw?.() === true;
   const isMarked = isOwners && entry.path !== null && canBeMarked(entry.path);
+  const isNote = isOwners && entry.path !== null && isMarkdownPath(entry.path);
   const isOutdated = parentRevId !== null && serverRevId !== null && isNewer(parentRevId, serverRevId);
   const withdrawn: Partial<ManifestEntry> = {
     isWithdrawn: true,
     ...(isOutdated && { isOutdated }),
     mustSend: isOwners || undefined,
     ...(isMarked && { mark: "secret" }),
+    ...(isNote && { doubt: "hidden" }),
   };
   await manifest.write({
     files: new Map([[file, { ...entry, serverRevId: revId, conflict: null, ...withdrawn }]]),

@@ -342,6 +342,8 @@ export class Arrival {
             ? true
             : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
+        // Nothing else tells any more that the others had it.
+        ...(isKept && isThere && !accepted && context.mayWithdraw?.() && { doubt: "hidden" }),
       };
       files.set(file, isDirty(next) ? next : { ...next, isOwn: undefined });
     }

@@ -13,12 +13,23 @@ import type { AgreedBefore, IncomingRevision, RemoteApplyContext, RevisionAncest
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type SyncedFileKind, syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { isPrivateHeader } from "../../vault/fs/admission";
 
 /** The id in a note's header; null for files that are no notes, and for notes of other programs. */
 export function noteIdIn(path: string, bytes: Uint8Array): string | null {
+  return identityIn(path, bytes).noteId;
+}
+
+/** The same, and whether the header says that nobody else may see the note. */
+export function identityIn(
+  path: string,
+  bytes: Uint8Array,
+): { readonly noteId: string | null; readonly isHidden: boolean } {
+  if (!isMarkdownPath(path)) return { noteId: null, isHidden: false };
   // Notes of older programs may be in another encoding.
-  const id = isMarkdownPath(path) ? parseFrontmatter(decodeNoteText(bytes)).data["id"] : undefined;
-  return typeof id === "string" && id !== "" ? id : null;
+  const { data } = parseFrontmatter(decodeNoteText(bytes));
+  const { id } = data;
+  return { noteId: typeof id === "string" && id !== "" ? id : null, isHidden: isPrivateHeader(data) };
 }
 
 /** Two notes, as their ids tell. Everything else may be one file. */

@@ -111,11 +111,10 @@ import { unseenChanges } from "./unseen-changes";
 import { passOn } from "./value-clashes";
 import { isDeletedBetween, isPrivateElsewhere } from "./vault-or-share";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
-import { holdWhatNoteShows, releaseWhatNotesShow } from "./withdrawals";
+import { doubtNote, releaseWhatNotesShow, resumeWithdrawals } from "./withdrawals";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
-const MAX_LOOKS_AT_SHOWN = 3;
 /** By then, whoever has moved a note has told that it isn't at its old place any more. */
 const LEFT_BEHIND_MS = 60_000;
 /** Timers may ring a moment before the clock has come so far. Whatever waits for its time would wait on for ever then. */
@@ -1262,6 +1261,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.firstMeeting.load();
         this.enter("preparing-uploads");
         await engine.worklist.fill();
+        resumeWithdrawals(engine);
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver.replace(await filesHandedOver(engine));
         this.enter("checking-local");
@@ -1359,9 +1359,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       missing: new Map(),
       unreadable: new Map(),
       withheld: new Map(),
-      doubtfulPictures: new Map(),
-      deletedByOthers: new Set(),
-      judgedNotes: new Map(),
       handedOver: new Handovers(),
       departed: this.departed,
       line: "none",
@@ -1506,9 +1503,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);
-    // The vault may hear some seconds later what has become of the note.
-    const isNews = reason === "private-note" && times <= MAX_LOOKS_AT_SHOWN;
-    if (isNews) await holdWhatNoteShows(engine, file).catch(engine.options.onError);
+    if (reason === "private-note" && !isKnown) await doubtNote(engine, file).catch(engine.options.onError);
   }
 
   /**

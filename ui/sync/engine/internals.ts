@@ -43,8 +43,8 @@ export interface ShownFiles {
   } | null;
   /** Whether others have named a private file in a note. */
   isOthersWish(path: string): Promise<boolean>;
-  /** Whether private notes alone show a file, whoever has it. */
-  isShownInPrivate(path: string): Promise<boolean>;
+  /** Whether a note for others shows a file, whoever has it. Fails with an `UndecidedError` while nobody can tell. */
+  isShownToOthers(path: string): Promise<boolean>;
   /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */
   isPrivate(path: string): Promise<boolean>;
 }
@@ -130,15 +130,6 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly excludedByName: ExcludedByName;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;
-  /**
-   * Pictures of notes that are private by now, while nobody can tell whether another note shows them to others, with the
-   * note's last revision if it was taken back.
-   */
-  readonly doubtfulPictures: Map<string, string | null>;
-  /** Files that others had, and have deleted since this device began to sync. */
-  readonly deletedByOthers: Set<string>;
-  /** What notes held that don't leave as they are, as it was last found out if they are private by now. */
-  readonly judgedNotes: Map<string, string | null>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;

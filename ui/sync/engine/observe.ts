@@ -6,11 +6,11 @@ import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
 import type { SeenFile } from "../../records/sync/apply";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { Doubt, ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
-import { areOtherNotes, hasNoteAt, noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, identityIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
@@ -649,7 +649,15 @@ class Observation {
       : isOther && entry.mark === "shared"
         ? { mark: undefined }
         : {};
-    this.note(entry, { ...entry, ...seen, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
+    const doubt = sight.isHidden === undefined ? entry.doubt : this.doubtAbout(entry, sight.isHidden);
+    this.note(entry, { ...entry, ...seen, doubt, ...marked, ...(!isSame && { isOwn: isOwn || undefined }) });
+  }
+
+  /** Whether the others had a note that is private by now. Of what they see no longer, somebody has found out the rest. */
+  private doubtAbout(entry: ManifestEntry, isHidden: boolean): Doubt | undefined {
+    if (!isHidden) return entry.doubt === "shown" ? "shown" : undefined;
+    const isShared = (entry.serverRevId !== null || entry.conflict !== null) && !isTakenBack(this.engine, entry);
+    return entry.doubt || (isShared && this.engine.remote.mayWithdraw) ? "hidden" : undefined;
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
@@ -738,7 +746,9 @@ class Observation {
     // Another program may have deleted it since somebody wrote here.
     const isMeant = entry.path !== null && (vault.writtenAt?.(entry.path) ?? 0) > entry.lastSeenAt;
     const isMeantGone = isMeant || (entry.path === null && entry.isMeantGone) || undefined;
-    return { ...entry, ...NOWHERE, isMeantGone, ...(isOwn && { isOwn }) };
+    const mayBeOutside = entry.noteId !== null && this.engine.remote.mayWithdraw;
+    const doubt = entry.doubt ?? (mayBeOutside ? "gone" : undefined);
+    return { ...entry, ...NOWHERE, doubt, isMeantGone, ...(isOwn && { isOwn }) };
   }
 
   private mayLeave(file: string): boolean {
@@ -880,13 +890,13 @@ export async function lookAtFile(
     if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOfFile(bytes);
-    const noteId = noteIdIn(path, bytes);
+    const { noteId, isHidden } = identityIn(path, bytes);
     // A file without an id is known by its number. Another one may have taken its place between the two looks. Once is
     // enough: some disks have another number for it each time.
     const isInDoubt = entry !== undefined && noteId === null && contentHash !== entry.contentHash;
     if (isInDoubt && (await fs.stat(path))?.inode !== stat.inode)
       return lookAtFile(fs, path, undefined, true, longFiles);
-    return { contentHash, size: bytes.length, ...times, noteId };
+    return { contentHash, size: bytes.length, ...times, noteId, isHidden };
   } catch (error) {
     if (isMissingEntryError(error)) return null;
     throw error;

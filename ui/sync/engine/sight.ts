@@ -4,4 +4,6 @@ import type { FileSight } from "../../records/sync/manifest";
 export interface Sight extends FileSight {
   /** When it was read, if that was a while ago. */
   readonly readAt?: number;
+  /** Whether a note says that nobody else may see it. Missing if it wasn't read, since it is as it was. */
+  readonly isHidden?: boolean;
 }

@@ -406,8 +406,6 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     ...(isTakenOutThere(engine, received, revision) && { isTakenOut: true }),
     ...(!isPublishedNow(engine, one) && (await isPrivateAway(engine, revision)) && { isPrivate: true }),
   });
-  // It stays here if it is private by now, and nothing else tells any more that they had it.
-  if (before?.serverRevId != null && revision.bytes === null && !isOwn(engine, one)) engine.deletedByOthers.add(file);
   if (result.kind === "left") {
     await engine.options.putOutside!(result.path);
     return { kind: "again", look: [result.path] };

@@ -1,15 +1,16 @@
-import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { LONGEST_READ_BYTES } from "../../records/sync/constants";
-import type { ManifestEntry } from "../../records/sync/manifest";
+import type { Doubt, ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
-import { isTakenBack, noteOf } from "../apply/secrecy";
+import { canBeMarked, isTakenBack, noteOf } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import { markSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
+import { placeOf } from "./progress";
 import { WithheldError } from "./remote";
 import { UNDECIDED_TRIES } from "./resting";
 import { sealDeletion } from "./seal";
@@ -26,13 +27,12 @@ const PRIVATE_WITH_NOTE: readonly ShareRefusal[] = ["private-asset", "sidecar-ow
  * was before.
  */
 export function nextWithdrawal(engine: EngineInternals): Work | null {
-  const { withheld, manifest, remote, incoming, missing, worklist, doubtfulPictures, resting } = engine;
+  const { withheld, manifest, remote, incoming, missing, worklist, resting } = engine;
   if (!remote.mayWithdraw) return null;
-  for (const [file, takenBack] of doubtfulPictures) {
-    if (!resting.has(file)) return () => holdPicture(engine, file, takenBack);
+  for (const file of worklist.doubtful) {
+    const settle = manifest.get(file)!.doubt === "shown" ? settlePicture : settleNote;
+    if (!missing.has(file) && !resting.has(file)) return () => engine.guard(file, () => settle(engine, file));
   }
-  const note = doubtfulNotes(engine).find(({ file }) => !missing.has(file) && !resting.has(file));
-  if (note) return () => engine.guard(note.file, () => judgeNote(engine, note));
   for (const [file, reason] of withheld) {
     const entry = manifest.get(file);
     // A picture is as it was: only the note that shows it has changed.
@@ -45,121 +45,106 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
   return null;
 }
 
+/** A note may be private by now that the others have. Whose the files are that it shows is to be found out. */
+export async function doubtNote(engine: EngineInternals, file: string): Promise<void> {
+  const { manifest, remote } = engine;
+  const entry = remote.mayWithdraw ? manifest.get(file) : undefined;
+  if (entry && isWithOthers(engine, entry)) await setDoubts(engine, [[file, "hidden"]]);
+}
+
+function setDoubts(
+  { manifest }: EngineInternals,
+  doubts: readonly (readonly [string, Doubt | undefined])[],
+): Promise<void> {
+  const entryWith = ([file, doubt]: (typeof doubts)[number]) => {
+    const entry = manifest.get(file);
+    return entry ? [[file, { ...entry, doubt }] as const] : [];
+  };
+  return manifest.write(() => ({ files: new Map(doubts.flatMap(entryWith)) }));
+}
+
 /**
- * Finds what others have and what its owner takes back with a note: what stands beside it, and the pictures that stood in
- * it and that only private notes show by now. Whatever else such a note mentions stays with the others.
+ * Finds the files that are to be taken back with a note, if it is private by now. Null, since that doesn't tell whether the
+ * note may leave.
  */
-export async function holdWhatNoteShows(engine: EngineInternals, note: string): Promise<void> {
-  const { manifest, remote, withheld } = engine;
-  const { path = null, serverRevId = null } = manifest.get(note) ?? {};
-  const wasShared = serverRevId !== null || engine.deletedByOthers.has(note);
-  if (!remote.mayWithdraw || path === null || !wasShared) return;
-  const takenBack = isTakenBack(engine, manifest.get(note)!) ? serverRevId : null;
-  const pictures = new Set(await picturesOf(engine, note));
-  for (const entry of [...manifest.entries()]) {
-    const isBeside = entry.path !== null && entry.path !== path && noteOf(engine, entry.path) === path;
-    if (!isBeside || entry.size > LONGEST_READ_BYTES || !isWithOthers(engine, entry)) continue;
-    const reason = await refusalOf(engine, entry.file, entry.path!);
-    if (reason === null || !PRIVATE_WITH_NOTE.includes(reason)) continue;
-    for (const place of await picturesOf(engine, entry.file)) pictures.add(place);
-    withheld.set(entry.file, "private-asset");
+async function settleNote(engine: EngineInternals, file: string): Promise<null> {
+  const { doubt, noteId } = engine.manifest.get(file)!;
+  const isHidden = doubt === "hidden" || (await engine.options.before?.isNotePrivateOutside(noteId!));
+  const shown = isHidden ? await shownWhenShared(engine, file) : [];
+  await setDoubts(engine, [[file, undefined], ...shown.map((picture) => [picture, "shown"] as const)]);
+  return null;
+}
+
+/** Takes a picture back, unless a note for others shows it. Null if it stays with its owner. */
+async function settlePicture(engine: EngineInternals, file: string): Promise<true | null> {
+  const { path } = engine.manifest.get(file)!;
+  const isForOthers = path === null || (await engine.options.shownFiles!.isShownToOthers(path));
+  if (!isForOthers) {
+    await markSecret(engine, file);
+    engine.longFiles.forget(file);
+    engine.withheld.set(file, "private-asset");
   }
-  for (const place of pictures) await holdAt(engine, place, takenBack);
-  // What it shows from now on may be anybody's.
-  engine.deletedByOthers.delete(note);
-}
-
-async function holdAt(engine: EngineInternals, place: string, takenBack: string | null): Promise<void> {
-  const { file } = engine.manifest.at(place) ?? {};
-  if (file !== undefined) await holdPicture(engine, file, takenBack);
+  await setDoubts(engine, [[file, undefined]]);
+  return isForOthers || null;
 }
 
 /**
- * Notes that don't leave as they are, and of which nobody knows yet if they are private by now: somebody is asked about them,
- * since a locked one joins nothing, or they have gone from the folder.
+ * The pictures that stood in a note when the others had it, and do so still. Whatever else it mentions stays with them. What
+ * stands beside it is taken back at once.
  */
-function doubtfulNotes({ judgedNotes, manifest, worklist }: EngineInternals): readonly ManifestEntry[] {
-  const gone = [...worklist.leaving]
-    .map((file) => manifest.get(file)!)
-    .filter(({ noteId, serverRevId }) => noteId !== null && serverRevId !== null);
-  return [...manifest.summary().conflicts, ...gone].filter(
-    ({ file, path, serverPath, contentHash }) =>
-      isMarkdownPath(path ?? serverPath ?? "") && judgedNotes.get(file) !== contentHash,
-  );
-}
-
-async function judgeNote(engine: EngineInternals, { file, path, noteId, contentHash }: ManifestEntry): Promise<void> {
-  if (path === null) {
-    const isPrivate = noteId !== null && (await engine.options.before?.isNotePrivateOutside(noteId));
-    if (isPrivate) for (const place of await picturesOf(engine, file)) await holdAt(engine, place, null);
-  } else {
-    const reason = await refusalOf(engine, file, path);
-    if (reason !== null && TAKEN_BACK.includes(reason)) await holdWhatNoteShows(engine, file);
+async function shownWhenShared(engine: EngineInternals, note: string): Promise<readonly string[]> {
+  const { manifest, withheld } = engine;
+  const entry = manifest.get(note)!;
+  const pictures = new Set(await picturesOf(engine, entry));
+  for (const other of [...manifest.entries()]) {
+    const isBeside = other.file !== note && noteOf(engine, placeOf(other)) === placeOf(entry);
+    if (!isBeside || other.size > LONGEST_READ_BYTES || !isWithOthers(engine, other)) continue;
+    for (const place of await picturesOf(engine, other)) pictures.add(place);
+    if (other.path !== null) withheld.set(other.file, "private-asset");
   }
-  engine.judgedNotes.set(file, contentHash);
+  const takenBack = isTakenBack(engine, entry) ? entry.serverRevId : null;
+  // Somebody else has made it since, and it was never in what the others saw.
+  const isLater = ({ serverRevId }: ManifestEntry) =>
+    takenBack !== null && serverRevId !== null && isNewer(serverRevId, takenBack);
+  // Whichever version somebody chooses is to be taken back, too.
+  const isTheirs = (picture: ManifestEntry) => picture.conflict !== null || isWithOthers(engine, picture);
+  return [...pictures]
+    .flatMap((place) => (canBeMarked(place) && manifest.at(place)) || [])
+    .filter((picture) => isTheirs(picture) && !isLater(picture))
+    .map(({ file }) => file);
 }
 
 /**
- * Whether notes that others have changed here, and nobody has looked yet if they are private by now. Until then, nobody knows
- * whose the pictures in them are.
+ * Whether notes are yet to be looked at that may be private by now. Until then, nobody knows whose the pictures in them are.
  */
-export function hasDoubtfulNotes(engine: EngineInternals): boolean {
-  const { manifest, missing, remote, resting, withheld, worklist } = engine;
+export function hasDoubtfulNotes({ manifest, missing, remote, resting, worklist }: EngineInternals): boolean {
   if (!remote.mayWithdraw) return false;
   // One that isn't where it was may be found elsewhere in a moment.
   if ([...missing.keys()].some((file) => isMarkdownPath(manifest.get(file)?.path ?? ""))) return true;
   const refused = new Set(resting.refused(UNDECIDED_TRIES));
-  if (doubtfulNotes(engine).some(({ file }) => !refused.has(file))) return true;
-  for (const file of worklist.dirty) {
-    const { path, serverRevId } = manifest.get(file)!;
-    const isNew = serverRevId === null && !engine.deletedByOthers.has(file);
-    const isKnown = isNew || withheld.has(file) || refused.has(file);
-    if (path !== null && isMarkdownPath(path) && !isKnown && !manifest.outgoing(file)) return true;
-  }
-  return false;
-}
-
-/** Takes a picture back if only private notes show it by now, as soon as anybody can tell. */
-async function holdPicture(engine: EngineInternals, file: string, takenBack: string | null): Promise<void> {
-  const { doubtfulPictures, resting, withheld } = engine;
-  // Also if the storage fails, it is tried again.
-  doubtfulPictures.set(file, takenBack);
-  try {
-    if (await isToBeTakenBack(engine, file, takenBack)) {
-      await markSecret(engine, file);
-      engine.longFiles.forget(file);
-      withheld.set(file, "private-asset");
-    }
-    doubtfulPictures.delete(file);
-  } catch (error) {
-    if (!isErrorNamed(error, "UndecidedError")) throw error;
-    resting.add(file);
-  }
-}
-
-async function isToBeTakenBack(engine: EngineInternals, file: string, takenBack: string | null): Promise<boolean> {
-  const entry = engine.manifest.get(file);
-  // Whichever version somebody chooses is to be taken back, too.
-  if (!entry || entry.path === null || !(entry.conflict || isWithOthers(engine, entry))) return false;
-  // Somebody else has made it since, and it was never in what the others saw.
-  if (takenBack !== null && entry.serverRevId !== null && isNewer(entry.serverRevId, takenBack)) return false;
-  return engine.options.shownFiles!.isShownInPrivate(entry.path);
+  return [...worklist.doubtful].some((file) => manifest.get(file)!.doubt !== "shown" && !refused.has(file));
 }
 
 /** What stood in a note, or on its canvas, when the others saw it last, and does so still if it is here. */
-async function picturesOf(engine: EngineInternals, note: string): Promise<readonly string[]> {
-  const { manifest, options, vault } = engine;
-  const entry = manifest.get(note)!;
-  const shared = await acceptedContent(engine, note, entry.serverRevId);
-  const path = entry.path ?? entry.serverPath!;
-  const text = entry.path === null ? shared : await readOrNull(vault.fs, path);
+async function picturesOf(engine: EngineInternals, entry: ManifestEntry): Promise<readonly string[]> {
+  const { options, vault } = engine;
+  const shared = await acceptedContent(engine, entry.file, entry.serverRevId);
+  // One that can't be read now goes on showing what it did.
+  const text = entry.path === null ? shared : await readOrNull(vault.fs, entry.path).catch(() => shared);
   // Once it was taken back, it may mention whatever the others have.
-  const isKnown = shared !== null || isWithOthers(engine, entry) || engine.deletedByOthers.has(note);
-  if (!text || !options.shownFiles || !isKnown) return [];
+  if (!text || !options.shownFiles || (!shared && isTakenBack(engine, entry))) return [];
   const [now, before] = await Promise.all(
-    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(path, bytes)),
+    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(placeOf(entry), bytes)),
   );
   return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
+}
+
+/** Goes on with the pictures that were yet to be taken back as the application ended. */
+export function resumeWithdrawals(engine: EngineInternals): void {
+  const { manifest, remote, withheld, worklist } = engine;
+  for (const file of remote.mayWithdraw ? worklist.secret.keys() : []) {
+    if (isWithOthers(engine, manifest.get(file)!)) withheld.set(file, "private-asset");
+  }
 }
 
 /** Others may see a note again. What is private with such notes needn't wait for its next turn. */

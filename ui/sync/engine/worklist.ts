@@ -14,8 +14,6 @@ export class Worklist {
   readonly arriving = new Set<string>();
   /** Those of the dirty that are to be deleted on the server, but for those that somebody has deleted in a window. */
   readonly gone = new Set<string>();
-  /** Those of the dirty that aren't here any more, whoever did that. */
-  readonly leaving = new Set<string>();
   /** They have names that not every device can store, and would be sent if they hadn't. */
   readonly unportable = new Set<string>();
   /** Another file has their place on the server. Their own revisions tell where they are now. */
@@ -34,6 +32,8 @@ export class Worklist {
   readonly own = new Set<string>();
   /** Files that are no notes and that only their owner may see, with what they hold. */
   readonly secret = new Map<string, string | null>();
+  /** Files of which somebody is to find out what the others may see no longer. */
+  readonly doubtful = new Set<string>();
   /** Files of a shared folder that its owner has taken back. */
   readonly withdrawn = new Set<string>();
   /** Places from which files had gone along with other devices to shared folders, as the application started. */
@@ -68,7 +68,6 @@ export class Worklist {
       this.dirty,
       this.arriving,
       this.gone,
-      this.leaving,
       this.unportable,
       this.homeless,
       this.agreed,
@@ -77,6 +76,7 @@ export class Worklist {
       this.leftovers,
       this.clashing,
       this.own,
+      this.doubtful,
       this.withdrawn,
       this.secret,
       this.odd,
@@ -136,8 +136,6 @@ export class Worklist {
     else this.dirty.delete(file);
     if (this.dirty.has(file) && entry?.applying) this.arriving.add(file);
     else this.arriving.delete(file);
-    if (this.dirty.has(file) && entry?.path === null) this.leaving.add(file);
-    else this.leaving.delete(file);
     const isGone = this.dirty.has(file) && entry?.path === null && entry.staysAt !== null;
     if (isGone && !entry.isOwn && !entry.isMeantGone) this.gone.add(file);
     else if (this.gone.delete(file) && this.gone.size === 0) this.listeners.onNoneGone?.();
@@ -161,6 +159,8 @@ export class Worklist {
     if (secret !== null && entry?.path == null) this.listeners.onSecretGone?.(secret);
     if (entry?.mark === "secret") this.secret.set(file, entry.contentHash);
     else this.secret.delete(file);
+    if (entry?.doubt) this.doubtful.add(file);
+    else this.doubtful.delete(file);
     if (entry?.isWithdrawn) this.withdrawn.add(file);
     else this.withdrawn.delete(file);
     // One that is only about to be written isn't there yet.

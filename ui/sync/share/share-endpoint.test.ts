@@ -83,12 +83,13 @@ class Device {
   async start(): Promise<this> {
     const { person, codec, folder, fs, state, keyGeneration } = this;
     const line: { send?: (frame: unknown) => void } = {};
-    const isSecretFile = async (file: string, { mark }: KnownFile) => {
+    const isSecretFile = async (file: string, { mark, isCopyOfSecret }: KnownFile) => {
       if (mark) return mark === "secret";
       if (this.isInDoubt) throw new UndecidedError("A note can’t be read.");
       const all = [...Object.values(this.files), this.privateOutside ?? ""];
       const notes = all.filter((text) => decodeURI(text).includes(fileNameOf(file)));
-      return notes.length > 0 && notes.every((text) => text.includes("private: true"));
+      if (notes.length === 0) return (await isCopyOfSecret?.()) === true;
+      return notes.every((text) => text.includes("private: true"));
     };
     const endpoint = new ShareEndpoint({
       ...{ shareSpaceId: SHARE, keyGeneration, stateScope: "s", codec, deviceId: person.name, state },
@@ -1152,7 +1153,7 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   await expect.poll(() => Object.keys(his.files)).toHaveLength(5);
   mine.put("a.md", "---\nprivate: true\n---\n![](assets/my%20scan.png) ![[shown.png]]");
   const reason = "withdrawn";
-  const kept = ["a.md", "a.canvas.json", "assets/my scan.png"].map((path) => ({ path: `Work/Anna's/${path}`, reason }));
+  const kept = ["a.canvas.json", "assets/my scan.png", "a.md"].map((path) => ({ path: `Work/Anna's/${path}`, reason }));
   await expect.poll(() => his.progress.withheldFiles).toEqual(kept);
 
   const cleo = new TestPerson(core, "cleo");
@@ -1198,21 +1199,28 @@ it.each([
   expect(his.files["scan.png"]).toBe("scan");
 });
 
-it("sends nobody what pictures of a note became that its owner made private and moved out, all without a line", async () => {
-  const note = "---\nid: a\n---\n![[scan.png]]";
-  const { mine, his } = await openFolder({ "Projects/a.md": note, "Projects/scan.png": "scan" });
-  await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
-  await mine.stop();
-  mine.before = "";
-  mine.privateOutside = note.replace("id: a", "id: a\nprivate: true");
-  await mine.fs.delete("Projects/a.md");
-  mine.fs.put("Projects/scan.png", "secret scan");
-  mine.fs.put("Projects/b.md", "done");
-  await mine.start();
-  const kept = [{ path: "Work/Anna's/scan.png", reason: "withdrawn" }];
-  await expect.poll(() => his.progress.withheldFiles, { timeout: 15_000 }).toEqual(kept);
-  expect(his.files["scan.png"]).toBe("scan");
-});
+it.each(["moved out", "deleted"])(
+  "sends nobody what pictures of a note became that its owner made private and %s, all without a line",
+  async (end) => {
+    const note = "---\nid: a\n---\n![[scan.png]]";
+    const hidden = note.replace("id: a", "id: a\nprivate: true");
+    const { mine, his } = await openFolder({ "Projects/a.md": note, "Projects/scan.png": "scan" });
+    await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
+    mine.endpoint.setConnected(false);
+    if (end === "deleted") mine.put("a.md", hidden);
+    await mine.endpoint.settled();
+    await mine.stop();
+    mine.before = "";
+    if (end === "moved out") mine.privateOutside = hidden;
+    await mine.fs.delete("Projects/a.md");
+    mine.fs.put("Projects/scan.png", "secret scan");
+    mine.fs.put("Projects/b.md", "done");
+    await mine.start();
+    const kept = [{ path: "Work/Anna's/scan.png", reason: "withdrawn" }];
+    await expect.poll(() => his.progress.withheldFiles, { timeout: 15_000 }).toEqual(kept);
+    expect(his.files["scan.png"]).toBe("scan");
+  },
+);
 
 it("takes back the pictures of a private note however long nobody can tell whether another one shows them", async () => {
   const { mine, his } = await openFolder({ "Projects/a.md": "![[scan.png]]", "Projects/scan.png": "scan" });

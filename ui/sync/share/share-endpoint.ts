@@ -820,7 +820,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       },
       isOthersWish: async (path) => (await this.options.isOthersWish?.(vault.outside(path))) === true,
       // Members, too, may go on showing what they have had.
-      isShownInPrivate: (path) => this.options.isSecretFile(vault.outside(path), {}),
+      // One that no note shows is its owner's, too: they may have deleted the private note that did.
+      isShownToOthers: async (path) =>
+        !(await this.options.isSecretFile(vault.outside(path), { isCopyOfSecret: async () => true })),
       isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),
     };
   }

@@ -1,5 +1,6 @@
 import { decodeNoteText, decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { classifyVaultPath, extensionOf } from "./classification";
 
@@ -14,12 +15,16 @@ export type AssetAdmission =
   | { readonly ok: false; readonly code: "invalid-path" | "oversized" | "unsupported-type" }
   | { readonly ok: false; readonly code: "mime-mismatch"; readonly mime: string };
 
+/** Whether a note says that nobody else may see it. A locked one does, but any program can take that line out. */
+export function isPrivateHeader(data: NoteFrontmatter): boolean {
+  return data.private === true || isLockedNoteHeader(data);
+}
+
 /** Whether a note's bytes may be shared, or taken in from a share. */
 export function checkNoteAdmission(bytes: Uint8Array, expectedNoteId?: string): NoteAdmission {
   try {
     const { data } = parseFrontmatter(decodeNoteText(bytes));
-    // A locked note says that it is private, but any program can take that line out.
-    if (data.private === true || isLockedNoteHeader(data)) return { ok: false, code: "private-note" };
+    if (isPrivateHeader(data)) return { ok: false, code: "private-note" };
     if (decodeUtf8(bytes) === null) return { ok: false, code: "malformed-note" };
     if (expectedNoteId !== undefined && data.id !== expectedNoteId) return { ok: false, code: "note-identity-changed" };
     return { ok: true };
