@@ -49,7 +49,7 @@ const MAX_INLINE_CONTENT_LENGTH = 120;
 interface SharePorts
   extends EnginePorts,
     Pick<EngineOptions, "onProgress" | "before">,
-    Pick<ShareEndpointOptions, "livesElsewhere"> {
+    Pick<ShareEndpointOptions, "hasMovedOn" | "livesElsewhere"> {
   /** The shared folder. */
   readonly folder?: string;
   /** There is another one. Such a share never gets another key. */
@@ -505,6 +505,7 @@ class ModelOwnerEngine implements ModelEngine {
         isOtherFile: (...file) => this.vault.isOtherFile(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),
+      hasMovedOn: (file) => this.routes.hasMovedOn(file),
       // It opens only then in the application, too.
       ready: () => Promise.resolve().then(() => this.vault.started),
     });

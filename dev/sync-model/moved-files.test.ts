@@ -11,7 +11,7 @@ const TEXT = "# One\nw1_\n\nhere\n\n# Two\n\nthere\n\n# Three\n\nend\n";
 
 /** An owner moves a file over the edge of a folder that they share, while others write in it. Tells what went wrong. */
 async function play(seed: number, from: string, to: string): Promise<string | null> {
-  const friends = new Friends(guestSync, seed);
+  const friends = new Friends(to.startsWith("G/") ? twoFoldersSync : guestSync, seed);
   return onStillPlatform(friends.scheduler, async () => {
     const [owner, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
     owner.disk.put(from, TEXT);
@@ -57,7 +57,7 @@ async function play(seed: number, from: string, to: string): Promise<string | nu
     const theirs = Object.values(guest.disk.texts()).flatMap(wordsIn);
     const lost = words.filter((word) => !wordsIn(text!).includes(word) && !theirs.includes(word));
     if (lost.length > 0) return `lost ${lost}`;
-    if (to.startsWith("F/")) return guest.disk.texts()[to] === text ? null : "the guest has something else";
+    if (/^[FG]\//.test(to)) return guest.disk.texts()[to] === text ? null : "the guest has something else";
     const leaked = words.slice(known).filter((word) => theirs.includes(word));
     return leaked.length > 0 ? `the guest has ${leaked}` : null;
   });
@@ -68,6 +68,8 @@ it.each([
   ["a.csv", "F/a.csv"],
   ["F/a.md", "a.md"],
   ["F/a.csv", "a.csv"],
+  ["F/a.md", "G/a.md"],
+  ["F/a.csv", "G/a.csv"],
 ])(
   "a file without an id that its owner moves from %s to %s stays one, with all that was written in it",
   async (...move) => {
@@ -214,3 +216,20 @@ it.each(["csv", "png"])(
     }
   },
 );
+
+it("what others write in a file as its owner deletes it joins none of that name in another shared folder", async () => {
+  for (let seed = 1; seed <= 10; seed += 1) {
+    const friends = new Friends(twoFoldersSync, seed);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [owner, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      await friends.rest();
+      for (const path of ["F/a.csv", "G/a.csv"]) owner.disk.put(path, `${path}\nsame\n`);
+      await friends.rest();
+      guest.disk.put("F/a.csv", "F/a.csv\nsame\nw2_\n");
+      await friends.work(seed);
+      await owner.disk.delete("F/a.csv");
+      await friends.rest();
+      for (const { disk } of friends.devices) expect(disk.texts()["G/a.csv"], `seed ${seed}`).toBe("G/a.csv\nsame\n");
+    });
+  }
+});

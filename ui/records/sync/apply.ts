@@ -149,8 +149,10 @@ export interface NoteMovedOut {
   readonly base: Uint8Array | null;
   /** The same of a picture or the like, of which nobody keeps that. */
   readonly baseHash?: string;
-  /** It comes from a shared folder, where nobody looks for it: it may lie in another one. */
+  /** It comes from a shared folder, where nobody looks for it: it may lie in another one, which has its own number for it. */
   readonly isFromShare?: true;
+  /** What another shared folder had before that is a copy. */
+  readonly since?: number;
   /** Where it lay in the folder. */
   readonly from: string;
   /** What somebody else has made of it; null if that lies there. */
@@ -160,7 +162,7 @@ export interface NoteMovedOut {
   /** Its owner has made it private, wherever it lies. */
   readonly isPrivate?: true;
   /** What this device's storage called it in the folder. Whatever has that number by now is the very file. */
-  readonly inode?: number;
+  readonly inode?: number | undefined;
   /** When it came there from elsewhere. What has stood still since before that is what it was made of. */
   readonly cameAt?: number;
   /** What somebody else had made of it before that, the latest first. */
@@ -168,6 +170,9 @@ export interface NoteMovedOut {
   /** It is tried again in some seconds: the note may still get words at its new place that the folder had. */
   readonly mayWait?: true;
 }
+
+/** A file that is gone from its shared folder, as another one may find it. */
+export type MovedFile = Pick<NoteMovedOut, "file" | "noteId" | "base" | "baseHash" | "from" | "inode" | "since">;
 
 /** By which a file without an id is found again that somebody has moved. */
 export interface SeenFile extends Pick<FileSight, "inode" | "contentHash" | "size"> {

@@ -1,4 +1,4 @@
-import type { NewFile, NoteMovedOut, SeenFile } from "./apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "./apply";
 import type { ManifestEntry } from "./manifest";
 
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
@@ -50,10 +50,12 @@ export interface ShareHoldings {
   holds(path: string, isHere: boolean): boolean;
   /** Whether a file like this lies somewhere in its folders. */
   hasLike(file: FileTraits): boolean;
+  /** Whether somebody has moved a file there from another shared folder. `besides` is a path of a folder that doesn't count. */
+  hasMovedHere(file: MovedFile, besides?: string): Promise<boolean>;
   /** The number that a file has there which lies at this path by now, perhaps after a move. */
   numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
-  /** Has a note take up another version, if it lies in its folders by now. */
-  joinMoved(note: NoteMovedOut): Promise<boolean>;
+  /** Has a note take up another version, if it lies in its folders by now, but for the one that has the path `besides`. */
+  joinMoved(note: NoteMovedOut, besides?: string): Promise<boolean>;
   /**
    * The vault has a note no more that somebody has moved out of the folder here, since another device has moved it as well. As
    * long as the members have it, nobody has deleted it: it comes back.
@@ -111,6 +113,8 @@ export interface ShareRouteTable {
   holds(path: string, isHere: boolean): boolean;
   /** Whether the governing share has a file like this, which may have moved. */
   hasLike(path: string, file: FileTraits): boolean;
+  /** Whether somebody has moved a file from its shared folder into another one. */
+  hasMovedOn(file: MovedFile): Promise<boolean>;
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
   readonly hasRoutes: boolean;

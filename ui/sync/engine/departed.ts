@@ -6,6 +6,8 @@ import { SharedVersions, type Versions } from "./shared-versions";
 
 /** Nobody moves that many at the same time. */
 const MAX_KEPT = 100;
+/** Another folder may have seen a file that was moved there so long before its own one misses it. */
+const SEEN_BEFORE_MS = 5000;
 /** So many others may write in a note one after the other before it is known here that somebody has moved it out. */
 const MAX_VERSIONS = 4;
 /** While somebody types, there is one in each second. */
@@ -46,6 +48,8 @@ export class Departed {
   private readonly come = new Map<string, readonly Uint8Array[]>();
   /** What notes have taken up of such a folder since somebody moved them out of there, until the vault's server has that. */
   private readonly joined = new Map<string, Versions>();
+  private readonly missedAt = new Map<string, number>();
+  private readonly followers = new Map<string, string>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
@@ -148,6 +152,24 @@ export class Departed {
   /** The latest first. */
   joinedVersions(file: string): Versions {
     return this.joined.get(file) ?? [];
+  }
+
+  miss(file: string, at: number): void {
+    keepLast(this.missedAt, file, at);
+  }
+
+  /** Since when another folder may have a file that is gone from this one. What it had before that is a copy. */
+  goneSince(file: string): number {
+    return (this.missedAt.get(file) ?? Number.POSITIVE_INFINITY) - SEEN_BEFORE_MS;
+  }
+
+  keepFollower(file: string, from: string, here: string): void {
+    keepLast(this.followers, `${file} ${from}`, here);
+  }
+
+  /** The number that a file has here which somebody has moved from another shared folder, once it took up words from there. */
+  followerOf(file: string, from: string): string | null {
+    return this.followers.get(`${file} ${from}`) ?? null;
   }
 
   keepNumber(noteId: string, file: string): void {

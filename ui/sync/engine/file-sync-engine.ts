@@ -6,6 +6,7 @@ import type { VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import type {
   AgreedBefore,
+  MovedFile,
   NewFile,
   NoteMovedOut,
   PresentEntry,
@@ -47,6 +48,7 @@ import { StoredRevisions } from "../safety/revision-store";
 import { SuppressedPathStore } from "../safety/set-aside";
 import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
+import { findMovedHere } from "./between-shares";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { Departed } from "./departed";
@@ -549,8 +551,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   async joinMoved(note: NoteMovedOut): Promise<boolean> {
     if (note.changed === null) this.takeBrought(note.file);
     if (await joinMoved(this.engine, note)) return true;
-    const { remote } = this.engine;
-    return note.changed !== null && (await remote.joinMoved({ ...note, isFromShare: true })) === true;
+    return (await this.engine.remote.joinMoved({ ...note, isFromShare: true })) === true;
   }
 
   bringBackMoved(file: string, from?: string): void {
@@ -753,6 +754,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       (besides === undefined || entry.inode !== besides) &&
       (entry.path === null || !isShared(entry.path) || (entry.file === before && entry.baseHash === baseHash));
     return manifest.hasLike(noteId, baseHash, isMeant);
+  }
+
+  goneSince(file: string): number {
+    return this.departed.goneSince(file);
+  }
+
+  async hasMovedHere(file: MovedFile): Promise<boolean> {
+    return (await findMovedHere(this.engine, file)).some(({ path }) => path !== null);
   }
 
   /** Where a note lies that the server has, by its id, or at this path if one of them has none. With a number, that file. */

@@ -17,6 +17,7 @@ import { conflictIdOf } from "../safety/conflict-state";
 import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
+import { findMovedHere, isFollower } from "./between-shares";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { textAt } from "./moved-text";
@@ -26,6 +27,8 @@ import type { Versions } from "./shared-versions";
 
 /** The note may be on its way to its new place. */
 const MAX_TRIES = 2;
+/** Whoever has moved a file from one shared folder into another has told both within this time. */
+const MOVING_MS = 60_000;
 
 /**
  * A note may lie elsewhere by now than where something comes for it, since somebody has moved it into a shared folder or out
@@ -101,13 +104,15 @@ async function joinMovedOut(
   // Whoever took an unchanged picture out of the folder may have moved it back to where the server still has it.
   if (isPicture && isGoneThere && !isHidden && !base && isBaseNeeded) options.before!.bringBackMoved(file, from);
   if ((!base && isBaseNeeded) || (isHidden && (!isOfShare || meta.withdrawn))) return null;
-  const known = { base, ...((isPicture || isGoneHere) && baseHash !== null && { baseHash }) };
+  const isHashNeeded = isPicture || isGoneHere || noteId === null;
+  const known = { base, ...(isHashNeeded && baseHash !== null && { baseHash }) };
   const note = { file, noteId, ...known, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
   const isJoinedOutside = await joinMoved({
     ...note,
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
     ...(cameAt !== null && { cameAt }),
+    ...(isOfShare && { since: isGoneHere ? departed.goneSince(file) : meta.createdAt - MOVING_MS }),
     ...(isGoneHere && isOfShare && { before: departed.lastCome(file) }),
     ...(isGoneThere && !resting.refused(1).includes(revId) && { mayWait: true }),
   });
@@ -369,20 +374,19 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
-  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, mayWait, ...agreed } = note;
+  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, mayWait, isFromShare, ...agreed } = note;
   const { departed, manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
-  const isIt = (one: ManifestEntry) => noteId === null && inode !== undefined && one.inode === inode;
-  // Another shared folder has its own number for it.
-  const likes = same ? [same] : [...manifest.withContent(agreed.baseHash ?? null)].filter(isIt);
-  const known = noteId === null ? likes : [...manifest.withNoteId(noteId)];
+  const ofVault = noteId === null ? (same ? [same] : []) : [...manifest.withNoteId(noteId)];
+  const known = isFromShare ? await findMovedHere(engine, note) : ofVault;
   const [entry, other] = known.filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
   // unless it still has its number.
   const isFromHere = entry.lastAppliedRemoteAt === null;
-  const isMoved = entry.file === file || (inode !== undefined && entry.inode === inode);
+  const hasNumber = isFromShare ? isFollower(engine, entry, note) : entry.file === file;
+  const isMoved = hasNumber || (inode !== undefined && entry.inode === inode);
   if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
   if (cameAt !== undefined && entry.inode !== inode && isLeftFrom(entry, cameAt)) return false;
   if (changed && !isFromHere && entry.contentHash === entry.baseHash) {
@@ -391,7 +395,8 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
     if (history.after !== undefined && isAfter(history, await hashOf(changed))) return true;
     if (manifest.get(entry.file)?.path !== entry.path) return false;
   }
-  const versions = changed ? await versionsOf([changed, ...(note.before ?? [])]) : departed.shared.of(file);
+  const shared = isFromShare ? [] : departed.shared.of(file);
+  const versions = changed ? await versionsOf([changed, ...(note.before ?? [])]) : shared;
   const taken = changed && (await lastTakenUp(engine, entry, versions));
   if (taken && taken === versions[0]) return true;
   const begunHash = !changed && (await isAsItLeft(engine, entry, versions)) ? entry.baseHash : null;
@@ -423,6 +428,7 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       }
       await vault.changed(files.changes);
       departed.keepJoined(entry.file, versions);
+      if (isFromShare) departed.keepFollower(file, from, entry.file);
       if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
       else if (entry.clashes) {
         // What was asked about gives way to what the note has by now.

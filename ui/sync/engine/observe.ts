@@ -661,7 +661,7 @@ class Observation {
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
-    const { missing, now, lookLater, resting } = this.engine;
+    const { departed, missing, now, lookLater, resting } = this.engine;
     const since = missing.get(entry.file);
     const isReplaced = this.sights.get(path) !== null;
     // At the second look, since that goes through the whole folder: most files are only moved or written anew.
@@ -675,7 +675,10 @@ class Observation {
       return;
     }
     const mayTurnUp = this.mayTurnUp(entry);
-    if (since === undefined) missing.set(entry.file, now());
+    if (since === undefined) {
+      missing.set(entry.file, now());
+      departed.miss(entry.file, now());
+    }
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);

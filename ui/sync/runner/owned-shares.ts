@@ -3,6 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
+import type { MovedFile } from "../../records/sync/apply";
 import type { AskForDeletions } from "../../records/sync/deletions";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { UndecidedError } from "../../vault/fs/share-admission";
@@ -432,6 +433,7 @@ export class OwnedShares implements RunningShares {
         isInOlderCopy: this.ports.isOlderCopy(),
         before,
         livesElsewhere,
+        hasMovedOn: (file: MovedFile) => this.ports.routes.hasMovedOn(file),
         onTakenOut,
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },

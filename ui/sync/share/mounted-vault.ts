@@ -24,6 +24,7 @@ export class FolderGoneError extends Error {
 export class MountedVault implements SyncedVault {
   readonly fs: SyncedFiles;
   readonly retitle: SyncedVault["retitle"];
+  private readonly lent = new Map<string, string>();
   /** A look for the folder that is yet to begin: whoever asks now shares it. */
   private nextLook: Promise<void> | null = null;
   private lastLook: Promise<void> = Promise.resolve();
@@ -38,8 +39,22 @@ export class MountedVault implements SyncedVault {
     this.retitle = vault.retitle;
   }
 
+  /** What a file from elsewhere in the vault is called here. No file of the folder can have such a path. */
+  elsewhere(path: string): string {
+    return `/${path}`;
+  }
+
+  /** Lends such a file for as long as it takes to join it with one of the folder. */
+  async withOther<T>(path: string, work: (lent: string) => Promise<T>): Promise<T> {
+    const lent = this.elsewhere(path);
+    this.lent.set(lent, path);
+    return work(lent).finally(() => this.lent.delete(lent));
+  }
+
   /** The path in the vault of a file of the folder. */
   outside(path: string): string {
+    const lent = this.lent.get(path);
+    if (lent !== undefined) return lent;
     const folder = this.folder();
     return path === "" ? folder : joinPath(folder, path);
   }

@@ -1,7 +1,7 @@
 import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
-import type { NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
 import type {
   FileTraits,
   LeftShare,
@@ -24,6 +24,7 @@ export function createShareRouteTable(): ShareRouteTable {
 export const NO_HOLDINGS: ShareHoldings = {
   holds: () => false,
   hasLike: () => false,
+  hasMovedHere: async () => false,
   numberOf: async () => null,
   joinMoved: async () => false,
   bringBackMoved() {},
@@ -84,6 +85,15 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.hasLike(file) ?? false;
   }
 
+  async hasMovedOn(file: MovedFile): Promise<boolean> {
+    const own = this.holdingsFor(file.from);
+    for (const share of this.holdings.values()) {
+      // The same share may have other folders.
+      if (await share.hasMovedHere(file, share === own ? file.from : undefined)) return true;
+    }
+    return false;
+  }
+
   async numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     for (const holdings of this.holdings.values()) {
       const number = await holdings.numberOf(path, noteId, seen);
@@ -93,7 +103,10 @@ class RouteTable implements ShareRouteTable {
   }
 
   async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {
-    for (const holdings of this.holdings.values()) if (await holdings.joinMoved(note)) return true;
+    const own = note.isFromShare && this.holdingsFor(note.from);
+    for (const share of this.holdings.values()) {
+      if (await share.joinMoved(note, share === own ? note.from : undefined)) return true;
+    }
     const isClosed = this.current.some(({ shareSpaceId }) => !this.holdings.has(shareSpaceId));
     this.isAwaited ||= isClosed;
     return isClosed ? undefined : false;

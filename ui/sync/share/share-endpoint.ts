@@ -16,7 +16,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf, hashOfFile } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { AskForDeletions } from "../../records/sync/deletions";
@@ -67,7 +67,7 @@ export interface MountedRoot {
 export interface ShareEndpointOptions
   extends Omit<EngineOptions, "vaultId" | "send">,
     Pick<ShareLinksOptions, "describeLinks" | "takeLinks">,
-    Pick<ShareRemoteOptions, "isOfAnother" | "livesElsewhere" | "refusalOfContent"> {
+    Pick<ShareRemoteOptions, "hasMovedOn" | "isOfAnother" | "livesElsewhere" | "refusalOfContent"> {
   readonly shareSpaceId: string;
   readonly keyGeneration: number;
   /** What the names of this generation's records begin with. */
@@ -283,6 +283,14 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.some(({ engine }) => engine.hasLike(file));
   }
 
+  async hasMovedHere(file: MovedFile, besides = ""): Promise<boolean> {
+    for (const { vault, engine } of this.roots) {
+      if (vault.inside(besides) !== null) continue;
+      if (await engine.hasMovedHere({ ...file, from: vault.elsewhere(file.from) })) return true;
+    }
+    return false;
+  }
+
   async numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     for (const { vault, engine } of this.roots) {
       const number = await engine.numberOf(vault.inside(path) ?? "", noteId, seen);
@@ -291,11 +299,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return null;
   }
 
-  async joinMoved(note: NoteMovedOut): Promise<boolean> {
+  async joinMoved(note: NoteMovedOut, besides = ""): Promise<boolean> {
     for (const { vault, engine } of this.roots) {
-      const from = vault.inside(note.from);
-      if (note.isFromShare && from !== null) continue;
-      if (await engine.joinMoved({ ...note, from: from ?? "" })) return true;
+      if (vault.inside(besides) !== null) continue;
+      const isJoined = note.isFromShare
+        ? vault.withOther(note.from, (from) => engine.joinMoved({ ...note, from }))
+        : engine.joinMoved({ ...note, from: vault.inside(note.from) ?? "" });
+      if (await isJoined) return true;
     }
     return false;
   }
@@ -755,6 +765,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       isForNobody: () => this.role === "viewer",
       mayWithdraw: () => this.role === "owner",
       isOfAnother: (path: string) => options.isOfAnother?.(vault.outside(path)) ?? false,
+      hasMovedOn: async ({ from, ...file }: MovedFile) => {
+        const moved = { ...file, from: vault.outside(from), since: engine.goneSince(file.file) };
+        return (await options.hasMovedOn?.(moved)) === true;
+      },
       admit: async (content: ContentOfFile) => {
         const isWithdrawn = engine.isWithdrawn(content.file);
         await admit(content).catch(async (error: unknown) => {

@@ -13,10 +13,11 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import { toBase64 } from "../../../shared/base64";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
-import type { IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
+import type { IncomingRevision, MovedFile, RevisionAncestor } from "../../records/sync/apply";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry, ManifestStore } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutgoingPut } from "../../records/sync/outbox";
+import { isMovableText } from "../../records/sync/path-kinds";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
@@ -99,6 +100,8 @@ export interface ShareRemoteOptions {
   readonly guestFiles: Pick<GuestFiles, "take">;
   /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
   livesElsewhere?(file: FileTraits): boolean;
+  /** Whether somebody has moved it into another shared folder. */
+  hasMovedOn?(file: MovedFile): Promise<boolean>;
   /** Called before others are told of a file for the first time, or that its owner keeps it private from now on. */
   onAudience(): void;
   /** Called for each revision that is read, and each file that is deleted here. */
@@ -346,10 +349,7 @@ export class ShareRemote implements SyncRemote {
     if (note) await this.options.onLeaving({ file, path, bytes: note });
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
     const gone = content || withdrawn ? undefined : this.manifest.get(file);
-    const last =
-      gone && !this.options.livesElsewhere?.({ ...gone, number: file })
-        ? await this.lastContent(gone, baseRevId)
-        : null;
+    const last = gone ? await this.deletedContent(gone, path, baseRevId) : null;
     const sealed = await this.seal({
       ...{ file, path, parentRevId: baseRevId, createdAt: now },
       bytes: content ? await bytesOf(content.content) : last,
@@ -358,6 +358,23 @@ export class ShareRemote implements SyncRemote {
     const { contentHash, originalSize: size, compression } = sealed.meta;
     if (last) this.options.onSeen({ ...(await this.scopeOf(file)), meta: sealed.meta });
     return { encryptedContent: sealed.content, encryptedMeta: sealed.encryptedMeta, contentHash, size, compression };
+  }
+
+  /** What the server has of a file that somebody has deleted. Null if they have moved it out of the folder. */
+  private async deletedContent(
+    gone: ManifestEntry,
+    from: string,
+    baseRevId: string | null,
+  ): Promise<Uint8Array | null> {
+    const { options } = this;
+    const { file, noteId, baseHash, inode } = gone;
+    if (options.livesElsewhere?.({ ...gone, number: file })) return null;
+    const moved = { file, noteId, from, inode, ...(baseHash !== null && { baseHash }) };
+    if (await options.hasMovedOn?.({ ...moved, base: null })) return null;
+    const base = await this.lastContent(gone, baseRevId);
+    // It may have changed since, there.
+    const isText = base !== null && noteId === null && isMovableText(from);
+    return isText && (await options.hasMovedOn?.({ ...moved, base })) ? null : base;
   }
 
   /**
