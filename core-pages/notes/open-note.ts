@@ -123,10 +123,10 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       bar.setTitle(title || "Untitled");
     }),
     onTypeChange: whileOpen(() => pane.refreshProperties()),
-    onExternalDelete: whileOpen(({ isElsewhere, copy, reSave, whenBack }) => {
+    onExternalDelete: whileOpen(({ copy, reSave, whenBack, ...deletion }) => {
       // Somebody has chosen a version, and a report that is written again would ask all devices once more.
       const isReport = meta != null && syncedFileKind(notePath(meta)) === "conflict-report";
-      const text = isReport ? "This conflict is settled" : describeDeletion({ isElsewhere, copy });
+      const text = isReport ? "This conflict is settled" : describeDeletion({ ...deletion, copy });
       whenBack(showDeletion(pane, text, isReport || copy ? null : reSave, ports.leave));
     }),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),

@@ -75,6 +75,8 @@ export interface NoteDeletion {
   readonly internal: boolean;
   /** On another device, from which sync has it. */
   readonly isElsewhere?: boolean;
+  /** Its owner has only taken it out of a folder that others share. */
+  readonly isUnshared?: boolean;
   /** Where a copy lies, if the note has only left a folder that others share. */
   readonly copy?: string | null;
 }
@@ -159,6 +161,7 @@ export interface EditorPaneOptions {
   readonly onSaved?: (body: string) => void;
   readonly onExternalDelete?: (actions: {
     readonly isElsewhere: boolean;
+    readonly isUnshared: boolean;
     readonly copy: string | null;
     readonly reSave: () => Promise<void>;
     /** Calls what takes the notice away once the file is there again. */

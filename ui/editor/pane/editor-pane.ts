@@ -679,9 +679,10 @@ class NotePane implements EditorPane {
   };
 
   private handleDeletion(deletion: NoteDeletion): void {
-    const { internal, isElsewhere = false, copy = null } = deletion;
+    const { internal, isElsewhere = false, isUnshared = false, copy = null } = deletion;
     const { editor, session } = this;
     if (!editor || !session || this.isDestroyed) return;
+    this.status?.takeDeletion(deletion);
     const { onExternalChange, onLocalDelete, onExternalDelete, noteId } = this.options;
     if (!internal && this.authority?.reason === "viewer") {
       this.messages.showNotice(
@@ -704,6 +705,7 @@ class NotePane implements EditorPane {
     if (onExternalDelete) {
       onExternalDelete({
         isElsewhere,
+        isUnshared,
         copy,
         reSave,
         whenBack: (removeNotice) => {

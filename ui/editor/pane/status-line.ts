@@ -16,6 +16,7 @@ const SAVING: Outcome = { text: "Saving…", state: "progress" };
 const SAVE_FAILED: Outcome = { text: "Save failed", state: "error" };
 /** With all that was written here. */
 const DELETED: Outcome = { text: "Deleted", state: "warning" };
+const UNSHARED: Outcome = { text: "Not shared", state: "warning" };
 const SYNCED: Outcome = { text: "Synced", state: "success" };
 const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 /** Another window has the vault to itself. */
@@ -59,6 +60,7 @@ export class StatusLine {
   /** What is true once everything is saved. */
   private settled: Outcome;
   private readOnly: Outcome | undefined;
+  private gone = DELETED;
 
   constructor(
     private readonly statusEl: HTMLElement,
@@ -78,6 +80,11 @@ export class StatusLine {
     const wasBusy = this.persistence !== null && isUnsaved(this.persistence);
     this.persistence = view;
     if (wasBusy && !isUnsaved(view)) this.settled = SAVED;
+    this.show();
+  }
+
+  takeDeletion({ isUnshared }: Pick<NoteDeletion, "isUnshared">): void {
+    this.gone = isUnshared ? UNSHARED : DELETED;
     this.show();
   }
 
@@ -127,7 +134,7 @@ export class StatusLine {
     const isBusy = this.writing.size > 0 || (view !== null && isUnsaved(view));
     const hasFailed = view?.status === "error" || [...this.failed].some((key) => !this.writing.has(key));
     const isGone = view?.error != null && !view.dirty && classifyAcquisitionError(view.error) === "missing-note";
-    const { text, state } = isGone ? DELETED : hasFailed ? SAVE_FAILED : isBusy ? SAVING : this.atRest();
+    const { text, state } = isGone ? this.gone : hasFailed ? SAVE_FAILED : isBusy ? SAVING : this.atRest();
     if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
     if (state) this.statusEl.dataset.state = state;
     else delete this.statusEl.dataset.state;
@@ -154,8 +161,9 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
 }
 
 /** Says of an open note that its file is gone, though nobody deleted it in this window. */
-export function describeDeletion({ isElsewhere, copy }: Pick<NoteDeletion, "isElsewhere" | "copy">): string {
+export function describeDeletion({ isElsewhere, isUnshared, copy }: Omit<NoteDeletion, "internal">): string {
   if (copy) return `This note is no longer shared. Your copy of it is “${copy}”, with what you type here.`;
+  if (isUnshared) return "This note is no longer shared";
   return `This file was deleted ${isElsewhere ? "on another device" : "outside Quimbel"}`;
 }
 

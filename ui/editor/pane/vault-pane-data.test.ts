@@ -20,6 +20,19 @@ it("tells when the file of an open note is gone, also of one without an id, and 
   expect(told).toEqual(["C.md true", "A.md false", "B.md false"]);
 });
 
+it("tells a note that its owner no longer shares from one that somebody has deleted, also once it was back", async () => {
+  const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "text") });
+  const told: unknown[] = [];
+  createPaneData(data).onNoteDeleted!("a", ({ isUnshared }) => told.push(isUnshared));
+  for (const isUnshared of [true, false]) {
+    await fs.delete("A.md");
+    await data.applySyncedPathChanges([{ kind: "delete", path: "A.md", ...(isUnshared && { isUnshared }) }]);
+    fs.put("A.md", noteText("a", "A", "text"));
+    await data.applySyncedPathChanges([{ kind: "upsert", path: "A.md" }]);
+  }
+  expect(told).toEqual([true, false]);
+});
+
 it("tells that others may get something else of a note once another one shows a picture, too", async () => {
   const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "text"), "sea.png": "sea" });
   const heard = vi.fn();

@@ -88,7 +88,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         const internal = isDeleted && isFromHere(change.origin);
         const isElsewhere = changedBy(change?.origin).kind === "device";
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
-        const tell = () => isDeleted && listener({ internal, isElsewhere, copy: data.copyOutsideOf(key) });
+        const tell = () => {
+          if (!isDeleted) return;
+          listener({ internal, isElsewhere, copy: data.copyOutsideOf(key), isUnshared: data.isUnshared(key) });
+        };
         const file = formerPath === null ? null : data.getFile(fileKeyOf(formerPath));
         if (!file) return void tell();
         // A program that had the file open from before it was a note here has saved it without the id.

@@ -117,4 +117,6 @@ export type SyncedPathChange =
       readonly path: string;
       /** Where the file lies now, as no note. What an editor still has of it belongs there. */
       readonly copy?: string;
+      /** Its owner no longer shares it. Nobody has deleted it. */
+      readonly isUnshared?: true;
     };

@@ -253,7 +253,7 @@ export class Arrival {
     const { path } = place;
     if (path === null || (before && after && (await local.hashes.areSame(before.onDisk.bytes, after)))) return place;
     if (!after) {
-      await local.delete(path, before!);
+      await local.delete(path, before!, null, revision.isTakenOut);
       return { path: null };
     }
     // Nobody could tell it later from this revision with somebody's changes.

@@ -131,8 +131,11 @@ export class LocalFiles {
     }
   }
 
-  /** `joined` is what a file elsewhere holds that has taken this one up, with all that was typed here. */
-  async delete(path: string, before: LocalContent, joined?: Uint8Array): Promise<void> {
+  /**
+   * `joined` is what a file elsewhere holds that has taken this one up, with all that was typed here. `isUnshared` says that
+   * nobody has deleted it: its owner has it elsewhere.
+   */
+  async delete(path: string, before: LocalContent, joined: Uint8Array | null = null, isUnshared = false) {
     const { bytes, sha256 } = before.onDisk;
     await this.keepOnce(path, before, "sync-delete", "destructive-delete");
     await this.context.privatePlaces.leave(path, bytes);
@@ -140,7 +143,7 @@ export class LocalFiles {
     this.context.keptBefore.delete(path);
     // The editor goes on there. Otherwise it would take its own words for somebody else's, and add them once more.
     if (joined) before.open?.applyMergedBytes(joined);
-    this.changes.push({ kind: "delete", path });
+    this.changes.push({ kind: "delete", path, ...(isUnshared && { isUnshared }) });
     await removeIfEmpty(this.context.vault.fs, folderOf(path));
   }
 

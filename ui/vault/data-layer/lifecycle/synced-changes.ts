@@ -7,7 +7,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import { followRenamesElsewhere } from "../links/link-followups";
-import { noteCopyOutside } from "../notes/copies-outside";
+import { noteCopyOutside, noteGone } from "../notes/copies-outside";
 import { keepFilesShown } from "../references/newcomers";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
@@ -63,6 +63,7 @@ async function applyChange(
   }
   const { path } = change;
   if (change.kind === "delete" && change.copy !== undefined) await noteCopyOutside(data, path, change.copy);
+  if (change.kind === "delete") noteGone(data, path, change.isUnshared === true);
   data.workspace.policy.assertCanRead(path, "sync-apply");
   const isMarkdown = isMarkdownPath(path);
   const isAdmitted = !isMarkdown || data.workspace.isPersonal || (data.sharedScope?.admitsNotePath(path) ?? true);

@@ -28,6 +28,23 @@ export async function noteCopyOutside(data: DataLayerInternals, from: string, pa
   copies.set(data, known.set(noteId, { path, bytes }));
 }
 
+/** Notes that have gone from here since others no longer share them. */
+const unshared = new WeakMap<DataLayerInternals, Set<string>>();
+
+/** Sync takes the file of a note away, which its owner may have only moved. */
+export function noteGone(data: DataLayerInternals, path: string, isMoved: boolean): void {
+  const noteId = data.index.getFileKey(path);
+  const known = unshared.get(data) ?? new Set();
+  if (noteId === null) return;
+  if (isMoved) unshared.set(data, known.add(noteId));
+  else known.delete(noteId);
+}
+
+/** Whether a note that is gone was only moved by its owner, to where others don't have it. */
+export function isUnshared(data: DataLayerInternals, noteId: string): boolean {
+  return !data.index.getFile(noteId) && unshared.get(data)?.has(noteId) === true;
+}
+
 /** Where the copy of a note lies that others no longer share. */
 export function copyOutsideOf(data: DataLayerInternals, noteId: string): string | null {
   return data.index.getFile(noteId) ? null : (copies.get(data)?.get(noteId)?.path ?? null);

@@ -15,7 +15,7 @@ import {
   renameNoteFile,
 } from "../moves/note-renames";
 import type { NoteOperations } from "../operations/notes";
-import { copyOutsideOf, keepUnsavedText } from "./copies-outside";
+import { copyOutsideOf, isUnshared, keepUnsavedText } from "./copies-outside";
 import {
   adoptBareFile,
   createNote,
@@ -43,6 +43,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     keepPresentVersion: (...args) => keepPresentVersion(data, ...args),
     keepUnsavedText: (...args) => keepUnsavedText(data, ...args),
     copyOutsideOf: (noteId) => copyOutsideOf(data, noteId),
+    isUnshared: (noteId) => isUnshared(data, noteId),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

@@ -216,6 +216,8 @@ export interface NoteOperations {
   keepUnsavedText(noteId: string, text: string, run: object, source?: UnsavedSource): Promise<void>;
   /** Where a member has their own copy of a note that is no longer shared. It gets what they still type there. */
   copyOutsideOf(noteId: string): string | null;
+  /** Whether a note that is gone was only moved by its owner, to where others don't have it. */
+  isUnshared(noteId: string): boolean;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
   _snapshotNoteForSession(
     noteId: string,
