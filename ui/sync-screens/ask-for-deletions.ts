@@ -1,7 +1,9 @@
+import { countOf } from "../../shared/count-of";
 import { isHiddenVaultPath, splitPath } from "../../shared/fs/paths";
 import { compareText } from "../../shared/json/values";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
+import { FEW_DELETIONS } from "../records/sync/constants";
 import type { AskForDeletions, AskForLeftovers } from "../records/sync/deletions";
 import "./dialogs.css";
 
@@ -57,12 +59,17 @@ function createFileNames(paths: readonly string[]): HTMLElement {
   ]);
 }
 
+/** Few of them are left of more that were gone. */
 const aboutVault = (count: number) => ({
-  heading: `Delete ${count.toLocaleString()} files on all your devices?`,
-  message:
-    "They are gone from this vault’s folder, which is a large part of it. Your account and your other devices still have them.",
+  heading: `Delete ${countOf(count, "file")} on all your devices?`,
+  message: `${aboutGone(count)} Your account and your other devices still have ${count === 1 ? "it" : "them"}.`,
   confirmText: "Delete everywhere",
 });
+
+function aboutGone(count: number): string {
+  if (count === 1) return "It is gone from this vault’s folder.";
+  return `They are gone from this vault’s folder${count > FEW_DELETIONS ? ", which is a large part of it" : ""}.`;
+}
 
 const aboutSharedFolder = (count: number, folder: string) => ({
   heading: `Delete the files of ${splitPath(folder).filename} for everyone?`,

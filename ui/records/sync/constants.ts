@@ -87,4 +87,6 @@ export const STATE_KEYS = Object.freeze({
   dailyReading: "daily-reading",
   /** Until a device has seen all that was changed while it couldn't send, and what lay there before it was connected. */
   forNobody: "for-nobody",
+  /** Files that are gone, until somebody has said whether they are to be deleted everywhere. */
+  undecidedDeletions: "undecided-deletions",
 });

@@ -27,6 +27,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   if (forNobody.holds) {
     return longFiles.unseen + missing.size > 0 ? null : () => forNobody.end(engine.unreadable.keys());
   }
+  engine.deletions.looked(missing);
   const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
   const isFull = waiting.length >= MAX_SEALED;
   if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;
@@ -124,8 +125,8 @@ function* shortFirst({ manifest, worklist }: EngineInternals, waiting: number): 
 }
 
 /** Whether what is gone here may go from the server, or a person has to say first that it was meant. */
-export function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals): boolean {
-  return deletions.allows({ gone: worklist.gone.size, missing: missing.size, total: manifest.serverSize });
+export function mayDelete({ deletions, missing, manifest }: EngineInternals): boolean {
+  return deletions.allows({ missing, total: manifest.serverSize });
 }
 
 /** Of two places of one file on the server, the older one goes. */

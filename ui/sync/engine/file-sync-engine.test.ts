@@ -1009,6 +1009,83 @@ it("takes its question back once the files are here again, and asks anew when th
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it.each([
+  ["is open", () => new Promise<never>(() => {})],
+  ["was put off", async () => "later" as const],
+])("asks again after a restart when its question %s, however few of the files are still gone", async (_, leave) => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 60 }, (_, index) => `Folder/${index}.md`);
+  const files = Object.fromEntries(names.map((name) => [name, `${name}\n`]));
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const [state, asked, answers] = [new MemorySyncStateStore(), [] as (readonly string[])[], [leave]];
+  const askForDeletions: AskForDeletions = async (paths) => {
+    asked.push(paths.toSorted());
+    return (answers.shift() ?? (async () => "delete" as const))();
+  };
+  const before = await server.connect("a", here, state, { askForDeletions });
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toEqual(files);
+  await here.deleteDir("Folder", { recursive: true });
+  before.look(["Folder"]);
+  await expect.poll(() => asked).toHaveLength(1);
+  await before.stop();
+  for (const name of names.slice(2)) here.put(name, files[name]!);
+  answers.push(leave);
+  const ours = await server.connect("a", here, state, { askForDeletions });
+  await expect.poll(() => asked.slice(1)).toEqual([names.slice(0, 2)]);
+  await ours.settled();
+  expect(there.texts()).toEqual(files);
+  await ours.stop();
+  // Once it is answered, so few are no question any more.
+  const last = await server.connect("a", here, state, { askForDeletions });
+  await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith("."))).toHaveLength(58);
+  await here.delete(names[2]!);
+  last.look([names[2]!]);
+  await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith("."))).toHaveLength(57);
+  expect(asked).toHaveLength(3);
+  await Promise.all([last.stop(), theirs.stop()]);
+});
+
+it("asks about the rest as a part of a folder comes back that was gone as a whole, and not about what is back", async () => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 5 }, (_, index) => `${index}.md`);
+  const files = Object.fromEntries(names.map((name) => [name, `${name}\n`]));
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const [state, asked] = [new MemorySyncStateStore(), [] as (readonly string[])[]];
+  const askForDeletions: AskForDeletions = async (paths) => {
+    asked.push(paths.toSorted());
+    return "later";
+  };
+  const theirs = await server.connect("b", there);
+  const start = () => server.connect("a", here, state, { askForDeletions });
+  /** As whoever asks about a whole folder does, while no engine is at work there. */
+  const stopAndAsk = async (engine: Awaited<ReturnType<typeof start>>) => {
+    await engine.stop();
+    const numbers: string[] = [];
+    for await (const [key] of state.entries("vault-1", STATE_KEYS.file))
+      numbers.push(key.slice(STATE_KEYS.file.length));
+    await state.write("vault-1", new Map([[STATE_KEYS.undecidedDeletions, numbers]]));
+  };
+  const first = await start();
+  await expect.poll(() => there.texts()).toEqual(files);
+  await stopAndAsk(first);
+  for (const name of names.slice(0, 2)) await here.delete(name);
+  const second = await start();
+  await expect.poll(() => asked).toEqual([names.slice(0, 2)]);
+  for (const name of names.slice(0, 2)) here.put(name, files[name]!);
+  second.look(names);
+  await exchanged(second);
+  expect(there.texts()).toEqual(files);
+  await stopAndAsk(second);
+  const third = await start();
+  await exchanged(third);
+  await here.delete(names[4]!);
+  third.look([names[4]!]);
+  await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith("."))).toHaveLength(4);
+  expect(asked).toHaveLength(1);
+  await Promise.all([third.stop(), theirs.stop()]);
+});
+
 it("brings back all files that somebody wants back, also one that another device has changed meanwhile", async () => {
   const server = new BenchServer();
   const names = Array.from({ length: 60 }, (_, index) => `Folder/${index}.md`);

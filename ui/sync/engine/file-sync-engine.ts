@@ -1267,6 +1267,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         this.enter("restoring-queue");
         await engine.outbox.unblock("storage-full");
         await engine.olderCopy.load();
+        await engine.deletions.load();
         await engine.firstMeeting.load();
         this.enter("preparing-uploads");
         await engine.worklist.fill();
@@ -1322,7 +1323,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onSecret: (path) => options.before?.takeMark(path),
       onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
       onLeft: (path) => remote.makeWayInShare(path, null),
-      onNoneGone: () => this.engine.deletions.noneGone(this.engine.missing.size),
+      onNoneGone: () => this.engine.deletions.noneGone(this.engine.missing),
     });
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({
@@ -1412,7 +1413,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           : (this.numberBroughtTo(path, noteId) ?? bytesToHex((options.randomBytes ?? secureRandomBytes)(16))),
       deletions: new DeletionQuestion({
         ...options,
-        listGone: () => [...worklist.gone].map((file) => placeOf(manifest.get(file)!)),
+        gone: worklist.gone,
+        placeOf: (file) => placeOf(manifest.get(file)!),
         bringBack: () => this.bringBack(),
         wake: () => this.loop.wake(),
       }),

@@ -10,14 +10,17 @@ it.each([
   [
     "what becomes of deleted files",
     (ask: () => Promise<"bring-back">) => {
+      const gone = new Set(Array.from({ length: 60 }, (_, index) => `${index}`));
       const question = new DeletionQuestion({
+        ...{ vaultId: "v", state: new MemorySyncStateStore() },
         askForDeletions: ask,
-        listGone: () => [],
+        gone,
+        placeOf: (file) => `${file}.md`,
         bringBack: full,
         wake() {},
         onError() {},
       });
-      return { question, look: () => question.allows({ gone: 60, missing: 0, total: 60 }) };
+      return { question, look: () => question.allows({ missing: new Set(), total: 60 }) };
     },
     "bring-back",
   ],

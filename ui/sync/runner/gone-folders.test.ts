@@ -25,6 +25,7 @@ it.each([
       yield { ...newManifestEntry("2"), path: "private.md" };
     },
     pathsIn: async () => ["a.md", "x/b.md"],
+    leaveUndecided: async () => {},
     forget: async () => {
       isForgotten = true;
     },
@@ -39,7 +40,7 @@ it.each([
   await fs.delete("Work/Projects/private.md");
   await fs.deleteDir("Work/Projects");
   await decided;
-  expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects"]]);
+  expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects", expect.any(AbortSignal)]]);
   const isHere = await areHere();
   expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]) }).toEqual(expected);
   expect((await fs.stat("Work/Projects")) !== null).toBe(expected.isHere);

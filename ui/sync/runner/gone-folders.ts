@@ -15,7 +15,7 @@ export interface GoneFoldersOptions {
   onDecision(): void;
 }
 
-type KnownFiles = Pick<OwnedShareRecords, "listFiles" | "pathsIn" | "forget">;
+type KnownFiles = Pick<OwnedShareRecords, "listFiles" | "pathsIn" | "forget" | "leaveUndecided">;
 
 /**
  * Shared folders that are gone from their owner's vault. One that had no files is made anew, also on a device that has
@@ -25,6 +25,8 @@ export class GoneFolders {
   private readonly since = new Map<string, number>();
   /** What was decided; null until then. */
   private readonly answers = new Map<string, Awaited<ReturnType<AskForDeletions>> | null>();
+  /** Ends the questions that are open. */
+  private readonly questions = new Map<string, AbortController>();
 
   constructor(private readonly options: GoneFoldersOptions) {}
 
@@ -38,6 +40,7 @@ export class GoneFolders {
       if (isHere) {
         this.since.delete(root);
         this.answers.delete(root);
+        this.questions.get(root)?.abort();
       } else if (!(await this.make(root, sourcePath, records))) areHere = false;
     }
     return areHere;
@@ -70,7 +73,7 @@ export class GoneFolders {
     if (paths.length > 0 && answer !== "delete" && answer !== "bring-back") {
       const since = this.since.get(root) ?? now();
       this.since.set(root, since);
-      if (answer === undefined && now() - since >= RENAMING_MS) this.ask(root, folder, paths);
+      if (answer === undefined && now() - since >= RENAMING_MS) await this.ask(root, folder, paths, records);
       return false;
     }
     if (answer === "bring-back") {
@@ -82,13 +85,20 @@ export class GoneFolders {
     return true;
   }
 
-  /** Nothing else waits for the answer. Whoever decides later is asked again at the next start. */
-  private ask(root: string, folder: string, paths: readonly string[]): void {
+  /**
+   * Nothing else waits for the answer. Whoever decides later is asked again at the next start. If only a part of the
+   * files comes back before, as with a copy that takes its time, the share's engine asks about the others.
+   */
+  private async ask(root: string, folder: string, paths: readonly string[], records: KnownFiles): Promise<void> {
+    await records.leaveUndecided(root);
     this.answers.set(root, null);
+    const question = new AbortController();
+    this.questions.set(root, question);
     const decide = async () => {
       const answer = await this.options.askForDeletions(
         paths.map((path) => joinPath(folder, path)),
         folder,
+        question.signal,
       );
       // Somebody may have put the folder back meanwhile.
       if (!this.since.has(root)) return;

@@ -9,8 +9,14 @@ import { isManifestEntry } from "../safety/manifest-entry";
 import { reportedSections } from "../safety/unfinished-reports";
 import { workspaceStateScope } from "./state-scopes";
 
-/** What holds under any key: kept versions, and whether what was changed here is for nobody else. */
-const LASTING = [STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes, STATE_KEYS.forNobody];
+/**
+ * What holds under any key: kept versions, whether what was changed here is for nobody else, and which deletions
+ * somebody has yet to decide about.
+ */
+const LASTING = [
+  ...[STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes],
+  ...[STATE_KEYS.forNobody, STATE_KEYS.undecidedDeletions],
+];
 
 /**
  * Takes what this device knows of its shared files along to the share's next key. There the server names other revisions,

@@ -72,6 +72,13 @@ export class OwnedShareRecords {
     return paths;
   }
 
+  /** The owner is asked whether all that a folder had here is to be deleted for everybody. */
+  async leaveUndecided(root: string): Promise<void> {
+    const files: string[] = [];
+    for await (const { file } of this.listFiles(root)) files.push(file);
+    await this.state.write(await this.scopeOfRoot(root), new Map([[STATE_KEYS.undecidedDeletions, files]]));
+  }
+
   /** The folder is one that was never here: whatever others have of it comes anew. */
   async forget(root: string): Promise<void> {
     const { state } = this;
