@@ -110,6 +110,15 @@ export class IncomingQueue {
     return true;
   }
 
+  /** Has a revision come before another one that is to wait for it. False if it does so anyway. */
+  advance(item: WaitingRevision, before: WaitingRevision): boolean {
+    const place = this.items.indexOf(before);
+    if (this.items.indexOf(item) < place) return false;
+    const others = this.items.filter((other) => other !== item);
+    this.items = [...others.slice(0, place), item, ...others.slice(place)];
+    return true;
+  }
+
   private nextOf(item: WaitingRevision): WaitingRevision | null {
     const { path, revId } = item.received;
     const index = this.items.indexOf(item);

@@ -18,6 +18,7 @@ import { fileState, newsOf } from "../safety/file-state";
 import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { acceptedContent, rememberBrought, rememberLeft } from "./accepted-content";
+import { deletionOfLast, isComingBack } from "./back-as-new";
 import { knowsWhose } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
@@ -77,6 +78,8 @@ interface Arriving {
   readonly revision: IncomingRevision;
   /** What this device and the others agreed on where the file was before. */
   agreedBefore: AgreedBefore | null;
+  /** The owner of a shared folder has it elsewhere now. */
+  isTakenOut: boolean;
 }
 
 type Question = (engine: EngineInternals, one: Arriving) => Promise<End | null>;
@@ -84,6 +87,8 @@ type Question = (engine: EngineInternals, one: Arriving) => Promise<End | null>;
 /** In this order. Each knows how the way of a revision ends, or leaves it to the next one. */
 const QUESTIONS: readonly Question[] = [
   wasDeletedSince,
+  isBehindDeletion,
+  isBeforeReturn,
   isLeftOutside,
   isAfterDeletion,
   isMadePrivate,
@@ -136,7 +141,7 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
   if (opened?.kind === "refused") return { kind: "unusable", refusal: opened };
   if (opened?.kind !== "opened") return DONE;
   const revision = await asDeletionIfTwice(engine, opened.revision);
-  const one: Arriving = { item, received, revision, agreedBefore: null };
+  const one: Arriving = { item, received, revision, agreedBefore: null, isTakenOut: false };
   for (const question of QUESTIONS) {
     const end = await question(engine, one);
     if (end) return end;
@@ -197,6 +202,21 @@ async function wasDeletedSince({ addressing, manifest }: EngineInternals, { revi
   if (!isNewer(revId, head.revId) || (parentRevId !== null && !isNewer(head.revId, parentRevId))) return null;
   await manifest.write({ heads: new Map([[file, { ...head, revId }]]) });
   return DONE;
+}
+
+/** Whether the file that lies in its place was deleted, as is still to be taken in. That goes first. */
+async function isBehindDeletion(engine: EngineInternals, { item, revision }: Arriving): Promise<End | null> {
+  const deletion = deletionOfLast(engine, revision);
+  return deletion && engine.incoming.advance(deletion, item) ? AGAIN : null;
+}
+
+/** Whether the owner of a shared folder has taken a file out of it. It may be there again, as a new one. */
+async function isBeforeReturn(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  if (!isTakenOutThere(engine, one.received, one.revision)) return null;
+  const isBack = await isComingBack(engine, one.revision);
+  if (isBack === null && mayRest(engine, one, MAX_TRIES)) return AGAIN;
+  one.isTakenOut = !isBack;
+  return null;
 }
 
 /**
@@ -382,7 +402,7 @@ async function hasMovedOn(engine: EngineInternals, one: Arriving): Promise<End |
 
 async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const { manifest, resting } = engine;
-  const { item, received, revision, agreedBefore } = one;
+  const { item, received, revision, agreedBefore, isTakenOut } = one;
   item.isBegun = true;
   const { path, revId } = received;
   const { file, moved } = revision.meta;
@@ -403,7 +423,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     ...(wasMoved && { meta: { ...revision.meta, moved: "share" } }),
     ...(isOwn(engine, one) && { isOwn: true }),
     ...(agreedBefore && { agreedBefore }),
-    ...(isTakenOutThere(engine, received, revision) && { isTakenOut: true }),
+    ...(isTakenOut && { isTakenOut }),
     ...(!isPublishedNow(engine, one) && (await isPrivateAway(engine, revision)) && { isPrivate: true }),
   });
   if (result.kind === "left") {

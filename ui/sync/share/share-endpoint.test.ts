@@ -761,6 +761,31 @@ it("asks nobody any more about a file that was changed here and deleted elsewher
   expect(mine.progress.conflicts).toEqual([]);
 });
 
+it.each([
+  ["from the deleted files", "before", "---\nid: a\n---\n"],
+  ["by another program", "after", "---\nid: a\n---\n"],
+  ["by another program, and has no id", "after", ""],
+])("joins what a member wrote without a line with a note that is back %s", async (_, order, header) => {
+  const text = `${header}one, two and three\n\nfour, five and six\n`;
+  const { mine, his } = await openFolder({ "Projects/a.md": text });
+  await expect.poll(() => his.files).toEqual({ "a.md": text });
+  await his.stop();
+  his.fs.put("Work/Anna's/a.md", `${text}\nhis\n`);
+  await mine.fs.delete("Projects/a.md");
+  mine.endpoint.look(["Projects/a.md"]);
+  await expect.poll(() => mine.endpoint.listDeleted()).toHaveLength(1);
+  const [{ ref } = { ref: "" }] = await mine.endpoint.listDeleted();
+  if (order === "before") await mine.endpoint.restoreDeleted(ref);
+  else mine.put("a.md", text);
+  await mine.endpoint.settled();
+  // Nobody who comes later is to find the deleted one, too.
+  if (order === "after") await mine.endpoint.purgeDeleted(ref);
+  await his.start();
+  for (const device of [mine, his]) await expect.poll(() => device.files).toEqual({ "a.md": `${text}\nhis\n` });
+  expect(his.progress.conflicts).toEqual([]);
+  expect(Object.keys(his.fs.texts()).filter((path) => path.includes("not shared"))).toEqual([]);
+});
+
 it("keeps deleted notes for everybody while the server has room for them, and none for a video", async () => {
   const { core, mine, his } = await openFolder({ "Projects/a.md": "one" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one" });
