@@ -4,6 +4,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { describeEntry, formatAge, titleOf } from "./entry-text";
 import { mount, TrashPage } from "./index";
+import { joinCopies } from "./joined-copies";
 
 const data = vi.hoisted(() => ({
   listTrash: vi.fn(),
@@ -167,6 +168,13 @@ it("shows what one change replaced in several notes as one, and brings it back a
   await expect.poll(rows).toEqual(["d.md", "b.md", "p.png"]);
   expect(restored.map(([path]) => path)).toEqual(["a.md", "c.md"]);
   expect(restored[0]![1]).toBe(restored[1]![1]);
+});
+
+it("names no report of a question that somebody has answered, unless they deleted it themselves", () => {
+  const report: TrashEntry = { kind: "sync-trash", originalPath: "Plan.sync-conflict.md" };
+  const note: TrashEntry = { kind: "sync-trash", originalPath: "Plan.md" };
+  const listed = joinCopies([report, { ...report, cause: "replaced" }, { ...report, cause: "deleted" }, note]);
+  expect(listed).toMatchObject([{ cause: "deleted" }, note]);
 });
 
 it("asks before files that nobody deleted get an older text, and leaves alone what was written since", async () => {
