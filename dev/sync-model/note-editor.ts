@@ -52,7 +52,7 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
           read(noteId, identity).then(callback, nothing);
       }),
     keepNoteVersion: (noteId, { text }) => data.keepNoteVersion(noteId, text, "external-change"),
-    keepUnsavedText: (noteId, body, _, run) => data.keepUnsavedText(noteId, body, run),
+    keepUnsavedText: async (noteId, body, _, run) => void (await data.keepUnsavedText(noteId, body, run)),
     keepLastWords: nothing,
     getOpenTitle: () => null,
     reportUnsavedNote: () => nothing,

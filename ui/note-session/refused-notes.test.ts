@@ -103,6 +103,27 @@ it("gives a member the words of a note that is gone from a folder of others, and
   expect((await paths()).filter((path) => path.startsWith("Ours/"))).toEqual(["Ours/Road.md"]);
 });
 
+it("offers a member nothing at the next start that their own copy of the note has", async () => {
+  const { data, fs, text } = await openTestVault({ "Ours/Road.md": noteText("road", "Road", "first") });
+  installActiveDataLayer(data);
+  localStorage.clear();
+  const refused = new RefusedNotes(() => localStorage);
+  const ports = createVaultPorts(undefined, refused);
+  const type = (body: string) => ports.keepUnsavedText("road", body, createSessionIdentity("road"), {}, null);
+  const [path, copy] = ["Ours/Road.md", "Ours (not shared)/Road.md"];
+  await fs.rename(path, copy);
+  await type("first, typed");
+  await data.applySyncedPathChanges([{ kind: "delete", path, copy }]);
+  await type("first, typed on");
+  expect(await text(copy)).toContain("first, typed on");
+  expect(refused.take()).toEqual([]);
+  // Somebody has gone on there with another program.
+  await fs.write(copy, new TextEncoder().encode("theirs"));
+  await type("first, typed on, and more");
+  expect(refused.take()).toEqual(["road"]);
+  installActiveDataLayer(null);
+});
+
 it("offers no words that a note has again since", async () => {
   const { data } = await openTestVault({ "A.md": noteText("a", "A", "typed\n") });
   await data.keepUnsavedText("a", noteText("a", "A", "typed\n"), {});

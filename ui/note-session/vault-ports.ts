@@ -261,8 +261,10 @@ export function createVaultPorts(
     },
     async keepUnsavedText(noteId, body, identity, run, base) {
       const data = ownDataLayerOf(identity);
-      await data.keepUnsavedText(noteId, await textToKeep(data, identity, { text: body }), run);
-      refused.add(noteId);
+      const hasCopy = await data.keepUnsavedText(noteId, await textToKeep(data, identity, { text: body }), run);
+      // Of the copy, people hear as it is made: the next start has nothing to offer.
+      if (hasCopy) refused.remove(noteId);
+      else refused.add(noteId);
       if (base === null) return;
       // The words come first: a disk may have room for one of the two.
       const before = await textToKeep(data, identity, { text: base });

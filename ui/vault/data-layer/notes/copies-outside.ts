@@ -50,32 +50,37 @@ export function copyOutsideOf(data: DataLayerInternals, noteId: string): string 
   return data.index.getFile(noteId) ? null : (copies.get(data)?.get(noteId)?.path ?? null);
 }
 
-/** History has the words in any case. Nobody looks there for a note that is gone, so its copy gets them as well. */
+/**
+ * History has the words in any case. Nobody looks there for a note that is gone, so its copy gets them as well. True
+ * once that has them.
+ */
 export async function keepUnsavedText(
   data: DataLayerInternals,
   noteId: string,
   text: string,
   run: object,
   source?: UnsavedSource,
-): Promise<void> {
+): Promise<boolean> {
   await data.history.keepUnsavedText(noteId, text, run, source);
   const copy = copies.get(data)?.get(noteId);
-  if (!copy || source === UNSAVED_BASE_SOURCE) return;
+  if (!copy || source === UNSAVED_BASE_SOURCE) return false;
   try {
+    if (!data.index.getFile(noteId)) return await writeCopy(data, copy, text);
     // Once the note is back, its words are for everybody who has it.
-    if (data.index.getFile(noteId)) copies.get(data)!.delete(noteId);
-    else await writeCopy(data, copy, text);
+    copies.get(data)!.delete(noteId);
   } catch (error) {
     if (isFileChangedError(error)) copies.get(data)!.delete(noteId);
     else console.warn("What was typed in a note that is no longer shared is only in its History:", error);
   }
+  return false;
 }
 
-async function writeCopy({ fs }: DataLayerInternals, copy: CopyOutside, text: string): Promise<void> {
+async function writeCopy({ fs }: DataLayerInternals, copy: CopyOutside, text: string): Promise<boolean> {
   const { rawText, frontmatter, isUtf8 } = parseNoteFile(copy.bytes);
-  if (!isUtf8) return;
+  if (!isUtf8) return false;
   const { content } = parseNoteFile(new TextEncoder().encode(text));
   const bytes = new TextEncoder().encode(patchNoteFile(rawText, frontmatter, content));
   await fs.write(copy.path, bytes, { replaces: { size: copy.bytes.length, sha256: await hashOf(copy.bytes) } });
   copy.bytes = bytes;
+  return true;
 }

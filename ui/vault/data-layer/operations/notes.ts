@@ -211,9 +211,9 @@ export interface NoteOperations {
   keepPresentVersion(noteId: string, source: string, body?: string): Promise<string>;
   /**
    * The same for what is being typed in a note whose file can't take it, and for what that was typed into. Of each, only
-   * the last text of a `run` stays.
+   * the last text of a `run` stays. True if a member's own copy of the note has the text as well: `copyOutsideOf`.
    */
-  keepUnsavedText(noteId: string, text: string, run: object, source?: UnsavedSource): Promise<void>;
+  keepUnsavedText(noteId: string, text: string, run: object, source?: UnsavedSource): Promise<boolean>;
   /** Where a member has their own copy of a note that is no longer shared. It gets what they still type there. */
   copyOutsideOf(noteId: string): string | null;
   /** Whether a note that is gone was only moved by its owner, to where others don't have it. */
