@@ -266,9 +266,14 @@ async function withLastWords(data: DataLayerInternals, bytes: Uint8Array, entry:
   if (typeof id !== "string" || entry.deletedAt === undefined || data.index.getNoteMeta(id)) return bytes;
   const latest = await data._readLatestVersion(id);
   const version = latest && parseHistoryVersionName(latest.filename);
-  if (version?.source !== UNSAVED_SOURCE || version.timestamp < entry.deletedAt) return bytes;
-  return data.fs.read(historyVersionPath(id, latest!.filename));
+  if (!version || !LAST_WORDS.includes(version.source) || version.timestamp < entry.deletedAt) return bytes;
+  const last = await data.fs.read(historyVersionPath(id, latest!.filename));
+  // Whoever only had it open typed nothing, and its header may be newer than what they saw of it.
+  return parseNoteFile(last).content === parseNoteFile(bytes).content ? bytes : last;
 }
+
+/** What an open note keeps of its text while it has no file, and as it is closed. */
+const LAST_WORDS: readonly string[] = [UNSAVED_SOURCE, "external-change"];
 
 interface CopyToRestore {
   readonly entry: TrashEntry;

@@ -314,16 +314,21 @@ it("never restores a copy over the file that is there", async () => {
   expect(await data.listTrash()).toEqual([]);
 });
 
-it("brings a note back with what was typed on in it after another device had deleted it", async () => {
-  const { data, fs, text } = await openTestVault({ "Plan.md": PLAN });
-  const copy = { path: "Plan.md", source: "sync-delete", reason: "", retention: "safety-trash" } as const;
-  await data.preserveSyncPreimage({ ...copy, bytes: new TextEncoder().encode(PLAN) });
-  await fs.delete("Plan.md");
-  await data.applySyncedPathChanges([{ kind: "delete", path: "Plan.md" }]);
-  await data.keepUnsavedText("abc", PLAN.replace("milk", "milk and bread"), {});
-  const entry = (await data.listTrash()).find(({ kind }) => kind === "sync-trash");
-  expect(await text(await data.restoreTrashEntry(entry!))).toContain("Buy milk and bread");
-});
+it.each(["still open", "closed by then"])(
+  "brings a note back with what was typed on in it after another device had deleted it: %s",
+  async (state) => {
+    const { data, fs, text } = await openTestVault({ "Plan.md": PLAN });
+    const copy = { path: "Plan.md", source: "sync-delete", reason: "", retention: "safety-trash" } as const;
+    await data.preserveSyncPreimage({ ...copy, bytes: new TextEncoder().encode(PLAN) });
+    await fs.delete("Plan.md");
+    await data.applySyncedPathChanges([{ kind: "delete", path: "Plan.md" }]);
+    const typed = PLAN.replace("milk", "milk and bread");
+    await data.keepUnsavedText("abc", typed, {});
+    if (state === "closed by then") await data.keepNoteVersion("abc", typed, "external-change");
+    const entry = (await data.listTrash()).find(({ kind }) => kind === "sync-trash");
+    expect(await text(await data.restoreTrashEntry(entry!))).toContain("Buy milk and bread");
+  },
+);
 
 it("tells texts apart that are replaced at the same moment, unless one change has replaced them", async () => {
   const { data } = await openTestVault({}, { now: () => 5000 });
