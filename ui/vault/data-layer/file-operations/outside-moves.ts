@@ -15,18 +15,29 @@ import { finishNoteStep } from "./interrupted-files";
 const MAX_TRIED = 10;
 /** So many notes are known by where they were before. */
 const MAX_MOVED = 1000;
+/** A file that is still being written is only known somewhat later than its folder is gone. */
+const WRITING_MS = 5000;
 
 /** Calls `follow` with every folder that has another name or place now, whoever moved it. */
 export function followMovedFolders(data: DataLayerInternals, follow: (move: PlannedMove) => Promise<void>): void {
   /** Where notes were, by their places: sync may write in one of them before it is known that all of its folder has moved. */
   const moved = new Map<string, string>();
+  /** What has changed since a folder was gone of which nobody knows yet where it is. */
+  let open = { paths: [] as readonly string[], until: 0 };
   data.index.onVaultIndexChange((event) => {
     const changes = fileChangesOf(event);
     for (const { meta, oldPath } of changes) if (meta && oldPath !== undefined) moved.set(notePath(meta), oldPath);
     for (const path of moved.size > MAX_MOVED ? [...moved.keys()].slice(0, -MAX_MOVED) : []) moved.delete(path);
-    if (!event.folderStructureChanged || event.fullReset) return;
+    const isOpen = open.paths.length > 0 && data.now() < open.until;
+    if (event.fullReset || !(event.folderStructureChanged || isOpen)) return;
     const isElsewhere = changes.some(({ origin }) => changedBy(origin).kind === "device");
-    for (const move of findMovedFolders(data, event, moved)) {
+    const paths = isOpen ? [...new Set([...open.paths, ...event.paths])] : event.paths;
+    const { moves, isUnknown } = findMovedFolders(data, { ...event, paths }, moved);
+    const until = event.folderStructureChanged ? data.now() + WRITING_MS : open.until;
+    const isFound = (path: string) => moves.some(({ from, to }) => isInFolder(path, from) || isInFolder(path, to));
+    const isKept = isUnknown && paths.length <= MAX_MOVED;
+    open = { paths: isKept ? paths.filter((path) => !isFound(path)) : [], until };
+    for (const move of moves) {
       follow({ ...move, isElsewhere }).catch((error) => {
         console.warn("Shortcuts could not follow what another program has moved", error);
       });
@@ -78,7 +89,7 @@ function findMovedFolders(
   { index }: DataLayerInternals,
   event: VaultIndexChangeEvent,
   moved: ReadonlyMap<string, string>,
-): PlannedMove[] {
+): { readonly moves: readonly PlannedMove[]; readonly isUnknown: boolean } {
   const folders = new Set(index.listFolders());
   const boards = new Set(index.listBoardFiles().map(({ path }) => path));
   /** Files that were there before have only another text. */
@@ -104,7 +115,7 @@ function findMovedFolders(
       else gone.set(from, [path.slice(from.length)]);
     }
   }
-  return [...gone].flatMap(([from, names]) => {
+  const moves = [...gone].flatMap(([from, names]) => {
     const candidates = names
       .slice(0, MAX_TRIED)
       .flatMap((name) => [...come].filter((path) => path.endsWith(name)).map((path) => path.slice(0, -name.length)));
@@ -121,6 +132,7 @@ function findMovedFolders(
     };
     return [{ from, to, isMerged: hasOthers(index, to, isExpected) }];
   });
+  return { moves, isUnknown: moves.length < gone.size };
 }
 
 /** Whether a folder has files besides those that are expected there. */

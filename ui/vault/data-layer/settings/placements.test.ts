@@ -58,6 +58,24 @@ describe("places in the navigation", () => {
     });
   });
 
+  it("follows a folder that another program moves, also if half of it is only known a moment later", async () => {
+    const { data, fs } = await open();
+    await data.createFolder("Home");
+    for (const name of ["x", "y"]) fs.put(`Home/${name}.md`, noteText(name, name));
+    await data._catchUpVault();
+    await data.addFileLinks([PLAN], { kind: "folder", path: "Home" });
+    await fs.renameDir("Home", "Work/Home");
+    // It is still being written, and nobody looks at it yet.
+    await fs.delete("Work/Home/y.md");
+    await data._catchUpVault();
+    fs.put("Work/Home/y.md", noteText("y", "y", "more"));
+    await data._catchUpVault();
+    await vi.waitFor(async () => {
+      const { links } = await data.getFilePlacements();
+      expect(links.map(({ parent }) => parent)).toEqual([{ kind: "folder", path: "Work/Home" }]);
+    });
+  });
+
   it("follows files, folders and files that become notes", async () => {
     const { data } = await open();
     await data.addFileLinks([PLAN, { kind: "file", path: "Work/In/b.md" }], WORK);
