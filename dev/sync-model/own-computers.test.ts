@@ -187,33 +187,37 @@ it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown]>([
   },
 );
 
-it("two people who make a canvas of one name at the same moment have both, each beside its note", async () => {
-  for (const seed of [1, 2, 101]) {
-    const friends = new Friends(guestSync, seed, true);
-    await onStillPlatform(friends.scheduler, async () => {
-      const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
-      one.disk.put(NOTE, "shared\n");
-      for (let count = 0; count < 2; count += 1) await friends.rest();
-      const random = createRandom(seed);
-      const makers = [[one, "ada"] as const, [guest, "bob"] as const];
-      for (const [{ disk }, name] of random() < 0.5 ? makers : makers.reverse()) {
-        disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker: name }));
-        disk.put("F/Board.md", `---\nid: ${name}\ntitle: Board\ntype: canvas\n---\n`);
-        await friends.work(Math.floor(random() * 40));
-      }
-      for (let count = 0; count < 2; count += 1) await friends.rest();
-      expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
-      for (const files of friends.devices.map(({ disk }) => disk.texts())) {
-        const notes = Object.keys(files).filter((path) => /^F\/Board[^.]*\.md$/.test(path));
-        const makersOf = (note: string) => [
-          /id: (\w+)/.exec(files[note]!)![1],
-          JSON.parse(files[note.replace(".md", ".canvas.json")]!).maker,
-        ];
-        expect(notes.map(makersOf).sort()).toEqual([
-          ["ada", "ada"],
-          ["bob", "bob"],
-        ]);
-      }
-    });
-  }
-});
+it.each([
+  ["two", [1, 2, 101, 176, 180, 497]],
+  ["three", [29, 55, 87]],
+])(
+  "%s people who make a canvas of one name at the same moment have all, each beside its note",
+  async (count, seeds) => {
+    for (const seed of seeds) {
+      const friends = new Friends(guestSync, seed, true);
+      await onStillPlatform(friends.scheduler, async () => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        one.disk.put(NOTE, "shared\n");
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        const random = createRandom(seed);
+        const two = [[one, "ada"] as const, [guest, "bob"] as const];
+        const makers = count === "two" ? two : [...two, [other, "eve"] as const];
+        for (const [{ disk }, name] of random() < 0.5 ? makers : makers.reverse()) {
+          disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker: name }));
+          disk.put("F/Board.md", `---\nid: ${name}\ntitle: Board\ntype: canvas\n---\n`);
+          await friends.work(Math.floor(random() * 40));
+        }
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+        for (const files of friends.devices.map(({ disk }) => disk.texts())) {
+          const notes = Object.keys(files).filter((path) => /^F\/Board[^.]*\.md$/.test(path));
+          const makersOf = (note: string) => [
+            /id: (\w+)/.exec(files[note]!)![1],
+            JSON.parse(files[note.replace(".md", ".canvas.json")]!).maker,
+          ];
+          expect(notes.map(makersOf).sort()).toEqual(makers.map(([, name]) => [name, name]).sort());
+        }
+      });
+    }
+  },
+);

@@ -105,8 +105,7 @@ it("shares a folder with somebody who opens it on their device, until its owner 
     { name: "Board (its maker).md", hasCard: true },
     { name: "Board.md", hasCard: true },
   ];
-  // A canvas whose name is taken waits some seconds before it is tried again.
-  for (const folder of folders) await expect.poll(() => boardsIn(folder), { timeout: 120_000 }).toEqual(apart);
+  for (const folder of folders) await expect.poll(() => boardsIn(folder)).toEqual(apart);
 
   // What was open comes back with the window, which knows its folders a little later.
   await bob.page.getByRole("treeitem", { name: /: Board$/ }).click();

@@ -1507,7 +1507,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return engine.lookNow([path]);
       }
     }
-    if (reason === "sidecar-owner-unavailable" && times <= UNDECIDED_TRIES && (await this.isNoteLeaving(file))) return;
+    if (reason === "sidecar-owner-unavailable" && times <= UNDECIDED_TRIES && (await this.isNoteMoving(file))) return;
     const isKnown = engine.withheld.get(file) === reason;
     engine.withheld.set(file, reason);
     if (!isKnown) engine.options.onWithheld?.();
@@ -1518,14 +1518,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /**
-   * Whether the note beside a file that the others have lies outside this shared folder as well. Another device may have moved
-   * both there, as the folder is about to hear.
+   * Whether the note beside a new file is yet to come here: whoever makes both may write the file first. Or whether that of
+   * one that the others have lies outside this shared folder as well: another device may have moved both there, as the folder
+   * is about to hear.
    */
-  private async isNoteLeaving(file: string): Promise<boolean> {
+  private async isNoteMoving(file: string): Promise<boolean> {
     const { manifest, options } = this.engine;
     const { path = null, serverRevId = null } = manifest.get(file) ?? {};
-    const noteId = path === null || serverRevId === null ? null : manifest.at(noteBeside(path))?.noteId;
-    return noteId != null && (await options.before?.isOutside(noteId)) === true;
+    if (path === null) return false;
+    const note = manifest.at(noteBeside(path));
+    return serverRevId === null
+      ? !note
+      : note?.noteId != null && (await options.before?.isOutside(note.noteId)) === true;
   }
 
   private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {

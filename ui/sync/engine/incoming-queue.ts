@@ -52,8 +52,8 @@ export interface RevisionState {
   readonly isReady: boolean;
   /** It was tried, and is to be tried again after a while. Nobody else waits for that. */
   readonly isResting: boolean;
-  /** Whatever else is here goes first. */
-  readonly isLast: boolean;
+  /** The note beside which it lies: whatever else is here goes first, and that note in any case. */
+  readonly note: string | null;
 }
 
 /** What came from the server, in its order. What has to wait lets pass whatever has nothing to do with it. */
@@ -156,7 +156,7 @@ export class IncomingQueue {
     let isAllHere = true;
     let isOpening = false;
     let isAlone = true;
-    const last: WaitingItem[] = [];
+    const last: { readonly item: WaitingItem; readonly note: string }[] = [];
     for (const item of this.items) {
       if (item.kind === "page") {
         if (!item.needsAll || item === this.items[0]) yield item;
@@ -166,7 +166,7 @@ export class IncomingQueue {
         if (isAllHere) yield item;
         continue;
       }
-      const { concerns, isReady, isResting, isLast } = stateOf(item);
+      const { concerns, isReady, isResting, note } = stateOf(item);
       const isFree = isReady && !concerns.some((concern) => held.has(concern));
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
@@ -174,12 +174,13 @@ export class IncomingQueue {
       isAllHere &&= isResting || isOnItsWay;
       const isComing = item.received.blobRef !== null || this.room.isWaiting(item);
       isOpening ||= item.opened === null && (item.file === null || !isComing);
-      if (isFree && isLast) last.push(item);
+      if (isFree && note !== null) last.push({ item, note });
       else if (isFree) {
         isAlone = false;
         yield item;
       }
     }
-    if (isAlone && !isOpening) yield* last;
+    if (!isAlone || isOpening) return;
+    for (const { item, note } of last) if (!held.has(note)) yield item;
   }
 }

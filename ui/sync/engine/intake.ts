@@ -2,6 +2,7 @@ import { isInFolder } from "../../../shared/fs/paths";
 import type { ApplyResult, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
+import { noteBeside } from "../../vault/fs/classification";
 import { settleHomeless } from "../apply/apply-revision";
 import { areNamesOpen } from "./give-way";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
@@ -81,7 +82,12 @@ function stateOf(
   const concerns = [received.path, ...files];
   // What somebody has just connected leaves only once all has met.
   const isLeftBehind = isResting && !engine.firstMeeting.isOpen;
-  return { concerns, isReady, isResting: isLeftBehind, isLast: remote.followsNotes(received.path) };
+  return {
+    concerns,
+    isReady,
+    isResting: isLeftBehind,
+    note: remote.followsNotes(received.path) ? noteBeside(received.path) : null,
+  };
 }
 
 async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {

@@ -7,6 +7,7 @@ import { Slices } from "../../../shared/slices";
 import type { SeenFile } from "../../records/sync/apply";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
 import type { Doubt, ManifestEntry } from "../../records/sync/manifest";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
@@ -622,7 +623,7 @@ class Observation {
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
     const { contentHash, size, mtime, changedAt, inode, noteId, readAt } = sight;
-    const { forNobody, handedOver, isShared, missing, now, remote, resting, worklist } = this.engine;
+    const { forNobody, handedOver, isShared, manifest, missing, now, remote, resting, worklist } = this.engine;
     missing.delete(entry.file);
     if (entry.contentHash !== contentHash) {
       // What kept it from leaving may be gone with that.
@@ -630,6 +631,9 @@ class Observation {
       // A note that was private until now may have the name that the others gave it.
       if (entry.staysAt != null) worklist.renamable.add(entry.file);
     }
+    // What belongs to a new note may have waited for it.
+    const beside = entry.contentHash === null && isMarkdownPath(path) ? NOTE_COMPANION_SUFFIXES : [];
+    for (const suffix of beside) resting.delete(manifest.at(pathBesideNote(path, suffix))?.file ?? "");
     // It was found there as another one was looked for, and lies on the server where it was.
     if (isShared(path)) handedOver.add(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;

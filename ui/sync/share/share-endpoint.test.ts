@@ -1413,9 +1413,11 @@ it("lets a canvas leave after its note, and has one that was never sent follow t
 
   // Another program writes the note last.
   his.put("Trip.canvas.json", "{}");
-  await expect.poll(() => his.progress.withheldFiles).toMatchObject([{ path: "Work/Anna's/Trip.canvas.json" }]);
+  await expect.poll(() => his.progress).toMatchObject({ pendingLocal: 1, unseen: 0 });
+  // Until then, its owner's vault needn't carry it to their other devices.
+  expect(his.progress.withheldFiles).toEqual([]);
   his.put("Trip.md", noteText("trip", "Trip", ""));
-  await expect.poll(() => Object.keys(mine.files), { timeout: 10_000 }).toContain("Trip.canvas.json");
+  await expect.poll(() => Object.keys(mine.files)).toContain("Trip.canvas.json");
   expect(Object.keys(mine.files)).toContain("Trip.md");
 });
 
