@@ -4,8 +4,9 @@ import { fileNameOf } from "../../shared/fs/paths";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
+import { OWNER_SHARES_PATH } from "../records/sync/constants";
 import type { SyncStatus } from "../records/sync/sync-status";
-import { isStopping, OWNER_SHARES_PATH, OwnerShares } from "../sync/share/owner-shares";
+import { isStopping, OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import "./dialogs.css";
 

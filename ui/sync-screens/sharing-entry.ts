@@ -1,6 +1,7 @@
 import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
 import { showToast } from "../kit/toast";
+import { OWNER_SHARES_PATH } from "../records/sync/constants";
 import type { ShareHealth, SyncStatus } from "../records/sync/sync-status";
 import { canChooseVaultFolder } from "../shell/vault-folder";
 import { windowVault } from "../shell/window-vault";
@@ -8,7 +9,6 @@ import { readSyncBinding } from "../sync/runner/binding-file";
 import { ownerToolsOf } from "../sync/runner/owner-tools";
 import { writeSyncMeta } from "../sync/runner/sync-meta";
 import { establishWorkspaceFolder } from "../sync/runner/workspace-folder";
-import { OWNER_SHARES_PATH } from "../sync/share/owner-shares";
 import { RecipientSharingError } from "../sync/share/recipient-sharing-error";
 import { RecipientSharingManager } from "../sync/share/recipient-sharing-manager";
 import { stopBlockers } from "../sync/share/stop-blockers";

@@ -1,5 +1,10 @@
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+
 // Every limit, delay and name of sync that is this device's own business. What server and peers have to know stands
 // with the wire protocol.
+
+/** What a vault remembers of the folders that its owner shares. It syncs to the owner's other devices. */
+export const OWNER_SHARES_PATH = `${VAULT_CONFIG_FOLDER}/shared-folders.json`;
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;

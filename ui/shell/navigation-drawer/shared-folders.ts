@@ -1,5 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
-import { OWNER_SHARES_PATH, OwnerShares } from "../../sync/share/owner-shares";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
+import { OwnerShares } from "../../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../../sync/sync-handle";
 import type { PanelVault } from "./panel-vault";
 

@@ -1,5 +1,5 @@
 import { Slices } from "../../../shared/slices";
-import { MOVE_WINDOW_MS } from "../../records/sync/constants";
+import { MOVE_WINDOW_MS, OWNER_SHARES_PATH } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isNoteAt } from "../apply/note-identity";
@@ -31,7 +31,10 @@ export function isCarriedByShare(engine: EngineInternals, { path, serverPath }: 
 
 /** Takes a file off the server once the share has all that this device knows of it. */
 export function nextHandover(engine: EngineInternals): Work | null {
-  const { handedOver, manifest, missing, resting, incoming, outbox } = engine;
+  const { handedOver, manifest, missing, resting, incoming, outbox, worklist } = engine;
+  const { file: document = "" } = manifest.at(OWNER_SHARES_PATH) ?? {};
+  // Other devices that haven't heard yet of a shared folder would take its files for new ones of the vault.
+  if (worklist.dirty.has(document) && !manifest.outgoing(document)) return null;
   for (const file of handedOver.due()) {
     const entry = manifest.get(file);
     const isBusy =

@@ -1,3 +1,4 @@
+import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import type { SyncedBefore } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { placeOfSame } from "./place-of-same";
@@ -41,6 +42,8 @@ export class ShareWaits {
    * which others have only once the folder's server has taken that.
    */
   holdsNew({ file, path, contentHash }: ManifestEntry): boolean {
+    // What the application itself keeps comes from none. From some of that, others hear first that there is a shared folder.
+    if (isHiddenVaultPath(path!)) return false;
     // It may have come from any of them.
     const places = [path, null];
     const isUndecided = this.remote.isUndecidedInShare(path!, contentHash!);

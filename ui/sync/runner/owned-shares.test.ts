@@ -6,6 +6,7 @@ import { shareLinesOf } from "../../../dev/test-share-line";
 import { openTestWorkspace } from "../../../dev/test-workspace";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import { keepSharedCopies } from "../../sync-screens/share/shared-copies";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
@@ -14,7 +15,7 @@ import type { SocketConnection, SocketConnector } from "../account/socket-connec
 import { Resting } from "../engine/resting";
 import { WireCapacityError } from "../safety/delivery";
 import { SHARE_KEYS_PATH } from "../share/owner-keys";
-import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
+import { OwnerShares } from "../share/owner-shares";
 import { ShareRemote } from "../share/share-remote";
 import { stopBlockers } from "../share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";

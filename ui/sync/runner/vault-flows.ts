@@ -1,13 +1,13 @@
 import { vaultCredential } from "../../../shared/account/credentials";
 import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import type { AskHowToJoin, HowToJoin, SidesToJoin } from "../../records/sync/joining";
 import { foldCase, isSynced } from "../../records/sync/path-kinds";
 import type { SyncBinding } from "../../records/sync/sync-binding";
 import { isAccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "../account/vault-keys";
-import { OWNER_SHARES_PATH } from "../share/owner-shares";
 import { readSyncBinding } from "./binding-file";
 import type { SyncController } from "./sync-controller";
 

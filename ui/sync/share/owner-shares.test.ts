@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { OWNER_SHARES_PATH, OwnerShares } from "./owner-shares";
+import { OwnerShares } from "./owner-shares";
 
 it("changes what it knows of a share, and keeps what another device or version has written beside it", async () => {
   const root = { sourcePath: "Projects", name: "Projects", route: "moving-in" } as const;

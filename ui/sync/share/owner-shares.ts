@@ -3,14 +3,11 @@ import { normalizeEmail } from "../../../shared/account/credentials";
 import { fileNameOf, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
-import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import { SHARE_ROUTE_STATES, type ShareRouteState } from "../../records/sync/share-routes";
 import { MAX_ROOT_NAME_LENGTH } from "../../records/sync/shared-workspace";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
-
-/** What a vault remembers of the folders that its owner shares. It syncs to the owner's other devices. */
-export const OWNER_SHARES_PATH = `${VAULT_CONFIG_FOLDER}/shared-folders.json`;
 
 export interface OwnerShareRoot {
   /** The folder in the vault; the empty path is all of it. */
