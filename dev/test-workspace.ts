@@ -18,6 +18,8 @@ export interface TestWorkspacePorts extends Pick<SyncControllerDeps, "state" | "
   /** In place of one that checks nothing. */
   readonly dataLayer?: VaultDataLayer;
   publishWorkspace?(context: unknown): void;
+  /** Called when what was typed is to be on the disk. */
+  flushNotes?(): void;
 }
 
 /** The data layer of a member, for tests whose files may all travel. */
@@ -33,7 +35,7 @@ export const UNCHECKED_SHARING = {
 
 /** The sync of a window that has a folder open which holds what somebody shares. */
 export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts): SyncController {
-  const { serverUrl, data, dataLayer, publishWorkspace = () => {}, ...device } = ports;
+  const { serverUrl, data, dataLayer, publishWorkspace = () => {}, flushNotes = () => {}, ...device } = ports;
   const vault = new PlainVault(fs);
   const watcher = {
     subscribe: (_: string, listener: (event: object) => void) =>
@@ -71,7 +73,10 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
     ...{ device: new MemoryStateStore(), folderKey: "folder", publishWorkspace },
     isUsedElsewhere: async () => false,
     createRunner: (options: SyncRunnerOptions) => new FileSyncRunner(options, window),
-    holdInput: async () => ({ resume: async () => {} }),
+    holdInput: async () => {
+      flushNotes();
+      return { resume: async () => {} };
+    },
   };
   return createSyncController(deps as unknown as SyncControllerDeps, serverUrl);
 }

@@ -14,8 +14,12 @@ export function sharedStatus(
   return { kind: "shared-workspace", state, shareSpaceId, originVaultId, role, keyGeneration, authorization };
 }
 
-/** The files stay, but nobody may change them here any more. */
 const OVER: readonly SharedWorkspaceState[] = ["revoked", "signed-out", "account-mismatch", "inactive"];
+
+/** Whether the files stay, but nobody may change them here any more. */
+export function isOver(state: SharedWorkspaceState): boolean {
+  return OVER.includes(state);
+}
 
 /** What may be done with the files: as much as the share allows, and in one window at a time. */
 export function sharedContext(
@@ -28,7 +32,7 @@ export function sharedContext(
     kind: "shared-workspace",
     ...{ shareSpaceId, originVaultId, keyGeneration, controlManifestGeneration, authorization },
     role: editedIn === undefined ? roleIn(binding, state) : "viewer",
-    active: active && !OVER.includes(state),
+    active: active && !isOver(state),
     ...(editedIn !== undefined && { editedIn }),
   };
 }
@@ -51,5 +55,5 @@ export function roleIn(
   { role }: Pick<SharedWorkspaceBinding, "role">,
   state: SharedWorkspaceState,
 ): SharedWorkspaceBinding["role"] {
-  return OVER.includes(state) ? "viewer" : role;
+  return isOver(state) ? "viewer" : role;
 }

@@ -75,6 +75,8 @@ async function openWorkspace() {
   await establishSharedWorkspaceBinding(fs, binding);
   const seen: {
     context?: unknown;
+    /** The context in which what was typed was saved last by itself. */
+    flushedIn?: unknown;
     policy?: WorkspacePolicy;
     writes?: SyncWriteHook | null;
     presence?: SharePresenceProvider | null;
@@ -113,6 +115,9 @@ async function openWorkspace() {
     publishWorkspace(context: unknown) {
       seen.context = context;
     },
+    flushNotes() {
+      seen.flushedIn = seen.context;
+    },
   });
   endings.push(() => controller.dispose());
   return { core, anna, bert, fs, state, controller, seen, write, keys, sealRoot, binding };
@@ -138,6 +143,7 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   core.shares.removeMember(anna.userId, SHARE, bert.userId);
   await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "revoked" });
   expect(seen.context).toMatchObject({ role: "viewer", active: false });
+  expect(seen.flushedIn).toMatchObject({ role: "editor", active: true });
   expect(fs.texts()["Plans/a.md"]).toBe("one");
 });
 

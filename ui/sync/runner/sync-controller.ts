@@ -33,7 +33,7 @@ import {
 } from "./binding-file";
 import { FolderRecords } from "./folder-records";
 import { createLocalStateId, resolveLocalStateId } from "./local-state-ids";
-import { type SharedStatus, sharedContext, sharedPolicy, sharedStatus } from "./shared-status";
+import { isOver, type SharedStatus, sharedContext, sharedPolicy, sharedStatus } from "./shared-status";
 import { readSyncMeta, type SyncMeta, writeSyncMeta } from "./sync-meta";
 import type { CreateSyncRunner, JoinedWorkspace, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { decryptVaultSecret, encryptVaultSecret } from "./vault-secrets";
@@ -418,6 +418,9 @@ export class SyncController implements SyncHandle {
 
   /** The folders can be looked at. */
   private async withoutShared(binding: SharedWorkspaceBinding, state: SharedWorkspaceState): Promise<void> {
+    const { workspace } = this;
+    // Somebody may be writing there. Their last letters are to be in the file, too, before it can only be read.
+    if (workspace.kind === "shared-workspace" && workspace.state === "running" && isOver(state)) await this.holdNotes();
     await this.forgetRunner();
     const metadata = await readSharedWorkspaceMetadata(this.deps.storage.fs, binding);
     this.setStatus({ ...AT_REST, reason: state });
@@ -533,14 +536,18 @@ export class SyncController implements SyncHandle {
   private async blockForAccount(): Promise<void> {
     const vaultId = this.currentVaultId();
     if (vaultId === null || this.workspace.kind === "vault-account-mismatch") return;
-    const { holdInput } = this.deps;
-    this.heldInput = await holdInput().catch((error: unknown) => {
-      console.warn("[sync] the notes could not be held", error);
-      return null;
-    });
+    await this.holdNotes();
     await this.forgetRunner();
     this.setStatus(AT_REST);
     await this.setWorkspace({ kind: "vault-account-mismatch", vaultId });
+  }
+
+  /** Until it is known what may be done with them. What was typed is on the disk then. */
+  private async holdNotes(): Promise<void> {
+    this.heldInput ??= await this.deps.holdInput().catch((error: unknown) => {
+      console.warn("[sync] the notes could not be held", error);
+      return null;
+    });
   }
 
   private async followAccount(): Promise<void> {
