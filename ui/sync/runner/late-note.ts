@@ -1,3 +1,4 @@
+import { isFileChangedError } from "../../../shared/fs/errors";
 import { folderOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
@@ -15,13 +16,13 @@ export interface LateNote {
 }
 
 /** Has a note take up what was still written where it lay before, which then goes. False for any other file. */
-export function joinLateNote(
+export async function joinLateNote(
   vault: SyncedVault,
   handwriting: HandwritingMerger,
   { path, place }: LateNote,
 ): Promise<boolean> {
   const { fs } = vault;
-  return vault.inTurn([path, place], async (open) => {
+  const joining = vault.inTurn([path, place], async (open) => {
     const [late, onDisk] = [await readOrNull(fs, path), await readOrNull(fs, place)];
     // Programs that replace a text empty its file first. The next look finds the rest.
     if (late?.length === 0 && onDisk) return true;
@@ -44,6 +45,11 @@ export function joinLateNote(
     ]);
     await removeIfEmpty(fs, folderOf(path));
     return true;
+  });
+  return joining.catch((error: unknown) => {
+    // Somebody is still writing there. The next look finds it again.
+    if (isFileChangedError(error)) return true;
+    throw error;
   });
 }
 

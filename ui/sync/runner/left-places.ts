@@ -1,7 +1,5 @@
 import { holding, isText } from "../../../shared/account/checks";
-import { isFileChangedError } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
-import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { numberedPath } from "../apply/free-path";
 import type { OwnerShareDocument } from "../share/owner-shares";
@@ -24,7 +22,6 @@ const isLeftPlace = holding<LeftPlace>({
 
 export interface LeftPlacesOptions extends SharedPlacesOptions {
   readonly places: Pick<SharedPlaces, "move">;
-  readonly handwriting: HandwritingMerger;
   now(): number;
 }
 
@@ -100,12 +97,7 @@ export class LeftPlaces {
   private async placeFor(late: LateNote): Promise<string | null> {
     const { vault, handwriting } = this.options;
     const { path, place } = late;
-    const isJoined = await joinLateNote(vault, handwriting, late).catch((error: unknown) => {
-      // Somebody is still writing there. The next look finds it again.
-      if (isFileChangedError(error)) return true;
-      throw error;
-    });
-    if (isJoined) return null;
+    if (await joinLateNote(vault, handwriting, late)) return null;
     for (let number = 1; ; number += 1) {
       const free = numberedPath(place, number);
       const isFree = (await vault.fs.stat(free)) === null;

@@ -6,7 +6,8 @@ import { SharedPlaces } from "./shared-places";
 
 function openPlaces(files: Readonly<Record<string, string>>) {
   const fs = new MemoryVaultFs(files);
-  const options = { vault: new PlainVault(fs), records: new MemorySyncStateStore(), localStateId: "here" };
+  const handwriting = {} as never;
+  const options = { vault: new PlainVault(fs), records: new MemorySyncStateStore(), localStateId: "here", handwriting };
   const released: string[] = [];
   /** Begun anew each time, as after a start. Each folder has a share of its own. */
   const follow = async (...folders: readonly string[]) => {
@@ -51,6 +52,21 @@ it("goes on with what was typed in a note that the vault has brought to the new 
   const { "Park/Plan.md": plan, ...others } = fs.texts();
   expect(plan).toContain("old and new");
   expect(Object.values(others)).toEqual(["---\nid: p\n---\nold\n"]);
+});
+
+it("joins what is written at both places of a note while its folder is moved", async () => {
+  const { fs, follow } = openPlaces({ "Garden/Plan.md": "---\nid: p\n---\nroses\n" });
+  await follow("Garden");
+  const rename = fs.rename.bind(fs);
+  const moved = vi.spyOn(fs, "rename").mockImplementation(async (...move) => {
+    moved.mockRestore();
+    await rename(...move);
+    fs.put("Park/Plan.md", "---\nid: p\n---\nroses\n\nand tulips\n");
+    fs.put("Garden/Plan.md", "---\nid: p\n---\nred roses\n");
+  });
+  await follow("Park");
+  expect(fs.texts()["Park/Plan.md"]).toMatch(/red roses\s+and tulips/);
+  expect(await fs.stat("Garden")).toBeNull();
 });
 
 it("brings all files of a folder along that was moved on while they were on their way", async () => {

@@ -1,5 +1,6 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedPathChange, SyncedVault } from "../../records/sync/synced-vault";
 import type { PathMove } from "../../records/workspace/navigation-paths";
@@ -7,6 +8,7 @@ import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { noteIdIn } from "../apply/note-identity";
 import { removeIfEmpty } from "../safety/empty-folders";
 import type { OwnerShareDocument } from "../share/owner-shares";
+import { joinLateNote } from "./late-note";
 
 /** Nobody can write to files while they move. */
 const FILES_AT_ONCE = 50;
@@ -15,6 +17,7 @@ export interface SharedPlacesOptions {
   readonly vault: SyncedVault;
   readonly records: SyncStateStore;
   readonly localStateId: string;
+  readonly handwriting: HandwritingMerger;
   /**
    * Tells the vault of files that went along. Where they have no id, nothing else tells that they are the same once somebody
    * has written in them just then.
@@ -95,10 +98,20 @@ export class SharedPlaces {
   }
 
   private async moveAll({ key, from, to }: MovedFolder): Promise<void> {
+    const { handwriting, vault } = this.options;
     const places = new Set([...(await this.placesOnTheWay(key)), from, to]);
     await this.options.records.write(this.scope, new Map([[ON_THE_WAY + key, [...places]]]));
-    // Somebody may go on writing there meanwhile.
-    while (await this.move(from, to));
+    // Somebody may go on writing there meanwhile, and in the notes that have gone already.
+    let isGoingOn = await this.move(from, to);
+    while (isGoingOn) {
+      let hasJoined = false;
+      const placeOf = async (path: string, place: string) => {
+        if (!(await joinLateNote(vault, handwriting, { path, place }))) return place;
+        hasJoined ||= (await vault.fs.stat(path)) === null;
+        return null;
+      };
+      isGoingOn = (await this.move(from, to, placeOf)) || hasJoined;
+    }
     await this.remember(key, to);
   }
 

@@ -45,7 +45,7 @@ export async function openVaultSource(
     const routes = createShareRouteTable();
     // What shares carry must be known before the first file leaves.
     const known = await new OwnerShares(options.data).read().catch((error: unknown) => console.warn("[sync]", error));
-    const places = new SharedPlaces({ vault: ports.vault, records: records.apart(), localStateId });
+    const places = new SharedPlaces({ ...ports, records: records.apart(), localStateId });
     if (known) await places.follow(await places.findMoved(known), async () => {});
     routes.replace(known);
     const engine: SyncEngine = createEngine({
