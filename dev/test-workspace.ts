@@ -30,6 +30,8 @@ export const UNCHECKED_SHARING = {
   filesShownIn: async () => new Map(),
   findNoteOf: () => null,
   isSecretFile: async () => false,
+  isOthersWish: async () => false,
+  heedMembersText: async () => {},
   setFileMarks() {},
 };
 

@@ -1,5 +1,7 @@
+import { decodeReadable } from "../../../shared/decode-readable";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
+import { foldCase } from "../../records/sync/path-kinds";
 import type { SecretFile } from "../../records/sync/share-routes";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
@@ -150,7 +152,7 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const known = before ? await options.shownFiles!.shownIn(here, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
-    const isNews = known ? !known.has(place) : isNew;
+    const isNews = known ? !known.has(place) && !hasNamed(before!, manifest.at(place)) : isNew;
     if (!isNews && !(isPublished && isTheirs)) continue;
     // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
     const isChosen = engine.withheld.get(file) === "private-note";
@@ -160,6 +162,23 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.
     await options.before?.reveal(place);
   }
+}
+
+/** Whether a text led to a private file under a name that this had until somebody renamed it. */
+function hasNamed(text: Uint8Array, { formerNames = [] }: Pick<ManifestEntry, "formerNames"> = {}): boolean {
+  if (formerNames.length === 0) return false;
+  const words = new TextDecoder().decode(text);
+  // Markdown links spell names with percent signs, and others may write them in capitals.
+  const spellings = [words, words.replace(/(?:%[\da-f]{2})+/gi, decodeReadable)].map(foldCase);
+  return formerNames.some((name) => spellings.some((spelling) => hasWord(spelling, foldCase(name))));
+}
+
+/** "own.png" isn't named where "known.png" is. */
+function hasWord(text: string, name: string): boolean {
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    if (at === 0 || !/[\p{L}\p{N}_-]/u.test(text[at - 1]!)) return true;
+  }
+  return false;
 }
 
 /** Also one that is to be secret, and of which nobody has taken note yet. */

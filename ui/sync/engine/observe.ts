@@ -34,6 +34,8 @@ const UNREADABLE_MOVE_MS = 60_000;
 const READ_AT_ONCE = 8;
 const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
+/** Some programs give a file another name with each save. */
+const MAX_FORMER_NAMES = 20;
 
 /**
  * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
@@ -739,7 +741,7 @@ class Observation {
   private note(entry: ManifestEntry, next: ManifestEntry | null): void {
     const { file } = entry;
     if (!this.known.has(file)) this.known.set(file, entry);
-    this.files.set(file, next);
+    this.files.set(file, next && withFormerNames(entry, next));
   }
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
@@ -775,6 +777,13 @@ function hasOnlyContentOf(gone: ManifestEntry, path: string, { noteId, inode, mt
   if (inode === undefined) return gone.path === null;
   // Some storages give the number of a deleted file to the next one, which was written later.
   return inode !== gone.inode || mtime > gone.lastSeenAt;
+}
+
+/** A private file that gets another name or place remembers under which names others may have written of it. */
+function withFormerNames(before: ManifestEntry, next: ManifestEntry): ManifestEntry {
+  if (before.mark !== "secret" || before.path === null || before.path === next.path) return next;
+  const names = new Set([...(next.formerNames ?? []), fileNameOf(before.path)]);
+  return { ...next, formerNames: [...names].slice(-MAX_FORMER_NAMES) };
 }
 
 /** What somebody else has noted of a file since it was looked at holds, such as that only its owner may see it. */

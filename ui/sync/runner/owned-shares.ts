@@ -451,10 +451,7 @@ export class OwnedShares implements RunningShares {
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
       isOthersWish: (path) => data.isOthersWish(path),
-      onMembersText: (path, bytes) =>
-        this.options.data.heedMembersText(path, bytes).catch((error: unknown) => {
-          console.warn("[sync] what others name in a note could not be noted", error);
-        }),
+      onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
         const links = Object.entries(document).filter(([, link]) => !this.isLinkOfAnother(shareSpaceId, link));

@@ -51,6 +51,8 @@ export async function openShareSource(
             known,
           ),
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
+        isOthersWish: (path) => data.isOthersWish(path),
+        onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
         takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,
         onOutdated,

@@ -164,6 +164,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   isOutdated: optional(isTrue),
   mark: optional(oneOf("secret", "shared")),
   doubt: optional(oneOf("hidden", "gone", "shown")),
+  formerNames: optional(listOf(isText)),
   isByOthers: optional(isTrue),
   made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),
 });

@@ -1281,6 +1281,31 @@ it("keeps a private table here that another program copies, or moves and changes
   await expect.poll(() => mine.progress.withheldFiles).toHaveLength(3);
 });
 
+it("keeps a member's private picture here whose new name follows in a note of the others, also after a start", async () => {
+  const { mine, his } = await openFolder({ "Projects/b.md": "two" });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(1);
+  his.put("own.png", "own");
+  his.put("chosen.png", "chosen");
+  his.put("c.md", "---\nprivate: true\n---\n![[own.png]] ![[chosen.png]]");
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(3);
+  mine.put("a.md", "![[own.png]]");
+  await expect.poll(() => his.files["a.md"]).toBe("![[own.png]]");
+  for (const [from, to] of [
+    ["own.png", "first.png"],
+    ["first.png", "last.png"],
+  ]) {
+    await his.fs.rename(`Work/Anna's/${from}`, `Work/Anna's/${to}`);
+    his.endpoint.look([from, to].map((name) => `Work/Anna's/${name}`));
+    await his.endpoint.settled();
+    await his.stop();
+    await his.start();
+  }
+  his.put("a.md", "![[last.png]]");
+  his.put("b.md", "![[chosen.png]]");
+  await expect.poll(() => mine.files["chosen.png"]).toBe("chosen");
+  expect(mine.files).toEqual({ "a.md": "![[last.png]]", "b.md": "![[chosen.png]]", "chosen.png": "chosen" });
+});
+
 it("takes no private picture or canvas from anybody, whoever deletes theirs or makes another one", async () => {
   const note = "---\nid: a\n---\n![[scan.png]]";
   const { mine, his } = await openFolder({

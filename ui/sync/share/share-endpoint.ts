@@ -782,7 +782,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       },
       onLeaving: (content: ContentOfFile) => engine.revealShown(content),
       takesIn: (path: string, ...revision: [Uint8Array, boolean]) => options.takesIn(vault.outside(path), ...revision),
-      onMembersText: async (path: string, bytes: Uint8Array) => options.onMembersText?.(vault.outside(path), bytes),
+      onMembersText: async (path: string, bytes: Uint8Array) => {
+        // Members have nothing here that others could name but their private files.
+        if (this.role !== "owner" && !engine.isSecret(null)) return;
+        await options.onMembersText?.(vault.outside(path), bytes).catch((error: unknown) => {
+          console.warn("[sync] what others name in a note could not be noted", error);
+        });
+      },
       guestFiles: this.guestFiles,
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,

@@ -581,8 +581,8 @@ export class ShareRemote implements SyncRemote {
       .catch((error: unknown) => Promise.reject(payloadErrorOf(error)));
     const refusal = opened.bytes && this.options.refusalOfContent(opened.relativePath, opened.bytes);
     if (refusal) throw new FilePayloadError("content-validate", refusal);
-    if (opened.bytes && !this.isByOwner(received))
-      await this.options.onMembersText?.(opened.relativePath, opened.bytes);
+    const isOwn = this.options.mayWithdraw() && this.isByOwner(received);
+    if (opened.bytes && !isOwn) await this.options.onMembersText?.(opened.relativePath, opened.bytes);
     return { bytes: opened.bytes, meta };
   }
 

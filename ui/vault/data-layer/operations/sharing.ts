@@ -145,7 +145,7 @@ export interface SharingOperations {
   /** The files that are missing in a folder for everybody else, since it was shared before such files came along. */
   findMissingFiles(folder: string): Promise<MissingFiles>;
   /**
-   * To be told of what a member has made of a file, before it is written here. What others name in notes from elsewhere in the
+   * To be told of what somebody else has made of a file, before it is written here. What others name in notes from elsewhere in the
    * vault doesn't come along, whatever its owner does with these notes later.
    */
   heedMembersText(path: string, bytes: Uint8Array): Promise<void>;

@@ -26,7 +26,7 @@ import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files"
 import { isAddedElsewhere } from "./link-authors";
 import { filesNamedIn, isNamedByOthers, noteNamedByOthers, noteNames, readNamedByOthers } from "./named-by-others";
 import { filesOutside, findShownFiles, pathsNamedBy } from "./shown-files";
-import { refusalOfChange } from "./workspace-policies";
+import { activeFolders, refusalOfChange } from "./workspace-policies";
 
 /** An import makes thousands of notes, one after the other. */
 const TOGETHER_MS = 200;
@@ -244,7 +244,10 @@ export class ComingAlong {
 
   /** Somebody else has written this in a note of a shared folder: what it names from elsewhere for the first time stays there. */
   async heed(path: string, bytes: Uint8Array): Promise<void> {
-    const folder = (await listSharedFolders(this.data)).find((shared) => isInFolder(path, shared));
+    const { isPersonal, policy } = this.data.workspace;
+    // Members have private files in such a folder, too.
+    const folders = isPersonal ? await listSharedFolders(this.data) : activeFolders(policy);
+    const folder = folders.find((shared) => isInFolder(path, shared));
     if (folder !== undefined) await noteNamedByOthers(this.data, folder, path, bytes);
   }
 

@@ -214,6 +214,18 @@ it("lets members publish what they may change, and takes in only files that lead
   expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", board("Mine/sea.jpg"))).toBe(false);
 });
 
+it("remembers which private files of a member others have named, also under their next names", async () => {
+  const { data } = await openShared({
+    "Ours/Secret.md": noteText("secret", "Secret", "![[pay.csv]] ![[own.csv]]", "private: true\n"),
+    "Ours/pay.csv": "a",
+    "Ours/own.csv": "b",
+  });
+  await data.heedMembersText("Ours/Road.md", encode(noteText("road", "Road", "![[pay.csv]]")));
+  await data.renameVaultFile("Ours/pay.csv", "wages.csv");
+  const wishes = ["wages", "own"].map((name) => data.isOthersWish(`Ours/${name}.csv`));
+  expect(await Promise.all(wishes)).toEqual([true, false]);
+});
+
 it.each([
   ["Ours/sea.png", "Ours/sea.png"],
   ["sea.png", "Ours/sea.png"],
