@@ -1,4 +1,4 @@
-import { exactly, holding, isText, oneOf } from "../../../shared/account/checks";
+import { exactly, isText, oneOf } from "../../../shared/account/checks";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
@@ -70,7 +70,7 @@ export function validateSidecarValue(
       : refused(kind, "malformed");
   }
   if (kind === null || !checkSidecarShape(kind, value)) return refused(kind, "malformed");
-  if (kind === "drawing" && (value as { elements: readonly unknown[] }).elements.some(hasBrokenCardLink)) {
+  if (kind === "drawing" && (value as { elements?: readonly unknown[] }).elements?.some(hasBrokenCardLink)) {
     return refused(kind, "malformed");
   }
   const search = new SidecarSearch(kind, input);
@@ -107,18 +107,16 @@ const isLinksSidecar = exactly<{ version: 1; noteId: string; bindings: object }>
   noteId: isText,
   bindings: isPlainObject,
 });
-const isDrawing = holding<{ elements: unknown[]; appState: object; files: object }>({
-  elements: Array.isArray,
-  appState: isPlainObject,
-  files: isPlainObject,
-});
 
-/** Whether a parsed value has the members of its kind. */
+/**
+ * Whether a parsed value has the members of its kind. Other programs leave out what is empty: what opens here as a canvas or a
+ * drawing is one.
+ */
 function checkSidecarShape(kind: Exclude<SidecarKind, "ink">, value: unknown): boolean {
   if (!isPlainObject(value)) return false;
   switch (kind) {
     case "canvas":
-      return Array.isArray(value["nodes"]) && Array.isArray(value["edges"]);
+      return isListOrMissing(value["nodes"]) && isListOrMissing(value["edges"]);
     case "blocks":
       return isPlainObject(value["blocks"]);
     case "outline":
@@ -126,8 +124,12 @@ function checkSidecarShape(kind: Exclude<SidecarKind, "ink">, value: unknown): b
     case "links":
       return isLinksSidecar(value);
     case "drawing":
-      return isDrawing(value);
+      return isListOrMissing(value["elements"]);
   }
+}
+
+function isListOrMissing(value: unknown): value is readonly unknown[] | undefined {
+  return value === undefined || Array.isArray(value);
 }
 
 function isOutlineSidecarShape({ rootChildren, nodes, placements }: PlainObject): boolean {
