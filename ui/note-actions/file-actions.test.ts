@@ -92,6 +92,7 @@ it("goes on to the question when a slow or failed check ends", async () => {
 });
 
 it.each([
+  [{ path: "Team/secret.png" }, "This file can be restored from Trash."],
   [{ path: "Team/a.png" }, "This file can be restored from Trash. Everybody with whom “Team” is shared loses it, too."],
   [
     [{ id: "plan" }, { path: "own.png" }],
@@ -102,7 +103,9 @@ it.each([
   onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
   preview.mockResolvedValue({ count: 0, sourceCount: 0 });
   const getFile = (id: string) => ({ subdir: "Team/2026", private: id === "private", custom: {} });
-  const answer = confirmFileDeletion({ ...vault, getFile, workspacePolicy: { roots: [] } } as never, items);
+  const isSecretFile = async (path: string) => path.includes("secret");
+  const data = { ...vault, getFile, isSecretFile, workspacePolicy: { roots: [] } };
+  const answer = confirmFileDeletion(data as never, items);
   await vi.advanceTimersByTimeAsync(10);
   expect([...document.querySelectorAll("p")].map(({ textContent }) => textContent)).toContain(message);
   button("Cancel").click();

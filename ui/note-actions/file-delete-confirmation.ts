@@ -26,7 +26,7 @@ export type DeletedItem =
 
 type Items = DeletedItem | null | undefined | readonly (DeletedItem | null | undefined)[];
 type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion"> &
-  Partial<Pick<VaultDataLayer, "getFile" | "workspacePolicy">>;
+  Partial<Pick<VaultDataLayer, "getFile" | "isSecretFile" | "workspacePolicy">>;
 type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
 
 /** A check that takes longer shows that it runs. */
@@ -84,16 +84,24 @@ export function fileDeleteConfirmationOptions(items: Items): ConfirmDialogOption
 async function describeLoss(data: DeletionVault, items: readonly DeletedItem[]): Promise<string> {
   const { workspacePolicy } = data;
   if (!workspacePolicy) return "";
-  const folders = items.flatMap((item) => {
-    if (typeof item === "string") return [];
-    const note = item.id === undefined ? null : data.getFile?.(item.id);
-    if (note) return isWithheld(note) ? [] : note.subdir;
-    return item.path === undefined ? [] : folderOf(item.path);
-  });
-  const losers = await Promise.all([...new Set(folders)].map((folder) => othersIn({ workspacePolicy }, folder)));
+  const folders = await Promise.all(items.map((item) => folderForOthers(data, item)));
+  const losers = await Promise.all(
+    [...new Set(folders)].map((folder) => (folder === null ? null : othersIn({ workspacePolicy }, folder))),
+  );
   const others = listNames([...new Set(losers)].filter((each) => each !== null));
   if (others === "") return "";
   return ` ${others.charAt(0).toUpperCase()}${others.slice(1)} loses ${items.length === 1 ? "it" : "what lies there"}, too.`;
+}
+
+/** The folder in which others have a file, if it is shared. Null for what nobody else has anyway. */
+async function folderForOthers(data: DeletionVault, item: DeletedItem): Promise<string | null> {
+  if (typeof item === "string") return null;
+  const note = item.id === undefined ? null : data.getFile?.(item.id);
+  if (note) return isWithheld(note) ? null : note.subdir;
+  if (item.path === undefined) return null;
+  // While nobody can tell, they may well have it.
+  const isSecret = await data.isSecretFile?.(item.path).catch(() => false);
+  return isSecret ? null : folderOf(item.path);
 }
 
 /** One line about the references that would lead nowhere. */
