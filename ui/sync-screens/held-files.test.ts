@@ -38,6 +38,21 @@ it("names the files of shared folders that nobody else gets, but no note that is
   expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
 });
 
+it("names all files that stay with somebody once they ask for them, in order, also as one of them goes", () => {
+  const names = Array.from({ length: 25 }, (_, index) => `Plans/${index + 1}.csv`);
+  let withheldFiles = names.toReversed().map((path) => ({ path, reason: "private-asset" as const }));
+  const { held, draw } = show(() => ({ kind: "online", withheldFiles }));
+  const listed = () => [...held.querySelectorAll("li > span")].map((name) => name.textContent!.split(" — ")[0]);
+  expect(listed()).toEqual(names.slice(0, 20));
+  expect(held.textContent).toContain("…and 5 more.");
+  const showAll = () => [...held.querySelectorAll("button")].find(({ textContent }) => textContent === "Show all");
+  showAll()!.click();
+  expect(listed()).toEqual(names);
+  withheldFiles = withheldFiles.slice(1);
+  draw();
+  expect([listed(), showAll()]).toEqual([names.slice(0, -1), undefined]);
+});
+
 it("says whose account has to make room", () => {
   const status: SyncStatus = { kind: "online", blockedUploads: [{ path: "Sea.png", reason: "storage-full" }] };
   expect(show(() => status).held.textContent).toContain("Your account or its server is full, so 1 file waits");

@@ -5,6 +5,7 @@ import {
   suggestPortableName,
   validateVaultRelativePath,
 } from "../../shared/fs/paths";
+import { compareNames } from "../../shared/name-order";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { showPromptDialog } from "../kit/dialogs";
@@ -57,21 +58,32 @@ interface HeldFiles {
 /** The files that sync can't bring to the other devices, or from them, by name. Nothing while there are none. */
 export function heldFiles({ controller, follow }: SyncViewContext, isOwnVault = true): HTMLElement {
   const element = buildElement("div", { class: "sync-held", hidden: true });
-  let shown = "[]";
-  follow(() => {
+  /** The reasons of which somebody wants to see all files. */
+  const whole = new Set<number>();
+  let shown = "";
+  const draw = () => {
     const groups = groupsOf(controller.status(), controller, isOwnVault);
-    const next = JSON.stringify(groups);
+    const next = JSON.stringify([groups, [...whole]]);
     // The same again would take a button away under the pointer, and the answer beside it.
     if (next === shown) return;
     shown = next;
-    element.hidden = groups.length === 0;
-    element.replaceChildren(...groups.flatMap(showGroup));
-  });
+    const sections = groups.flatMap((group, reason) => {
+      const showAll = () => {
+        whole.add(reason);
+        draw();
+      };
+      return group.paths.length + (group.others ?? 0) > 0 ? showGroup(group, whole.has(reason) ? null : showAll) : [];
+    });
+    element.hidden = sections.length === 0;
+    element.replaceChildren(...sections);
+  };
+  follow(draw);
   return element;
 }
 
 type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
+/** All that there can be, in the same order each time. Most are empty. */
 function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
   const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
@@ -122,7 +134,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const clashed = conflicts.filter(({ isInText }) => isInText);
   const own = whole.filter(({ isShared }) => !isShared);
   const shared = whole.filter(({ isShared }) => isShared);
-  const groups: readonly HeldFiles[] = [
+  return [
     {
       paths: [],
       others: undecidedDeletions,
@@ -259,7 +271,6 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
           : [],
     },
   ];
-  return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);
 }
 
 /** The present conflicts of files that are listed. */
@@ -274,10 +285,15 @@ function count({ length }: { readonly length: number }, one: string, many: strin
   return length === 1 ? one : `${length.toLocaleString()} ${many}`;
 }
 
-function showGroup({ paths, others = 0, text, details, nameOf, actions, forAll }: HeldFiles): readonly HTMLElement[] {
+/** Names the first files of a group, and a way to see the others; all of them without `showAll`. */
+function showGroup(
+  { paths, others = 0, text, details, nameOf, actions, forAll }: HeldFiles,
+  showAll: (() => void) | null,
+): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
-  const rest = paths.length === 0 ? 0 : Math.max(0, paths.length - MAX_SHOWN) + others;
-  const rows = paths.slice(0, MAX_SHOWN).map((path) => {
+  const named = paths.toSorted(compareNames).slice(0, showAll ? MAX_SHOWN : paths.length);
+  const rest = paths.length === 0 ? 0 : paths.length - named.length + others;
+  const rows = named.map((path) => {
     const name = [nameOf?.(path) ?? path, details?.get(path)].filter(Boolean).join(" — ");
     return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));
   });
@@ -285,6 +301,9 @@ function showGroup({ paths, others = 0, text, details, nameOf, actions, forAll }
     hint(text),
     buildElement("ul", { class: "sync-held-files" }, rows),
     ...(rest > 0 ? [hint(`…and ${rest.toLocaleString()} more.`)] : []),
+    ...(showAll && named.length < paths.length
+      ? [buttons(createButton({ label: "Show all", small: true, onClick: showAll }))]
+      : []),
     ...(forAll ? [buttons(actionButton(forAll.label, forAll.name, failure, forAll.act))] : []),
     failure,
   ];
