@@ -7,8 +7,9 @@ import type { UnsentFiles } from "./invite-dialog";
 /** Says what sharing writes into notes that other programs made. */
 export function describeAdopted(count: number): string {
   if (count === 0) return "";
-  const subject = count === 1 ? "One note of another program gets" : `${count} notes of other programs get`;
-  return `${subject} an id, a title and dates among their properties, so that everybody has the same note.`;
+  return count === 1
+    ? "One note of another program gets an id, a title and dates among its properties, so that everybody has the same note."
+    : `${count} notes of other programs get an id, a title and dates among their properties, so that everybody has the same notes.`;
 }
 
 /** Says which files from elsewhere go to others, too. */
