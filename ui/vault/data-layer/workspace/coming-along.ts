@@ -22,6 +22,7 @@ import { referencePathOf } from "../references/reference-sources";
 import { STATE_FOLDER } from "../vault-files";
 import { DiskRetry } from "../writing/disk-retry";
 import { readDocument, updateDocument } from "../writing/vault-documents";
+import { BareFileMoves } from "./bare-file-moves";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
 import { filesNamedIn, isNamedByOthers, noteNamedByOthers, noteNames, readNamedByOthers } from "./named-by-others";
@@ -73,6 +74,7 @@ export class ComingAlong {
   private typing: ReturnType<typeof setTimeout> | undefined;
   /** The shared folders of notes whose audience has changed: one move may be told of twice. */
   private readonly known = new Map<FileKey, string | null>();
+  private readonly bareMoves = new BareFileMoves();
   /** Since the start, and not yet taken back. */
   private batches: readonly Batch[] = [];
   /** What came along with these goes back before anything comes along anew: it would be copied from where it lies now. */
@@ -82,7 +84,7 @@ export class ComingAlong {
     data.workspace.onReset(() => {
       this.batches = [];
       this.gone = [];
-      for (const notes of [this.known, this.written]) notes.clear();
+      for (const notes of [this.known, this.written, this.bareMoves]) notes.clear();
     });
     data.index.onVaultIndexChange((event) => this.follow(event));
     data.phases.onChange((phase) => {
@@ -254,7 +256,7 @@ export class ComingAlong {
   private follow(event: VaultIndexChangeEvent): void {
     let folders: ReadonlySet<string> | null = null;
     const found = fileChangesOf(event).flatMap((change): AudienceChange[] => {
-      const { kind, id: note, meta, origin, oldPath, wasWithheld } = change;
+      const { kind, id: note, meta, origin, oldPath, wasWithheld } = this.bareMoves.joined(change);
       if (kind !== "updated" || !meta) return [];
       // One that stays private is nobody else's, wherever it goes.
       if (wasWithheld === undefined && (oldPath === undefined || isWithheld(meta))) return [];

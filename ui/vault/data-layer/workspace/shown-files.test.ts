@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const encode = (text: string) => new TextEncoder().encode(text);
@@ -140,6 +141,33 @@ it("has pictures come along with a note that others see from now on, and go back
   await data.update("plan", { private: false });
   await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
 });
+
+it.each([
+  ["first", ["Plain.md", "Team/Plain.md"]],
+  ["last", ["Team/Plain.md", "Plain.md"]],
+])(
+  "has pictures come along with a note without an id that another program moves, told %s where it was",
+  async (_, order) => {
+    const { data, fs, paths } = await openTestVault(
+      {
+        "Team/Plan.md": noteText("plan", "Plan", ""),
+        "Plain.md": "![[plain.gif]]",
+        "assets/plain.gif": "GIF89a",
+        "assets/other.gif": "GIF89a",
+      },
+      { listSharedFolders: async () => ["Team"] },
+    );
+    await fs.write("Team/Fresh.md", encode("![[other.gif]]"));
+    await fs.rename("Plain.md", "Team/Plain.md");
+    for (const path of ["Team/Fresh.md", ...order]) {
+      const batch = createIndexChangeBatch();
+      await data.index.reindexVaultPath(fs, path, (await fs.stat(path)) ? "created" : "deleted", batch);
+      data.index.commitIndexChanges(batch);
+    }
+    const attached = async () => (await paths()).filter((path) => path.startsWith("Team/assets/"));
+    await expect.poll(attached).toEqual(["Team/assets/plain.gif"]);
+  },
+);
 
 it("has pictures go on to the next shared folder with their notes, also if several move at once", async () => {
   const names = ["road", "rome", "nile"];
