@@ -11212,6 +11212,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "setBack", 1135446405],
     ],
   ],
+  [
+    "a private picture stays so that has changed places with one of its name, as both computers write in them",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "create", 581816512],
+      [1, "create", 1089915909],
+      [0, "hide", 1095991558],
+      [0, "rest", 1902116312],
+      [1, "attach", 60295892],
+      [0, "rest", 1773435356],
+      [0, "edit", 795275537],
+      [1, "swap", 988617036],
+      [1, "edit", 1144649343],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -49,8 +49,11 @@ export class LocalFiles {
   async read(path: string, open: SharedBodyAccess | undefined): Promise<LocalContent> {
     const { fs } = this.context.vault;
     // Its time before it is read: whatever is written from then on shows.
-    const times = timesOf(await fs.stat(path));
+    const stat = await fs.stat(path);
     const onDisk = await fs.read(path);
+    // Another program has only just put it there, and nobody can tell yet which file it is.
+    if (!stat) throw fileChangedError();
+    const times = timesOf(stat);
     // Another program has written since, and the editor doesn't have that yet.
     if (open && !sameBytes(open.onDisk, onDisk)) throw fileChangedError();
     const sha256 = await this.hashes.of(onDisk);

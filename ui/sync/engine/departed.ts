@@ -32,6 +32,8 @@ export class Departed {
   readonly givenToShare = new Set<string>();
   /** Of files without an id among these, what the storage calls them: another one in such a file's old place is new. */
   readonly movedOver = new Map<string, number | undefined>();
+  /** What the storage calls private files in whose places others lie, with the time since when: they are elsewhere by now. */
+  readonly exchanged = new Map<number, number>();
   /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
   readonly copies = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */

@@ -12,6 +12,9 @@ import type { ContentOfFile } from "./remote";
 import type { Sight } from "./sight";
 import { moveHere, stepAside } from "./step-aside";
 
+/** By then, both of two files are seen that somebody has exchanged. */
+const EXCHANGE_MS = 60_000;
+
 /** What is known of who may see a file. What the others of a folder have is theirs, too, until its owner takes it back. */
 export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): FileMark | undefined {
   if (entry.mark) return entry.mark;
@@ -27,15 +30,26 @@ export function isBornSecret(
   path: string,
   sight: Pick<Sight, "contentHash" | "size" | "inode">,
 ): boolean {
-  const { manifest, options, privatePlaces, secretContents, worklist } = engine;
-  const { contentHash, size, inode } = sight;
+  const { manifest, options, privatePlaces, secretContents } = engine;
+  const { contentHash, size } = sight;
   if (!canBeMarked(path) || contentHash === null || size === 0) return false;
   if (privatePlaces.has(path) || secretContents.has(contentHash)) return true;
-  const isMoved = (file: string) => inode !== undefined && manifest.get(file)?.inode === inode;
-  if ([...worklist.secret.keys()].some(isMoved)) return true;
+  if (hasNumberOfSecret(engine, sight)) return true;
   if ([...manifest.withContent(contentHash)].some(({ mark }) => mark === "secret")) return true;
   // It may come from elsewhere in the vault.
   return options.before?.isBornSecret(path, sight) ?? false;
+}
+
+/** Whether this device's storage calls a file as it did one that only its owner may see. */
+export function hasNumberOfSecret(
+  { departed, manifest, now, worklist }: EngineInternals,
+  { inode }: Pick<Sight, "inode">,
+): boolean {
+  if (inode === undefined) return false;
+  const exchangedAt = departed.exchanged.get(inode) ?? Number.NEGATIVE_INFINITY;
+  // Some storages give the number of a deleted file to the next one.
+  if (now() - exchangedAt < EXCHANGE_MS) return true;
+  return [...worklist.secret.keys()].some((file) => manifest.get(file)?.inode === inode);
 }
 
 /**

@@ -251,6 +251,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // In a share that has yet to look, a note may have come to the place of a file without an id. Or that has got one.
     const mayBeOther = addressing === "by-file" && here?.noteId === null && noteId !== null;
     const isOther = mayBeOther && (await this.hasMoved(noteId));
+    const exchanged = here && noteId === null && seen ? await this.numberOfExchanged(here, seen, isKnown) : null;
+    if (exchanged !== null) return exchanged;
     if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
       if (!isKnown(here)) return null;
       if (noteId === here.noteId) return here.file;
@@ -282,6 +284,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
     const hasMovedOn = followed?.path != null && !(await hasNoteAt(vault.fs, followed.path, noteId));
     return hasMovedOn ? followed.file : this.departed.numberOf(noteId);
+  }
+
+  /** The same of one that somebody has just put in the place of another file, as by exchanging the two. */
+  private async numberOfExchanged(
+    here: ManifestEntry,
+    { inode, contentHash, size }: SeenFile,
+    isKnown: (entry: ManifestEntry) => boolean,
+  ): Promise<string | null> {
+    const isOther = here.noteId === null && here.inode !== inode && here.contentHash !== contentHash;
+    return isOther && inode !== undefined ? this.numberOfMoved({ inode, contentHash, size }, isKnown) : null;
   }
 
   /** The same of a file without an id, by the number that the storage has for it, or by its name and words. */

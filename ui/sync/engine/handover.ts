@@ -8,6 +8,7 @@ import { removeSections } from "../conflicts/report-file";
 import { presentRevision } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
+import { lookAtFile } from "./observe";
 import { refusalOfPath } from "./remote-path";
 import { sealDeletion } from "./seal";
 import { settleForgotten } from "./unfinished-reports";
@@ -78,7 +79,7 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const place = path ?? serverPath;
   const isTaken = place !== null && (await vault.fs.stat(place)) !== null;
   // Another note may have its name by now.
-  const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId));
+  const isHere = isTaken && (await isNoteAt(vault.fs, place, entry.noteId)) && !(await isReplacedThere(engine, entry));
   // What the share has there may be another file, whose place this one has taken since it looked. Nobody asks a share
   // that isn't open: it would have the vault look at its files again.
   const isUnseenThere = () => path !== null && isHere && noteId !== null && remote.placeInShare(path, noteId) === null;
@@ -133,6 +134,13 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const deletion = { entry, path: serverPath, baseRevId: presentRevision(entry)! };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();
+}
+
+/** Whether a file that everybody has lies in the place of a private one, as after the two were exchanged. */
+async function isReplacedThere({ vault }: EngineInternals, { path, mark, inode, contentHash }: ManifestEntry) {
+  if (mark !== "secret" || path === null || inode === undefined) return false;
+  const there = await lookAtFile(vault.fs, path);
+  return there != null && there.inode !== inode && there.contentHash !== contentHash;
 }
 
 /** Another note may have the name here by now. */

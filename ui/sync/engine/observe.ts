@@ -16,7 +16,7 @@ import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
-import { isBornSecret } from "./file-marks";
+import { hasNumberOfSecret, isBornSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { joinFromShare } from "./moved-out";
@@ -295,11 +295,25 @@ class Observation {
       const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId, sight) : null;
       if (shared !== null && shared !== entry.file) return true;
     }
+    if (entry.noteId === null && (await this.isExchanged(entry, path))) return true;
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
     const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
     if (known !== null && known !== entry.file) return true;
     if (!wasKeptHere && !remote.isInSharedFolder(path) && !remote.isGivenBack(path)) return false;
     return isNewInPrivatePlace(this.engine, entry, path, wasKeptHere);
+  }
+
+  /**
+   * Whether somebody has put a file that lay elsewhere in the place of this one, which has no id either: from over the edge of a
+   * shared folder, or one that only its owner may see.
+   */
+  private async isExchanged(entry: ManifestEntry, path: string): Promise<boolean> {
+    const { options, secretContents } = this.engine;
+    const { contentHash, inode } = this.sights.get(path)!;
+    if (inode === entry.inode) return false;
+    if (entry.mark !== "secret" && contentHash !== null && secretContents.has(contentHash)) return true;
+    // What the vault still has at this very path tells nothing of a move.
+    return !options.before?.isOtherFile(path, entry.file) && this.isFromAcross(entry, path);
   }
 
   /** By which number the share knows a file of a folder that the vault has again. */
@@ -325,12 +339,15 @@ class Observation {
    * that id was here before, and isn't where it was. One without an id may have a copy with its old text, but the file
    * itself is somewhere else only if the storage says so, too.
    */
-  private isOther(entry: ManifestEntry, { noteId, inode, contentHash }: Sight): boolean {
+  private isOther(entry: ManifestEntry, sight: Sight): boolean {
+    const { noteId, inode, contentHash } = sight;
     if (entry.noteId === null && entry.inode !== undefined && entry.inode !== inode) {
       const at = this.byInode.get(entry.inode);
       // Editors that keep the text before as "a.md~" write the file anew, which is still the same for everybody.
       const isMoved = at !== undefined && extensionOf(at) === extensionOf(entry.path!);
-      if (isMoved && this.sights.get(at)?.contentHash === entry.contentHash) return true;
+      // What only its owner may see never goes out in its place, also if both were changed since.
+      const isSame = isMoved && this.sights.get(at)?.contentHash === entry.contentHash;
+      if (isSame || (isMoved && hasNumberOfSecret(this.engine, sight))) return true;
     }
     const isNews = entry.inode !== inode && entry.contentHash !== contentHash;
     if (isNews && inode !== undefined) {
@@ -351,7 +368,8 @@ class Observation {
   /**
    * Files that were renamed, and whose old names others have now. Nobody may have spoken of the new names yet, but mostly
    * they are in the same folders. A note whose id is gone is looked for everywhere: that is rare, and what takes its place
-   * would be that note for everybody else. So is one that its owner has taken back: it would go out again as a new file.
+   * would be that note for everybody else. So is one that its owner has taken back: it would go out again as a new file. And
+   * so is one in whose place lies what only its owner may see.
    */
   private async movedAway(): Promise<string[]> {
     const { manifest, vault, isSyncedHere } = this.engine;
@@ -372,7 +390,8 @@ class Observation {
       const folder = folderOf(path);
       if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
       let other = this.inodes.get(folder)!.get(inode);
-      if (other === undefined && (noteId !== null || isTakenBack(this.engine, entry))) {
+      const isLookedFor = noteId !== null || isTakenBack(this.engine, entry) || hasNumberOfSecret(this.engine, sight);
+      if (other === undefined && isLookedFor) {
         this.allInodes ??= await inodesOf(vault.fs.walk(""));
         other = this.allInodes.get(inode);
       }
@@ -639,6 +658,7 @@ class Observation {
     // It was found there as another one was looked for, and lies on the server where it was.
     if (isShared(path)) handedOver.add(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;
+    if (!isSame && entry.mark === "secret") this.rememberExchanged(entry, sight);
     // Its owner's other devices are to know, too.
     const isMarked = entry.mark !== "secret" && remote.isSecretInShare(path);
     // Something in it may be older that isn't for others.
@@ -664,6 +684,15 @@ class Observation {
     if (!isHidden) return entry.doubt === "shown" ? "shown" : undefined;
     const isShared = (entry.serverRevId !== null || entry.conflict !== null) && !isTakenBack(this.engine, entry);
     return entry.doubt || (isShared && this.engine.remote.mayWithdraw) ? "hidden" : undefined;
+  }
+
+  /** Another file may have the place of a private one, which is about to be found where everybody has that. */
+  private rememberExchanged({ file, inode: before, contentHash }: ManifestEntry, { inode }: Sight): void {
+    const { departed, manifest, now, onError, secretContents } = this.engine;
+    if (contentHash === null || before === undefined || inode === undefined || inode === before) return;
+    if (![...manifest.entries()].some((other) => other.inode === inode && other.file !== file)) return;
+    departed.exchanged.set(before, now());
+    secretContents.keep(contentHash).catch(onError);
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {

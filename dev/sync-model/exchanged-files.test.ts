@@ -1,0 +1,61 @@
+import { expect, it } from "vitest";
+import { guestSync } from "./create-share-engine";
+import type { ModelDevice } from "./device";
+import { Friends } from "./friends";
+import { onStillPlatform } from "./still-platform";
+
+/** Where a private picture or table lies first, and the others', each of which takes the next one's place. */
+const PLACES: Readonly<Record<string, readonly string[]>> = {
+  "with one of everybody's": ["F/c.png", "F/G/c.png"],
+  "over the edge of a shared folder": ["G/c.csv", "F/d.csv"],
+  "with two others at once": ["F/H/c.txt", "F/c.txt", "F/G/c.txt"],
+};
+
+async function exchange({ disk }: ModelDevice, [first, ...others]: readonly string[]): Promise<void> {
+  await disk.rename(first!, "spare.tmp");
+  let free = first!;
+  for (const path of others) {
+    await disk.rename(path, free);
+    free = path;
+  }
+  await disk.rename("spare.tmp", free);
+}
+
+/** Somebody changes each of these files, wherever it lies. */
+function changeAll({ disk }: ModelDevice, words: readonly string[]): void {
+  for (const [path, text] of Object.entries(disk.texts())) {
+    if (!path.startsWith(".") && words.some((word) => text.startsWith(word))) disk.put(path, `${text}more\n`);
+  }
+}
+
+async function play(places: readonly string[], changed: readonly string[], seed: number): Promise<void> {
+  const friends = new Friends(guestSync, seed, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    const rest = async () => {
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+    };
+    const has = ({ disk }: ModelDevice, word: string) =>
+      Object.values(disk.texts()).some((text) => text.includes(word));
+    const [secret, ...others] = places;
+    for (const path of others) one.disk.put(path, `green ${path}\n`);
+    one.disk.put("F/p.md", "---\nid: p\nprivate: true\n---\n");
+    await rest();
+    one.disk.put("F/p.md", `---\nid: p\nprivate: true\n---\n![[${secret}]]\n`);
+    one.disk.put(secret!, "red\n");
+    await rest();
+    await exchange(one, places);
+    changeAll(one, changed);
+    await rest();
+    const hasAll = [one, other].map((device) => has(device, "red") && has(device, "green"));
+    expect({ isSeen: has(guest, "red"), hasAll }, `seed ${seed}`).toEqual({ isSeen: false, hasAll: [true, true] });
+  });
+}
+
+it.each(Object.entries(PLACES))("a private file stays so that somebody exchanges %s", async (_, places) => {
+  for (const seed of [1, 2, 3]) await play(places, [], seed);
+});
+
+it("a private file stays so that somebody exchanges with one of everybody's, changing both", async () => {
+  for (const seed of [1, 2, 3]) await play(["F/c.png", "F/G/c.png"], ["red", "green"], seed);
+});
