@@ -209,7 +209,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether something that was set aside is to be asked for again, since this device could take it by now. */
   async wantsSetAside(): Promise<boolean> {
     await this.started;
-    return this.engine.setAside.releaseUsable("invalid-revision");
+    return this.engine.setAside.releaseUsable("invalid-revision", "custom-ignore");
   }
 
   /** Whether the server has the file that lies at a path here, or knows that there is none. */

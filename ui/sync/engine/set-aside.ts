@@ -104,10 +104,10 @@ export class SetAside {
     return revisions;
   }
 
-  /** Forgets what this device could take by now, and tells whether there was any. */
-  async releaseUsable(only?: SuppressionReason): Promise<boolean> {
-    const isDue = (record: SuppressedPathRecord) => (only ?? record.reason) === record.reason && !this.holds(record);
-    const usable = [...this.records.values()].filter(isDue);
+  /** Forgets what this device could take by now, all or what these reasons kept out, and tells whether there was any. */
+  async releaseUsable(...reasons: readonly SuppressionReason[]): Promise<boolean> {
+    const isDue = ({ reason }: SuppressedPathRecord) => reasons.length === 0 || reasons.includes(reason);
+    const usable = [...this.records.values()].filter((record) => isDue(record) && !this.holds(record));
     for (const { path } of usable) await this.release(path);
     return usable.length > 0;
   }

@@ -93,20 +93,29 @@ it.each([
 );
 
 it.each([
-  ["elsewhere in theirs", "Team/Food"],
-  ["elsewhere", "Food"],
-])("leaves what others put where a shared folder lies in theirs to them until it lies %s", async (_, to) => {
-  const { data, fs, health, recipes, team, hers, herFiles } = await shareTwoFolders();
+  ["lies elsewhere in theirs", "Team/Food"],
+  ["lies elsewhere", "Food"],
+  ["is shared no longer", null],
+])("leaves what others put where a shared folder lies in theirs to them until it %s", async (_, to) => {
+  const { data, fs, health, stop, restart, recipes, team, hers, herFiles } = await shareTwoFolders();
   await data._catchUpVault();
   await fs.renameDir("Recipes", "Team/Recipes");
   await data._catchUpVault();
-  await expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
+  const areBothHere = () => expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
+  await areBothHere();
   hers.put("Team/Recipes/Hers.md", noteText("hers", "Hers", "one"));
   hers.put("Team/Later.md", noteText("later", "Later", "two"));
   await expect.poll(() => fs.texts()["Team/Later.md"]).toContain("two");
+  // The next lines begin after it.
+  for (let starts = 0; starts < 2; starts += 1) {
+    await stop();
+    restart();
+    await areBothHere();
+  }
   expect(fs.texts()["Team/Recipes/Hers.md"]).toBeUndefined();
-  await new OwnerShares(data).moveFolders((path) => path.replace("Team/Recipes", to));
+  const shares = new OwnerShares(data);
+  await (to === null ? shares.stop(recipes) : shares.moveFolders((path) => path.replace("Team/Recipes", to)));
   await expect.poll(() => fs.texts()["Team/Recipes/Hers.md"]).toContain("one");
-  expect(fs.texts()[`${to}/Hers.md`]).toBeUndefined();
+  if (to !== null) expect(fs.texts()[`${to}/Hers.md`]).toBeUndefined();
   expect(herFiles()).toContain("Team/Recipes/Hers.md");
 });
