@@ -141,6 +141,8 @@ export interface SyncRemote extends OutboxWire {
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */
   isInSharedFolder(path: string): boolean;
+  /** Whether two paths lie in one shared folder, and so are for the same people. */
+  areInOneShare(path: string, other: string): boolean;
   /**
    * Where shared folders have a note, by its id, or at this path if it has none. With a number, it is that file. Undefined
    * if nobody can tell, since the folder isn't open.

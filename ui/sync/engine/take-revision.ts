@@ -437,10 +437,16 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const isForgotten =
       begun !== undefined &&
       ((await isGoneWithShare(engine, begun)) || (isLookedFor && (await isReplacedInShare(engine, begun))));
-    const moved = begun && isLookedFor && !isForgotten ? await placeOfMoved(engine, begun) : null;
+    const isGone = revision.bytes === null && revision.meta.moved !== undefined;
+    const found = begun && (isLookedFor || isGone) && !isForgotten ? await placeOfMoved(engine, begun) : null;
+    // Its owner has published the note on another device, for the people of this folder alone.
+    const isPublished = isGone && found !== null && engine.remote.areInOneShare(path, found);
+    const moved = isLookedFor || isPublished ? found : null;
     if (isForgotten) await manifest.write({ files: new Map([[begun.file, null]]) });
     else if (moved !== null) await manifest.write({ files: new Map([[begun!.file, { ...begun!, path: moved }]]) });
     else if (begun?.applying) await settleApplying(engine, [begun]);
+    // Here it is to be open, too, before the share brings it.
+    if (isPublished) return apply(engine, one);
     engine.lookNow(result.look);
     item.looks += 1;
     // What no look finds may be in the way for long, such as a link, or what a shared folder has there.

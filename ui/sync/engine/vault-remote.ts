@@ -167,6 +167,11 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return route != null && route.state !== "moving-out";
   }
 
+  areInOneShare(path: string, other: string): boolean {
+    const [share, others] = [path, other].map((each) => this.options.routes?.routeFor?.(each)?.shareSpaceId);
+    return share !== undefined && share === others;
+  }
+
   placeInShare(...file: Parameters<SyncRemote["placeInShare"]>): string | null | undefined {
     return this.options.routes?.placeOf?.(...file);
   }

@@ -224,6 +224,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  areInOneShare(): boolean {
+    return false;
+  }
+
   placeInShare(): null {
     return null;
   }
