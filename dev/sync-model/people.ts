@@ -504,8 +504,7 @@ export class People {
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
       this.attachments.take(device, path, word, this.devices());
-      const before = this.deletions.findLast((deletion) => deletion.device === device && deletion.from === path);
-      if (before && !idIn(device.disk.texts()[path]!)) this.successors.set(word, before.id);
+      this.succeed(device, path, word);
       this.write(device, word);
     },
     createLong: async (device: ModelDevice) => {
@@ -514,6 +513,7 @@ export class People {
       this.tell(device, `creates a file with a long name: ${word}`);
       device.disk.put(LONG_NAME, firstText(LONG_NAME, word, this.scheduler.random() < 0.7));
       this.takePlace(device, LONG_NAME);
+      this.succeed(device, LONG_NAME, word);
       this.write(device, word);
     },
     edit: async (device: ModelDevice) => {
@@ -1083,6 +1083,12 @@ export class People {
     for (const gone of [...this.moves.values(), ...this.deletions]) {
       if (gone.device === device && gone.from === path) this.scatteredIds.add(gone.id);
     }
+  }
+
+  /** A new file without an id may be the note for everybody else that was just deleted there. */
+  private succeed(device: ModelDevice, path: string, word: string): void {
+    const before = this.deletions.findLast((deletion) => deletion.device === device && deletion.from === path);
+    if (before && !idIn(device.disk.texts()[path]!)) this.successors.set(word, before.id);
   }
 
   /**

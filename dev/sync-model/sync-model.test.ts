@@ -11270,6 +11270,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 60219437],
     ],
   ],
+  [
+    "a new file without an id stays with whoever has it, in whose place the owner has made a note private",
+    ownerSync,
+    { devices: 3 },
+    [
+      [2, "createLong", 914211170],
+      [1, "rest", 645857520],
+      [1, "hide", 1071263255],
+      [2, "delete", 1031001364],
+      [2, "createLong", 536025874],
+      [0, "move", 1380955393],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
