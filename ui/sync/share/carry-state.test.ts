@@ -6,6 +6,7 @@ import { newManifestEntry } from "../safety/manifest-entry";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { StoredRevisions } from "../safety/revision-store";
 import { carryRoot } from "./carry-state";
+import { OwnedShareRecords } from "./owned-state";
 import { stageShareState } from "./stage-state";
 
 it("takes no revision of the former key for newer than those of the next one, also after a crash", async () => {
@@ -46,6 +47,23 @@ it("leaves nothing under a key that is back of what was to be sent there then", 
   const keys: string[] = [];
   for await (const [key] of state.entries("1", "")) keys.push(key);
   expect(keys).toEqual([STATE_KEYS.file + known.file]);
+});
+
+it("goes on from what it knew last when a server was set back to a key for which this device once sent all", async () => {
+  const state = new MemorySyncStateStore();
+  const records = new OwnedShareRecords(state, "laptop", "s");
+  const note = { ...newManifestEntry("a"), path: "a.md", serverPath: "a.md", serverRevId: "57-former" };
+  const write = (key: number, path: string) =>
+    state.write(`${records.scopeOf(key)}:r`, new Map([[STATE_KEYS.file + note.file, { ...note, path }]]));
+  await records.markStaged(2);
+  await write(2, "old.md");
+  await records.takeUp(2, ["r"]);
+  await records.takeUp(4, ["r"]);
+  await write(4, "new.md");
+  await records.takeUp(2, ["r"]);
+  const known: ManifestEntry[] = [];
+  for await (const file of records.listFiles("r")) known.push(file);
+  expect(known).toMatchObject([{ path: "new.md", serverRevId: CARRIED_REVISION, mayBeLost: true }]);
 });
 
 it("still has the two values about which somebody is asked once all goes out under a new key", async () => {

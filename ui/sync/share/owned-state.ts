@@ -105,10 +105,15 @@ export class OwnedShareRecords {
     const last = await state.get(share, GENERATION);
     if (last === keyGeneration) return;
     const scope = this.scopeOf(keyGeneration);
-    if (typeof last === "number" && (await state.get(scope, STAGED)) !== true) {
+    // A server that was set back has a former key again: what was known under that is as old.
+    const isFormer = typeof last === "number" && keyGeneration < last;
+    if (isFormer) await new ShareCursor(state, scope, []).forget();
+    if (typeof last === "number" && (isFormer || (await state.get(scope, STAGED)) !== true)) {
       const isSetBack = wasSetBack(last, keyGeneration);
       for (const root of roots) await carryRoot(state, `${this.scopeOf(last)}:${root}`, `${scope}:${root}`, isSetBack);
     }
     await state.write(share, new Map([[GENERATION, keyGeneration]]));
+    // Another key may get this number once a server was set back.
+    await state.write(scope, new Map([[STAGED, undefined]]));
   }
 }

@@ -178,17 +178,20 @@ export class OwnerShareKeys {
 
   /** Whether the share has had newer keys than this one since. Devices may still hold it, also those of former members. */
   async isReplaced(shareSpaceId: string, keyGeneration: number): Promise<boolean> {
-    const { generations } = await this.read(shareSpaceId);
+    const { generations, newest } = await this.read(shareSpaceId);
+    // Where two devices changed the keys at once, one that was forgotten may be back.
+    if (isPositive(newest) && newest > keyGeneration) return true;
     const stored = Object.values(asPlainObject(generations)).filter(isStoredGeneration);
     return stored.length > 0 && stored.every((one) => one.keyGeneration > keyGeneration);
   }
 
-  /** Forgets the keys of generations before this one, which nobody uses any more. */
+  /** This generation is in use: forgets the keys of those before it, which never may be again. */
   forgetBefore(shareSpaceId: string, keyGeneration: number): Promise<void> {
-    return this.updateGenerations(shareSpaceId, (generations) => {
-      for (const [digest, stored] of Object.entries(generations)) {
-        if (isStoredGeneration(stored) && stored.keyGeneration < keyGeneration) delete generations[digest];
-      }
+    return this.update(shareSpaceId, (share) => {
+      const isLeft = (stored: unknown) => !isStoredGeneration(stored) || stored.keyGeneration >= keyGeneration;
+      const left = Object.entries(asPlainObject(share["generations"])).filter(([, stored]) => isLeft(stored));
+      share["generations"] = Object.fromEntries(left);
+      share["newest"] = Math.max(keyGeneration, isPositive(share["newest"]) ? share["newest"] : 0);
     });
   }
 

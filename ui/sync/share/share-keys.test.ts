@@ -143,6 +143,9 @@ it("has every device of the owner use the key that the server took, and no other
   expect(await device().install(root)).toBe(true);
   const text = new TextDecoder().decode(await fs.read(SHARE_KEYS_PATH));
   expect(Object.keys(JSON.parse(text).s.generations).sort()).toEqual([...digests].sort());
+  // The phone changed an older key at the same moment, and has brought it back.
+  await phone.prepare("s", 1);
+  expect(await tablet.isReplaced("s", 1)).toBe(true);
   await laptop.forget("s");
   expect(await device().install(root)).toBe(false);
 });
