@@ -145,6 +145,35 @@ it("invites somebody although the folder gets its next key at that moment", asyn
   ]);
 });
 
+it.each([
+  ["before the server has heard of them", false],
+  ["as it hears of them", true],
+])("knows whom it has invited although the folder's next key is begun %s", async (_, isHeard) => {
+  const { core, olga, laptop, shareSpaceId, invite } = await shareRecipes();
+  const { shares } = olga.client;
+  const meanwhile = async <T>(send: () => Promise<T>) => {
+    const list = shares.listPendingShareInvites.bind(shares);
+    let sent: Promise<T> | undefined;
+    shares.listPendingShareInvites = async (...call) => {
+      const answer = await list(...call);
+      if (isHeard) sent ??= send();
+      await sent;
+      return answer;
+    };
+    await laptop.people.forgetAbsent(shareSpaceId);
+    shares.listPendingShareInvites = list;
+    return sent ?? send();
+  };
+  const create = shares.createShareInvite.bind(shares);
+  shares.createShareInvite = (...call) => meanwhile(() => create(...call));
+  const createPending = shares.createPendingShareInvite.bind(shares);
+  shares.createPendingShareInvite = (...call) => meanwhile(() => createPending(...call));
+  await laptop.people.addPendingInvite(shareSpaceId, "uma@example.org", "editor");
+  await invite((await join(core, "vera")).email);
+  const { people } = (await laptop.shares.find(shareSpaceId))!;
+  expect(Object.keys(people).toSorted()).toEqual(["uma@example.org", "vera@example.org"]);
+});
+
 it("gives the next key to somebody whose removal didn't reach the server", async () => {
   const { olga, laptop, shareSpaceId, invite, rita, core } = await shareRecipes();
   const { people, rotation } = laptop;
@@ -249,6 +278,9 @@ it("invites those who had no sharing key once they have one, and only whom the o
   await people.cancelPendingInvite(pendingInvites[0]!);
   expect(await people.load(shareSpaceId)).toMatchObject({ invites: [], pendingInvites: [] });
   expect((await laptop.shares.find(shareSpaceId))?.people).toEqual({});
+  // The server says that it is her key for which the folder's was wrapped.
+  expect(await laptop.rotation.runToCompletion(shareSpaceId)).toEqual({ status: "active", keyGeneration: 2 });
+  expect(await people.needsNewKey(shareSpaceId, 2)).toBe(false);
 });
 
 it("shows the key for which a folder's was wrapped, whatever the server names later", async () => {

@@ -118,7 +118,9 @@ export class OwnerPeople {
     const expiresAt = (this.ports.now ?? Date.now)() + LIFETIMES.invitation;
     const offer = { shareSpaceId, inviteeUserId: recipientUserId, role, expiresAt, wrapping, sealedNote };
     try {
-      return (await this.call((shares, token) => shares.createShareInvite(token, offer))).invite;
+      const { invite: made } = await this.call((shares, token) => shares.createShareInvite(token, offer));
+      await this.keepIn(shareSpaceId, email, { message, fingerprint: recipient.fingerprint });
+      return made;
     } catch (error) {
       if (!isAccountError(error, "AccountConflictError", "state_changed")) throw error;
       const { activeGeneration } = (await this.details(shareSpaceId)).shareSpace.keyState;
@@ -131,12 +133,14 @@ export class OwnerPeople {
   /** Remembers somebody who has no sharing key yet. `deliverPendingInvites` invites them once they have one. */
   async addPendingInvite(shareSpaceId: string, address: string, role: InviteeRole, message = ""): Promise<void> {
     const email = normalizeEmail(address);
-    await this.letIn(shareSpaceId, email, { message: cut(message, MAX_OFFER_MESSAGE_LENGTH) });
+    const person = { message: cut(message, MAX_OFFER_MESSAGE_LENGTH) };
+    await this.letIn(shareSpaceId, email, person);
     await this.call((shares, token) => shares.createPendingShareInvite(token, { shareSpaceId, email, role }));
+    await this.keepIn(shareSpaceId, email, person);
   }
 
   async cancelPendingInvite({ shareSpaceId, pendingInviteId, email }: PendingShareInvite): Promise<void> {
-    await this.forget(shareSpaceId, email);
+    await this.forgetInvited(shareSpaceId, email);
     await this.call((shares, token) => shares.deletePendingShareInvite(token, shareSpaceId, pendingInviteId));
   }
 
@@ -171,7 +175,14 @@ export class OwnerPeople {
 
   async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {
     await this.call((shares, token) => shares.revokeShareInvite(token, shareSpaceId, inviteId));
-    await this.forget(shareSpaceId, inviteeEmail);
+    await this.forgetInvited(shareSpaceId, inviteeEmail);
+  }
+
+  /** A server that named a key of its own for them has the folder's: that needs a new one, as after a removal. */
+  private async forgetInvited(shareSpaceId: string, address: string): Promise<void> {
+    const { fingerprint } = ownValue((await this.entry(shareSpaceId)).people, normalizeEmail(address)) ?? {};
+    if (fingerprint !== undefined) await this.ports.keys.letKnow(shareSpaceId, fingerprint);
+    await this.forget(shareSpaceId, address);
   }
 
   /** From now on the member gets no new key, and the folder needs one, whatever the server says of them. */
@@ -233,12 +244,24 @@ export class OwnerPeople {
   /** Whoever has left by themselves gets no new key either, whatever the server says of them later. */
   async forgetAbsent(shareSpaceId: string): Promise<void> {
     const { people } = await this.entry(shareSpaceId);
+    const absent = await this.absentOf(shareSpaceId, Object.keys(people));
+    for (const email of absent) await this.forget(shareSpaceId, email);
+    if (absent.length === 0) return;
+    // The server may have heard only now of somebody who has just been invited.
+    const stillAbsent = await this.absentOf(shareSpaceId, absent);
+    for (const email of absent) {
+      if (!stillAbsent.includes(email)) await this.letIn(shareSpaceId, email, people[email]!);
+    }
+  }
+
+  /** Those whom the server has neither in the share nor invited. */
+  private async absentOf(shareSpaceId: string, people: readonly string[]): Promise<readonly string[]> {
     const { members, invites, pendingInvites } = await this.load(shareSpaceId);
     const present = [
       ...[...members, ...pendingInvites].map(({ email }) => email),
       ...invites.map(({ inviteeEmail }) => inviteeEmail),
     ].map(normalizeEmail);
-    for (const email of Object.keys(people)) if (!present.includes(email)) await this.forget(shareSpaceId, email);
+    return people.filter((email) => !present.includes(email));
   }
 
   async setMemberRole({ shareSpaceId, userId }: ShareMember, role: InviteeRole): Promise<void> {
@@ -320,6 +343,11 @@ export class OwnerPeople {
       ...entry,
       people: { ...people, [email]: { message: "", ...ownValue(people, email), ...person } },
     }));
+  }
+
+  /** A device that makes the next key may have taken them for gone, as long as the server hadn't heard of them. */
+  private async keepIn(shareSpaceId: string, email: string, person: KnownPerson): Promise<void> {
+    if (!ownValue((await this.entry(shareSpaceId)).people, email)) await this.letIn(shareSpaceId, email, person);
   }
 
   private forget(shareSpaceId: string, address: string): Promise<void> {
