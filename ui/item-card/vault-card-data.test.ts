@@ -16,4 +16,10 @@ it("finds the file that somebody else has put on a shared canvas, and takes no o
   // Their banner is found in the same way.
   const banner = (sourceNoteId: string) => data.resolveAssetPath("Team/assets/map.gif", { sourceNoteId });
   expect([await banner("board"), await banner("own")]).toEqual(["Work/Crew/assets/map.gif", null]);
+  // Another file may have its name here.
+  const fileMeantBy = () => "Work/Crew/assets/map-2.gif";
+  const marks = { sharedFolders: [], markOf: async () => undefined, keepSecret: async () => {} };
+  data.setFileMarks({ ...marks, meant: { fileMeantBy, namesInNotes: () => [] } });
+  await data.saveNewAsset("Work/Crew/assets/map-2.gif", new TextEncoder().encode("GIF89a"));
+  expect(await place("board", "Team/assets/map.gif")).toBe("Work/Crew/assets/map-2.gif");
 });

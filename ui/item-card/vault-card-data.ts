@@ -2,6 +2,7 @@ import { createItemCardChangeHub, type ItemCardChangeHub } from "../records/item
 import { canvasTargetKey, type ItemTarget } from "../records/item-card/targets";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { keyedChangesOf } from "../vault/index/file-changes";
+import { notePath } from "../vault/index/path-rules";
 import type { FileKey } from "../vault/index/records";
 import type { ItemCardDataApi } from "./contracts";
 
@@ -17,16 +18,23 @@ export function createVaultCardData(data: VaultDataLayer, board: FileKey): ItemC
 
 /** An item of a canvas or drawing as this device knows it: others may have put it there. */
 export async function findOnBoard<Target extends ItemTarget>(
-  data: Pick<VaultDataLayer, "listOtherPlaces" | "statFile">,
+  data: Pick<VaultDataLayer, "fileMeantBy" | "getFile" | "listOtherPlaces" | "statFile">,
   board: FileKey,
   target: Target,
 ): Promise<Target> {
+  if (target.kind !== "asset") return target;
   // Outside of what is shared with this person, nobody may look.
   const isThere = (path: string) => data.statFile(path).then(Boolean, () => false);
-  if (target.kind !== "asset" || (await isThere(target.path))) return target;
-  const places = await data.listOtherPlaces(board, target.path).catch(() => []);
-  for (const path of places) if (await isThere(path)) return { ...target, path };
-  return target;
+  let { path } = target;
+  if (!(await isThere(path))) {
+    for (const place of await data.listOtherPlaces(board, path).catch(() => [])) {
+      if (!(await isThere(place))) continue;
+      path = place;
+      break;
+    }
+  }
+  const note = data.getFile(board);
+  return { ...target, path: note ? data.fileMeantBy(notePath(note), path) : path };
 }
 
 /** The same for a page that hears of changes already. */

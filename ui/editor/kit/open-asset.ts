@@ -1,4 +1,5 @@
 import { showToast } from "../../kit/toast";
+import type { AssetReferenceOptions } from "../../vault/data-layer/operations/assets";
 import { openImageViewer } from "./image-viewer";
 import { isImageTarget } from "./preview/asset-links";
 import { previewServices } from "./preview/services";
@@ -8,9 +9,9 @@ export type OpenAssetOptions = Readonly<Record<string, unknown>>;
 
 /** Finds the files that texts name. */
 export interface AssetVault {
-  resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  resolveAssetPath?(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** An address under which the window can show a file. */
-  getAssetUrl?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  getAssetUrl?(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
 }
 
 /** Opens a file that a link or an embed names. The workspace comes first: it shows files in a pane of their own. */
@@ -24,7 +25,8 @@ export async function openAssetTarget(
     const { sourceNoteId, besideNote } = options;
     // A wikilink counts from the vault's root, unless it says otherwise.
     const isFromNote = typeof sourceNoteId === "string" && (besideNote === true || target.startsWith("."));
-    const from = isFromNote ? { sourceNoteId } : {};
+    const standsIn = typeof sourceNoteId === "string" ? { standsIn: sourceNoteId } : {};
+    const from = isFromNote ? { sourceNoteId } : standsIn;
     path = (await vault?.resolveAssetPath?.(target, from)) ?? null;
   } catch {
     // The opener may know better where the file is.

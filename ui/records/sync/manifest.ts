@@ -130,7 +130,10 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly mark?: FileMark;
   /** Set until somebody has found out what the others may see no longer. */
   readonly doubt?: Doubt;
-  /** What a private file was called before. Links that others have written follow it to its new name. */
+  /**
+   * What a file was called before that only its owner sees, or that its owner has taken back: texts may go on naming it so, and
+   * links that others have written follow it to its new name.
+   */
   readonly formerNames?: readonly string[];
   /** Others than this person have written in the note: what it shows may be their idea. */
   readonly isByOthers?: true;

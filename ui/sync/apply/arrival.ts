@@ -20,7 +20,7 @@ import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
-import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN } from "../safety/manifest-entry";
+import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN, withFormerNames } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
@@ -546,7 +546,7 @@ function* foldersAbove(path: string): Generator<string> {
 
 /** A file that gives way. One that can't have its own name here anyway is left where it is then. */
 export function movedAside(entry: ManifestEntry, path: string): ManifestEntry {
-  return { ...entry, path, ...(entry.staysAt !== undefined && { staysAt: path }) };
+  return withFormerNames(entry, { ...entry, path, ...(entry.staysAt !== undefined && { staysAt: path }) });
 }
 
 function acceptedMembers(version: AcceptedVersion): AcceptedVersion {

@@ -77,6 +77,7 @@ import type { EngineInternals, EngineOptions } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
+import { fileMeantBy, namesInNotes } from "./meant-files";
 import { joinMoved } from "./moved-out";
 import { namesakesOf, textMovedFrom } from "./moved-text";
 import {
@@ -830,6 +831,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   markAt(path: string): FileMark | undefined {
     const entry = this.engine.manifest.at(path);
     return entry && markOf(this.engine, entry);
+  }
+
+  fileMeantBy(note: string, path: string): string | null {
+    return fileMeantBy(this.engine, note, path);
+  }
+
+  namesInNotes(path: string): readonly string[] {
+    const entry = this.engine.manifest.at(path);
+    return entry ? namesInNotes(entry) : [];
   }
 
   isSecret(path: string | null): boolean {

@@ -14,7 +14,7 @@ import { timesOf } from "../apply/local-files";
 import { areOtherNotes, hasNoteAt, identityIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
-import { isDirty, NOWHERE, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOfSecret, isBornSecret } from "./file-marks";
 import type { EngineInternals } from "./internals";
@@ -34,8 +34,6 @@ const UNREADABLE_MOVE_MS = 60_000;
 const READ_AT_ONCE = 8;
 const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
-/** Some programs give a file another name with each save. */
-const MAX_FORMER_NAMES = 20;
 
 /**
  * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
@@ -806,13 +804,6 @@ function hasOnlyContentOf(gone: ManifestEntry, path: string, { noteId, inode, mt
   if (inode === undefined) return gone.path === null;
   // Some storages give the number of a deleted file to the next one, which was written later.
   return inode !== gone.inode || mtime > gone.lastSeenAt;
-}
-
-/** A private file that gets another name or place remembers under which names others may have written of it. */
-function withFormerNames(before: ManifestEntry, next: ManifestEntry): ManifestEntry {
-  if (before.mark !== "secret" || before.path === null || before.path === next.path) return next;
-  const names = new Set([...(next.formerNames ?? []), fileNameOf(before.path)]);
-  return { ...next, formerNames: [...names].slice(-MAX_FORMER_NAMES) };
 }
 
 /** What somebody else has noted of a file since it was looked at holds, such as that only its owner may see it. */

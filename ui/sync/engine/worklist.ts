@@ -38,7 +38,8 @@ export class Worklist {
   readonly withdrawn = new Set<string>();
   /** Places from which files had gone along with other devices to shared folders, as the application started. */
   readonly left: ServerHead[] = [];
-  private readonly odd = new Set<string>();
+  /** Files that can't have the server's name or place here. */
+  readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
   /** Paths on the server with the file that it has there, whatever that file's entry says. */

@@ -71,6 +71,7 @@ export async function openShareSource(
           sharedFolders: roots.map(({ localMountPath }) => localMountPath),
           markOf: async (path) => endpoint.markAt(path),
           keepSecret: (...file) => endpoint.keepSecret(...file),
+          meant: endpoint,
         },
         line: connection.line,
         remaining: () => 0,

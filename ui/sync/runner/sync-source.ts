@@ -9,7 +9,7 @@ import type { SyncStateStore } from "../../records/sync/state-store";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PathMove } from "../../records/workspace/navigation-paths";
-import type { FileMarks, SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
+import type { FileMarks, MeantFiles, SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
 import type { LineState, ServerLine } from "./server-line";
 import type { SyncReview } from "./sync-runner";
@@ -106,7 +106,7 @@ export interface RunningShares {
   readonly presence?: FilePresence;
   /** How sync goes with each of them, by the ids of their shares. */
   health(): Readonly<Record<string, ShareHealth>>;
-  engines(): readonly (RunningEngine & SharedTrash)[];
+  engines(): readonly (RunningEngine & SharedTrash & MeantFiles)[];
   /** Opens what is shared now. */
   refresh(): void;
   /** Nothing of the shared folders is left with the vault. */

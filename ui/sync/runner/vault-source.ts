@@ -125,6 +125,14 @@ export async function openVaultSource(
         },
         markOf: async (path) => joined.markAt(path),
         keepSecret: (...file) => joined.keepSecret(...file),
+        meant: {
+          fileMeantBy: (...link) =>
+            shares
+              .engines()
+              .map((share) => share.fileMeantBy(...link))
+              .find((path) => path !== null) ?? null,
+          namesInNotes: (path) => shares.engines().flatMap((share) => share.namesInNotes(path)),
+        },
       },
       line: {
         get state() {

@@ -12,6 +12,7 @@ import {
   orNull,
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { type FileOrigin, isCompression } from "../../records/sync/file-payload";
 import type { AcceptedVersion, ManifestEntry, ServerHead, ValueClash, ValueClashes } from "../../records/sync/manifest";
 import {
@@ -54,6 +55,17 @@ export function neverSent(entry: ManifestEntry): ManifestEntry {
   const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = newManifestEntry(entry.file);
   const nothing: AcceptedVersion = { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
   return { ...entry, ...nothing, staysAt: undefined, mayBeLost: undefined };
+}
+
+/** Some programs give a file another name with each save. */
+const MAX_FORMER_NAMES = 20;
+
+/** A file that others don't see remembers what it was called wherever it gets another name or place. */
+export function withFormerNames(before: ManifestEntry, next: ManifestEntry): ManifestEntry {
+  const isApart = before.mark === "secret" || before.isWithdrawn === true;
+  if (!isApart || before.path === null || before.path === next.path) return next;
+  const names = new Set([...(next.formerNames ?? []), fileNameOf(before.path)]);
+  return { ...next, formerNames: [...names].slice(-MAX_FORMER_NAMES) };
 }
 
 /** What an entry says of a file that isn't here. */

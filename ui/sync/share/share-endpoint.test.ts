@@ -1332,6 +1332,34 @@ it("takes no private picture or canvas from anybody, whoever deletes theirs or m
   await expect.poll(() => his.files).toMatchObject({ "d.md": "done", "a.md": note, "scan.png": "his scan" });
 });
 
+it("tells which picture a note means whose name another one has here", async () => {
+  const { core, anna, codec, mine, his } = await openFolder({
+    "Projects/a.md": "---\nid: a\n---\n![[scan.png]]",
+    "Projects/scan.png": "scan",
+  });
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  const hers = await new Device(cleo, codec, "Anna").start();
+  for (const one of [his, hers]) await expect.poll(() => Object.keys(one.files)).toHaveLength(2);
+  mine.put("a.md", "---\nid: a\nprivate: true\n---\n![[scan.png]]");
+  for (const one of [his, hers]) await expect.poll(() => one.progress.withheldFiles).toHaveLength(2);
+  await his.fs.delete("Work/Anna's/scan.png");
+  his.endpoint.look(["Work/Anna's/scan.png"]);
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(1);
+  his.put("scan.png", "his scan");
+  his.put("c.md", "![[scan.png]]");
+  await expect.poll(() => mine.files).toMatchObject({ "c.md": "![[scan.png]]", "scan-2.png": "his scan" });
+  await expect.poll(() => hers.files).toMatchObject({ "scan.png": "his scan", "scan-2.png": "scan" });
+  const meant = ({ endpoint }: Device, folder: string) =>
+    ["a.md", "c.md"].map((note) => endpoint.fileMeantBy(`${folder}/${note}`, `${folder}/scan.png`));
+  // Whoever owns a private note tells by its header what it means.
+  await expect.poll(() => meant(mine, "Projects")[1]).toBe("Projects/scan-2.png");
+  await expect.poll(() => meant(hers, "Anna")).toEqual(["Anna/scan-2.png", null]);
+  expect(
+    [mine, hers].map(({ endpoint }, at) => endpoint.namesInNotes(`${["Projects", "Anna"][at]}/scan-2.png`)),
+  ).toEqual([["Projects/scan.png"], ["Anna/scan.png"]]);
+});
+
 it("publishes nothing that a reader changed or deleted, also once they may write", async () => {
   const { anna, bert, mine, his } = await openFolder({
     "Projects/a.md": "one",

@@ -374,6 +374,18 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     at?.engine.makeWay(at.path, file);
   }
 
+  fileMeantBy(note: string, path: string): string | null {
+    const [from, to] = [this.find(note), this.find(path)];
+    if (!from || from.engine !== to?.engine) return null;
+    const found = to.engine.fileMeantBy(from.path, to.path);
+    return found === null ? null : to.vault.outside(found);
+  }
+
+  namesInNotes(path: string): readonly string[] {
+    const at = this.find(path);
+    return at ? at.engine.namesInNotes(at.path).map((name) => at.vault.outside(name)) : [];
+  }
+
   /** What the question who may see a file has to know besides. Paths are those of the vault. */
   private known(path: string): KnownFile {
     const at = this.find(path);
@@ -872,10 +884,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   /** The engine that has a file of the vault, with the file's path there. */
-  private find(path: string): { readonly engine: FileSyncEngine; readonly path: string } | null {
+  private find(path: string): (Pick<SyncedRoot, "vault" | "engine"> & { readonly path: string }) | null {
     for (const { vault, engine } of this.roots) {
       const inside = vault.inside(path);
-      if (inside !== null) return { engine, path: inside };
+      if (inside !== null) return { vault, engine, path: inside };
     }
     return null;
   }

@@ -30,14 +30,14 @@ export class ImageEmbedWidget extends WidgetType {
 
   override toDOM(view: EditorView): HTMLElement {
     const { filename: source, alt, width, height, wikiSyntax, externalUrl } = this.embed;
-    const sourceNoteId = wikiSyntax ? "" : (view.state.facet(editorSourceNoteId) ?? "");
+    const noteId = view.state.facet(editorSourceNoteId) ?? "";
     const element = createVaultImage({
       vault: view.state.facet(editorVault),
       source,
       alt,
       width,
       height,
-      sourceNoteId,
+      ...(wikiSyntax ? { standsIn: noteId } : { sourceNoteId: noteId }),
     });
     const image = element.querySelector("img")!;
     const button = (icon: "maximize" | "edit", label: string, onClick: () => void) => {

@@ -1,6 +1,7 @@
 import { decodeReadable } from "../../../../shared/decode-readable";
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { buildElement } from "../../../kit/build-element";
+import type { AssetReferenceOptions } from "../../../vault/data-layer/operations/assets";
 import { type ChangingVault, whenVaultChanges } from "../../live-preview/vault-changes";
 import type { AssetVault } from "../open-asset";
 import "./images.css";
@@ -14,6 +15,8 @@ export interface VaultImageOptions {
   readonly height?: number | null;
   /** The note with a Markdown image, whose path counts from the note's folder. */
   readonly sourceNoteId?: string;
+  /** The note in which any other image stands. */
+  readonly standsIn?: string;
 }
 
 const LONGEST_NAME = 200;
@@ -29,7 +32,8 @@ export function isOutsideImage(source: string): boolean {
 
 /** A picture that finds its file by itself, follows its changes, and says so when there is none. */
 export function createVaultImage(options: VaultImageOptions): HTMLElement {
-  const { vault, source, alt, width, height, sourceNoteId = "" } = options;
+  const { vault, source, alt, width, height, sourceNoteId = "", standsIn = "" } = options;
+  const place: AssetReferenceOptions = { ...(sourceNoteId && { sourceNoteId }), ...(standsIn && { standsIn }) };
   const image = buildElement("img", { class: "cm-image-embed-img", alt: shortName(alt), draggable: "false" });
   const isOutside = isOutsideImage(source);
   // Whoever looks for a file has to know its name. An address may be a whole picture.
@@ -47,7 +51,7 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
     else note.remove();
     if (address !== null && image.src !== address) image.src = address;
   };
-  const load = () => findAddress(vault, source, sourceNoteId).then(show, () => show(null));
+  const load = () => findAddress(vault, source, place).then(show, () => show(null));
 
   setImageSize(image, source, width, height);
   image.addEventListener("load", () => {
@@ -63,12 +67,12 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
     }
     hasRetried = true;
     // The address may be one of a file that has changed since.
-    addresses.delete(addressKey(source, sourceNoteId));
+    addresses.delete(addressKey(source, place));
     image.removeAttribute("src");
     void load();
   });
 
-  const known = isOutside && !isUncheckedPicture(source) ? source : addresses.get(addressKey(source, sourceNoteId));
+  const known = isOutside && !isUncheckedPicture(source) ? source : addresses.get(addressKey(source, place));
   if (known) show(known);
   else void load();
   if (!isOutside) {
@@ -86,17 +90,19 @@ export function shortName(name: string): string {
   return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}…` : name;
 }
 
-async function findAddress(vault: AssetVault | null, source: string, sourceNoteId: string): Promise<string | null> {
-  const address = isOutsideImage(source)
-    ? await harmlessAddress(source)
-    : await vault?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
+async function findAddress(
+  vault: AssetVault | null,
+  source: string,
+  place: AssetReferenceOptions,
+): Promise<string | null> {
+  const address = isOutsideImage(source) ? await harmlessAddress(source) : await vault?.getAssetUrl?.(source, place);
   if (!address) return null;
-  addresses.set(addressKey(source, sourceNoteId), address);
+  addresses.set(addressKey(source, place), address);
   return address;
 }
 
-function addressKey(source: string, sourceNoteId: string): string {
-  return `${sourceNoteId}\n${source}`;
+function addressKey(source: string, { sourceNoteId = "", standsIn = "" }: AssetReferenceOptions): string {
+  return `${sourceNoteId}\n${standsIn}\n${source}`;
 }
 
 export function setImageSize(image: HTMLImageElement, source: string, width?: number | null, height?: number | null) {

@@ -5,6 +5,7 @@ import type { TagRegistry } from "../../../note/tags/records";
 import type { TextSpan } from "../../../note/text/inline-code";
 import type { AggregateWidgetConfig } from "../../../records/canvas/aggregate-widget";
 import type { SearchConfig } from "../../../records/search/search-config";
+import type { AssetReferenceOptions } from "../../../vault/data-layer/operations/assets";
 import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
 
 /** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */
@@ -25,7 +26,7 @@ export interface LinkData {
     options?: WikilinkResolutionOptions,
   ): LinkTargetResolution | Promise<LinkTargetResolution>;
   /** The path of the file that a reference names, HTML files included. */
-  resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  resolveAssetPath?(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** Where a page finds a picture of the vault. */
   getAssetUrl?(
     path: string,

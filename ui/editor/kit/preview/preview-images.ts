@@ -41,6 +41,7 @@ async function findAddress(name: string, isBesideNote: boolean, options: Preview
   const within = signal ? { signal } : {};
   let path: string | null | undefined = name;
   if (resolveAssetPath) path = await resolveAssetPath(name, { sourceNoteId, ...within });
-  else if (data?.resolveAssetPath) path = await data.resolveAssetPath(name, isBesideNote ? { sourceNoteId } : {});
+  else if (data?.resolveAssetPath)
+    path = await data.resolveAssetPath(name, isBesideNote ? { sourceNoteId } : { standsIn: sourceNoteId });
   return path ? ((await data?.getAssetUrl?.(path, within)) ?? null) : null;
 }

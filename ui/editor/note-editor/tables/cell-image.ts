@@ -13,5 +13,5 @@ export function createCellImage(
     return createVaultImage({ vault, source: markup.source, alt: markup.alt || markup.source, sourceNoteId });
   }
   const [embed] = markup.type === "embed" ? findImageEmbeds(`![[${markup.inner}]]`) : [];
-  return embed ? createVaultImage({ vault, ...embed, source: embed.filename }) : null;
+  return embed ? createVaultImage({ vault, ...embed, source: embed.filename, standsIn: sourceNoteId }) : null;
 }

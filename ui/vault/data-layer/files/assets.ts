@@ -3,7 +3,7 @@ import { joinPath, normalizePathSegments, normalizeVaultPath } from "../../../..
 import { hashOf } from "../../../../shared/json/digest";
 import { classifyVaultPath } from "../../fs/classification";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { isAssetPath } from "../../index/path-rules";
+import { isAssetPath, notePath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isSameEntry } from "../notes/note-names";
@@ -22,7 +22,7 @@ const HTML = /\.html?$/i;
 export function assetOperations(data: DataLayerInternals): AssetOperations {
   const urls = new AssetUrls(data);
   const list = new AssetList(data);
-  const resolvePath = async (reference: string, { sourceNoteId }: AssetReferenceOptions = {}) => {
+  const findPath = async (reference: string, { sourceNoteId }: AssetReferenceOptions) => {
     const decoded = decodedReference(reference);
     const readings = decoded === null ? [reference] : [reference, decoded];
     const note = sourceNoteId ? data.index.getFile(sourceNoteId) : null;
@@ -38,6 +38,11 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     }
     const others = note ? await otherPlaces(data, note.id, pathOfReference(decoded ?? reference)) : [];
     return others.find((path) => data.index.getAssetMeta(path) !== null) ?? null;
+  };
+  const resolvePath = async (reference: string, options: AssetReferenceOptions = {}) => {
+    const path = await findPath(reference, options);
+    const note = data.index.getFile(options.standsIn ?? options.sourceNoteId ?? "");
+    return path !== null && note ? data.fileMeantBy(notePath(note), path) : path;
   };
   return {
     ...indexedAssetOperations(data),

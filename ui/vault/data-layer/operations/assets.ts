@@ -38,6 +38,8 @@ export interface AssetReadOptions {
 export interface AssetReferenceOptions {
   /** The note with a Markdown link: its paths count from the note's folder, as far as that leads to a file. */
   readonly sourceNoteId?: string;
+  /** The note in which any other reference stands: others may have another file under that name, which it means. */
+  readonly standsIn?: string;
 }
 
 /** The files that notes embed and link to. A reference is a whole path, or a name with or without the end of its folder. */

@@ -82,6 +82,14 @@ export interface KnownFile {
   isByOthers?(notePath: string): boolean;
 }
 
+/** Tells which files notes mean whose names other ones have on this device. Paths are those of the vault. */
+export interface MeantFiles {
+  /** Where a file lies here that a note means by a path. Null if it means the one that lies there. */
+  fileMeantBy(notePath: string, path: string): string | null;
+  /** The paths at which notes look for a file. None for one that has its own name here. */
+  namesInNotes(path: string): readonly string[];
+}
+
 /** Remembers which files are their owner's alone, wherever they go. Sync does, with all else that it knows of them. */
 export interface FileMarks {
   /** The folders that others have, too. */
@@ -89,6 +97,7 @@ export interface FileMarks {
   markOf(path: string): Promise<FileMark | undefined>;
   /** What lies at a path, or is about to be written there with this content, is its owner's alone from now on. */
   keepSecret(path: string, contentHash?: string): Promise<void>;
+  readonly meant?: MeantFiles;
 }
 
 /** What leaves the vault for people with whom folders are shared, and what comes from them. */
@@ -124,6 +133,13 @@ export interface SharingOperations {
    * with false where only links lead to them.
    */
   filesShownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
+  /**
+   * The file that a note means by the path of another one: where that is its owner's alone, others have theirs under its name,
+   * and a note that they see shows it to everybody.
+   */
+  fileMeantBy(notePath: string, path: string): string;
+  /** The paths at which notes look for a file that has another name here. */
+  namesInNotes(path: string): readonly string[];
   /** The path of the note that names a file as its drawing or handwriting, which needn't lie beside it. */
   findNoteOf(path: string): string | null;
   /** Null as long as nothing here syncs. */

@@ -86,7 +86,8 @@ async function affectedSources(
   const unread = references.unreadRecords();
   const sources = new Set(references.index.affectedByMoves(moves));
   // A name alone may find another file than before.
-  for (const path of new Set(moves.flatMap(({ from, to }) => [from, to]))) {
+  const names = moves.flatMap(({ from, to }) => [from, to, ...data.namesInNotes(from)]);
+  for (const path of new Set(names)) {
     if (isMarkdownPath(path)) continue;
     for (const source of references.index.dependingOnPath(path)) {
       const record = references.index.get(source);
@@ -94,7 +95,19 @@ async function affectedSources(
     }
   }
   const unreadPaths = new Set(unread.map(({ source }) => source.path));
-  return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread];
+  return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread].map((record) =>
+    asMeant(data, record),
+  );
+}
+
+/** A source with the files that it means: where others have theirs under the name of a private one, nothing follows that. */
+function asMeant(data: DataLayerInternals, record: ReferenceSourceRecord): ReferenceSourceRecord {
+  const references = record.references.map((entry) => {
+    if (entry.target.kind !== "path") return entry;
+    const path = data.fileMeantBy(record.source.ownerPath, entry.target.path);
+    return path === entry.target.path ? entry : { ...entry, target: { ...entry.target, path } };
+  });
+  return references.some((entry, at) => entry !== record.references[at]) ? { ...record, references } : record;
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */

@@ -73,6 +73,17 @@ export class SecretFiles {
     if (isSecret) await marks.keepSecret(path, await hashOfFile(bytes));
   }
 
+  fileMeantBy(note: string, path: string): string {
+    const { index } = this.data;
+    const meant = this.marks?.meant?.fileMeantBy(note, path);
+    // What only its owner sees means the owner's files.
+    return meant != null && index.getAssetMeta(meant) && !this.isPrivateNote(note) ? meant : path;
+  }
+
+  namesInNotes(path: string): readonly string[] {
+    return this.marks?.meant?.namesInNotes(path) ?? [];
+  }
+
   /** What stands in a note, on its canvas or in its drawing. */
   private async picturesOf(note: NoteMeta): Promise<ReadonlySet<string>> {
     const { data } = this;

@@ -30,6 +30,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     keepAsSecret: (...file) => secrets.takeOver(...file),
     filesShownIn: (...args) => filesShownIn(data, ...args),
     findNoteOf: (path) => findNoteOf(data, path),
+    fileMeantBy: (...link) => secrets.fileMeantBy(...link),
+    namesInNotes: (path) => secrets.namesInNotes(path),
     setFileMarks: (marks) => secrets.follow(marks),
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {
