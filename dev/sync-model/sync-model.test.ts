@@ -11283,6 +11283,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 1380955393],
     ],
   ],
+  [
+    "a word stands once in a shared note that whoever wrote it moves out of the folder while others write there",
+    folderSync,
+    { devices: 3, indexed: [1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 898143067],
+      [2, "rest", 1346831047],
+      [2, "create", 1843222201],
+      [2, "edit", 1332039543],
+      [0, "rest", 779756237],
+      [0, "retouch", 815716010],
+      [2, "renew", 1171810146],
+      [0, "swap", 1426007871],
+      [1, "type", 712138801],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

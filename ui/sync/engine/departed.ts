@@ -46,7 +46,7 @@ export class Departed {
   private readonly texts = new Map<string, readonly Uint8Array[]>();
   /** Of shared folders in this vault. */
   readonly shared = new SharedVersions();
-  /** What came of such notes, also what another revision replaced at once. */
+  /** What came of such notes, also what another revision replaced at once, and what went from here. */
   private readonly come = new Map<string, readonly Uint8Array[]>();
   /** What notes have taken up of such a folder since somebody moved them out of there, until the vault's server has that. */
   private readonly joined = new Map<string, Versions>();

@@ -86,7 +86,11 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   options.before?.keepShared(entry.path!, file, { contentHash, bytes });
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
-  if (options.before && isMergeable) engine.departed.keepText(file, bytes);
+  if (options.before && isMergeable) {
+    engine.departed.keepText(file, bytes);
+    // Whoever has this since has taken up what came before as well.
+    engine.departed.keepCome(file, bytes);
+  }
   const sent = `sent ${head.clientSeq}`;
   const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, sent, bytes, contentHash) : null;
   const { baseCompression: compression } = entry;
