@@ -12,9 +12,11 @@ import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
+import { isForOthers } from "../workspace/shown-files";
 import { continueChange } from "../writing/replaced-texts";
 import { joinRepairs } from "./joined-repairs";
 import { withNamesakes } from "./namesakes";
+import { withTargets } from "./other-targets";
 import { REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 import { VaultBefore } from "./vault-before";
 
@@ -38,6 +40,8 @@ export class LateReferences {
   /** The oldest first: each is told by where files were before it. */
   private readonly waiting: LateMove[] = [];
   private following: Promise<void> | null = null;
+  /** The files that notes for others meant by these paths before any of the moves, though others lay there. */
+  private readonly meant = new Map<string, string>();
 
   constructor(private readonly data: DataLayerInternals) {}
 
@@ -49,6 +53,16 @@ export class LateReferences {
     const references = data._referenceSources();
     const unknown = references.isPrepared ? references.status().pendingSources : data.index.listNoteMeta().length;
     return unknown > (data.deps.referencesBeforeMove ?? LOOKED_AT_FIRST);
+  }
+
+  /** To be called before files move of which `follow` hears later. Their names may go to others at once. */
+  expect(moves: readonly FileMove[]): void {
+    const { data, meant } = this;
+    for (const { from } of moves) {
+      const theirs = data.fileMeantBy(from, from);
+      if (theirs !== from) meant.set(from, theirs);
+      for (const name of data.namesInNotes(from)) meant.set(name, from);
+    }
   }
 
   /** Resolves once what named these files has followed. */
@@ -87,6 +101,8 @@ export class LateReferences {
         check();
         if (plans.length > 0) await this.repair(moves, plans);
         for (const { done } of waiting.splice(0, followed.length)) done();
+        const over = new Set(followed.flatMap((each) => each.moves.map(({ from }) => from)));
+        for (const [name, file] of this.meant) if (over.has(name) || over.has(file)) this.meant.delete(name);
       });
     }
   }
@@ -132,13 +148,16 @@ export class LateReferences {
     const { index } = data;
     const isThere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) !== null;
     const isOnlyThere = (path: string) => isThere(path) && !isThere(pathAfterMoves(path, all));
+    const shared = this.meant.size > 0 ? ((await data.deps.listSharedFolders?.(data)) ?? []) : [];
     const slices = new Slices();
     for (const record of [...references.index.records()]) {
       if (slices.due()) await slices.rest();
       if (unreadPaths.has(record.source.path)) continue;
       const named = record.references.some(({ target }) => target.kind === "path");
       if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
-      const before = past.recordOf(record);
+      const isTheirs = shared.length > 0 && isForOthers(data, shared, record.source);
+      const written = past.recordOf(record);
+      const before = isTheirs ? withTargets(written, (path) => this.meant.get(path) ?? path) : written;
       // A folder seems to have moved if all that was in it did. Whatever came to its old place since then stays there.
       const references = before.references.filter(({ target }) => target.kind !== "path" || !isOnlyThere(target.path));
       const plan = planReferenceRepair({ ...before, references }, all);

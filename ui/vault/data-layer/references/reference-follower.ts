@@ -14,6 +14,7 @@ import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
 import { joinRepairs } from "./joined-repairs";
 import { LateReferences } from "./late-references";
 import { withNamesakes } from "./namesakes";
+import { withTargets } from "./other-targets";
 
 /** Lets what names moved files by their paths follow them. The record of this repair is one that others know too. */
 export function referenceFollower(data: DataLayerInternals): FileFollower<{ readonly isLate: boolean }> {
@@ -27,7 +28,10 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
       const planned = moves.filter(({ from, to }) => from !== to);
       prepared = null;
       if (planned.length === 0) return null;
-      if (late.isDue) return { isLate: true };
+      if (late.isDue) {
+        late.expect(planned);
+        return { isLate: true };
+      }
       prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id);
       return prepared && { isLate: false };
     },
@@ -96,18 +100,8 @@ async function affectedSources(
   }
   const unreadPaths = new Set(unread.map(({ source }) => source.path));
   return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread].map((record) =>
-    asMeant(data, record),
+    withTargets(record, (path) => data.fileMeantBy(record.source.ownerPath, path)),
   );
-}
-
-/** A source with the files that it means: where others have theirs under the name of a private one, nothing follows that. */
-function asMeant(data: DataLayerInternals, record: ReferenceSourceRecord): ReferenceSourceRecord {
-  const references = record.references.map((entry) => {
-    if (entry.target.kind !== "path") return entry;
-    const path = data.fileMeantBy(record.source.ownerPath, entry.target.path);
-    return path === entry.target.path ? entry : { ...entry, target: { ...entry.target, path } };
-  });
-  return references.some((entry, at) => entry !== record.references[at]) ? { ...record, references } : record;
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */

@@ -167,25 +167,34 @@ it("finds what a copy of a private note shows that another program has made, wit
   expect(await Promise.all(["Team/scan.png", "Team/plan.png"].map(ask))).toEqual([true, false]);
 });
 
-it("lets notes that others see show theirs where a private picture has its name, whatever either is called later", async () => {
-  const { data, text } = await openTestVault({
-    "Team/Diary.md": secret("diary", "![[one.png]]"),
-    "Team/Trip.md": noteText("trip", "Trip", "![[one.png]] ![[two.png]] ![](two.png)"),
-    ...Object.fromEntries(["one", "one-2", "two", "two-2"].map((name) => [`Team/${name}.png`, name])),
-  });
-  data.setFileMarks({
-    sharedFolders: ["Team"],
-    markOf: async () => undefined,
-    keepSecret: async () => {},
-    meant: {
-      fileMeantBy: (_, path) => path.replace(/(one|two)\.png$/, "$1-2.png"),
-      namesInNotes: (path) => (path.includes("-2") ? [path.replace("-2", "")] : []),
-    },
-  });
-  const shownIn = (standsIn: string) => data.resolveAssetPath("one.png", { standsIn });
-  expect(await Promise.all(["diary", "trip"].map(shownIn))).toEqual(["Team/one.png", "Team/one-2.png"]);
-  await data.renameVaultFile("Team/one.png", "Beach.png");
-  await data.renameVaultFile("Team/two-2.png", "Sea.png");
-  expect(await text("Team/Diary.md")).toContain("![[Beach.png]]");
-  expect(await text("Team/Trip.md")).toContain("![[one.png]] ![[Sea.png]] ![](Sea.png)");
-});
+it.each([
+  ["", 200],
+  [", also right after a start", -1],
+])(
+  "lets notes that others see show theirs where a private picture has its name, whatever either is called later%s",
+  async (_, referencesBeforeMove) => {
+    const { data, text } = await openTestVault(
+      {
+        "Team/Diary.md": secret("diary", "![[one.png]]"),
+        "Team/Trip.md": noteText("trip", "Trip", "![[one.png]] ![[two.png]] ![](two.png)"),
+        ...Object.fromEntries(["one", "one-2", "two", "two-2"].map((name) => [`Team/${name}.png`, name])),
+      },
+      { referencesBeforeMove, listSharedFolders: async () => ["Team"] },
+    );
+    data.setFileMarks({
+      sharedFolders: ["Team"],
+      markOf: async () => undefined,
+      keepSecret: async () => {},
+      meant: {
+        fileMeantBy: (_, path) => path.replace(/(one|two)\.png$/, "$1-2.png"),
+        namesInNotes: (path) => (path.includes("-2") ? [path.replace("-2", "")] : []),
+      },
+    });
+    const shownIn = (standsIn: string) => data.resolveAssetPath("one.png", { standsIn });
+    expect(await Promise.all(["diary", "trip"].map(shownIn))).toEqual(["Team/one.png", "Team/one-2.png"]);
+    await data.renameVaultFile("Team/one.png", "Beach.png");
+    await data.renameVaultFile("Team/two-2.png", "Sea.png");
+    await expect.poll(() => text("Team/Diary.md")).toContain("![[Beach.png]]");
+    await expect.poll(() => text("Team/Trip.md")).toContain("![[one.png]] ![[Sea.png]] ![](Sea.png)");
+  },
+);
