@@ -1,10 +1,13 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import { canBeMarked } from "../apply/secrecy";
+import { isInPlace } from "../safety/manifest-entry";
 import type { SealedContent } from "../safety/payload";
 import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
+import { areNamesOpen } from "./give-way";
 import { isCarriedByShare, nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { compareLeftovers, settleLeftovers } from "./leftovers";
@@ -83,6 +86,33 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
   }
   return isFull || doubtful.length > 0 ? null : settleLeftovers(engine);
+}
+
+/**
+ * What somebody has written in notes that are up to date, while much is still to be taken in: thousands of changes may have
+ * come meanwhile, and the others needn't wait for the last one.
+ */
+export function nextWritten(engine: EngineInternals): Work | null {
+  const { firstMeeting, forNobody, incoming, line, manifest, remote, resting, worklist } = engine;
+  const isOpen = line === "live" || (line === "catching-up" && incoming.isWhole);
+  if (!isOpen || firstMeeting.isOpen || forNobody.holds || remote.isHeld || remote.isReadOnly) return null;
+  if (worklist.dirty.size === 0 || areNamesOpen(engine) || [...manifest.outbox()].length >= MAX_SEALED) return null;
+  const planner = new OutgoingPlanner(engine);
+  const puts: Put[] = [];
+  for (const file of worklist.dirty) {
+    const entry = manifest.get(file)!;
+    const isWritten = entry.path !== null && isMarkdownPath(entry.path) && isInPlace(entry) && !entry.doubt;
+    if (!isWritten || entry.serverRevId === null || entry.size > SHORT_BYTES || resting.has(file)) continue;
+    const step = planner.next(entry);
+    if (step.kind !== "put" || isShareToSend(engine, file, step.path)) continue;
+    puts.push(step);
+    if (puts.length === SEALED_AT_ONCE) break;
+  }
+  if (puts.length === 0) return null;
+  return () => {
+    for (const { entry } of puts) engine.written.add(entry.file);
+    return sendContents(engine, puts);
+  };
 }
 
 /**

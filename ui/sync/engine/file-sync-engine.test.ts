@@ -1230,6 +1230,39 @@ it("sends what somebody writes before the pictures that wait", async () => {
   await ours.stop();
 });
 
+it.each([
+  ["while many changes of others come", false],
+  ["as they come back to many changes of others", true],
+])("sends what somebody writes %s", async (_, isBack) => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 90 }, (_, index) => `${index}.md`);
+  const [here, there, state] = [new MemoryVaultFs({ "note.md": "a" }), new MemoryVaultFs(), new MemorySyncStateStore()];
+  for (const name of names) here.put(name, "old");
+  const ours = await server.connect("a", here);
+  let now = Date.now();
+  let theirs = await server.connect("b", there, state, { now: () => now });
+  await expect.poll(() => Object.keys(there.texts())).toHaveLength(91);
+  const write = there.write.bind(there);
+  const taken: string[] = [];
+  vi.spyOn(there, "write").mockImplementation(async (path, ...content) => {
+    if (!here.texts()["note.md"]!.includes("b")) taken.push(path);
+    now += 100;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    return write(path, ...content);
+  });
+  if (isBack) await theirs.stop();
+  for (const name of names) here.put(name, "new");
+  ours.look(names);
+  await exchanged(ours);
+  there.put("note.md", "ab");
+  if (isBack) theirs = await server.connect("b", there, state, { now: () => now });
+  theirs.look(["note.md"]);
+  theirs.hurry();
+  await expect.poll(() => Object.values(there.texts()).filter((text) => text === "new")).toHaveLength(90);
+  expect(taken.length).toBeLessThan(80);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("names films that no server takes without ever reading them, and sends everything else", async () => {
   const server = new BenchServer();
   const films = Array.from({ length: 130 }, (_, index) => `Films/${index}.mp4`);

@@ -1183,6 +1183,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     engine.line = isConnected ? "catching-up" : "none";
     if (!isConnected) {
       engine.incoming.clear();
+      engine.written.clear();
       engine.remote.lineLost();
       this.loop.lineLost();
     }
@@ -1358,7 +1359,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       wire: remote,
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: (entry) =>
-        (this.engine.line === "live" && !isOutOfPlace(this.engine, entry)) || outbox.mayHaveArrived(entry.file),
+        ((this.engine.line === "live" || this.engine.written.has(entry.file)) && !isOutOfPlace(this.engine, entry)) ||
+        outbox.mayHaveArrived(entry.file),
     });
     // A video is refused beside the loop, or turns out not to have left before the last start. Whoever waits for it must
     // not do so for ever. What is taken back there, such as a deletion whose content a full server refuses, is sealed anew.
@@ -1392,6 +1394,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       unreadable: new Map(),
       withheld: new Map(),
       handedOver: new Handovers(),
+      written: new Set(),
       departed: this.departed,
       line: "none",
       now,

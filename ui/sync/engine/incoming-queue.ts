@@ -65,6 +65,13 @@ export class IncomingQueue {
     return this.items.length;
   }
 
+  /** Whether everything is here that the server had, and it is known which files that is about. */
+  get isWhole(): boolean {
+    const isKnown = (item: WaitingItem) => item.kind !== "revision" || item.file !== null || item.opened !== null;
+    const last = this.items.find((item) => item.kind === "all");
+    return last?.missingLocal.length === 0 && this.items.every(isKnown);
+  }
+
   has(item: WaitingItem): boolean {
     return this.items.includes(item);
   }

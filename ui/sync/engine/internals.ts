@@ -134,6 +134,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly resting: Resting;
   readonly shareWaits: ShareWaits;
   readonly handedOver: Handovers;
+  /** Notes whose words may leave before all is here. */
+  readonly written: Set<string>;
   readonly departed: Departed;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { takeAnswer } from "./answers";
-import { nextOutgoing, nextTakenBack } from "./dispatch";
+import { nextOutgoing, nextTakenBack, nextWritten } from "./dispatch";
 import { nextGivingWay } from "./give-way";
 import { nextIncoming, nextSettlement } from "./intake";
 import type { EngineInternals } from "./internals";
@@ -16,6 +16,8 @@ import type { Work } from "./work";
 const PAUSE_MS = 5000;
 /** Most trouble of a storage is over by then. */
 const TOLD_FAILURES = 3;
+/** So long the others wait for what somebody writes while more and more is to be taken in here. */
+const WRITTEN_MS = 1000;
 
 /** Does what there is to do, one thing after the other: only one of them at a time changes what this device knows. */
 export class EngineLoop {
@@ -40,6 +42,8 @@ export class EngineLoop {
   isOutOfRoom = false;
   private failures = 0;
   private lastFailure = "";
+  /** When somebody last looked for what was written here, or nothing was left to be taken in. */
+  private writtenAt = 0;
   private readonly waits = new Waits();
 
   constructor(private readonly engine: EngineInternals) {}
@@ -193,12 +197,22 @@ export class EngineLoop {
     if (asked) return asked;
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
-    const work = nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine);
+    const work = this.nextWritten() ?? nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine);
     if (work) return work;
     const { forNobody } = engine;
     if (forNobody.isToBeStored) return () => forNobody.store();
     if (engine.line !== "live") return null;
     return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? nextUntoldChoice(engine) : nextOutgoing(engine));
+  }
+
+  private nextWritten(): Work | null {
+    const { engine } = this;
+    const now = engine.now();
+    const isComing = engine.incoming.size > 0;
+    // The clock may have been set back.
+    if (isComing && Math.abs(now - this.writtenAt) < WRITTEN_MS) return null;
+    this.writtenAt = now;
+    return isComing ? nextWritten(engine) : null;
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */
