@@ -11299,6 +11299,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 712138801],
     ],
   ],
+  [
+    "somebody is still asked about a value of a note whose new place lacks what its shared folder had at last",
+    folderSync,
+    { devices: 3, indexed: [1], swift: [0, 1, 2] },
+    [
+      [1, "create", 1041475162],
+      [2, "create", 1244786897],
+      [2, "rest", 327964569],
+      [1, "trouble", 1088505170],
+      [1, "move", 803173433],
+      [0, "set", 905756828],
+      [2, "edit", 1682935086],
+      [1, "edit", 470630017],
+      [2, "set", 997177691],
+      [2, "create", 522124884],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -169,6 +169,8 @@ export interface NoteMovedOut {
   readonly before?: readonly Uint8Array[];
   /** It is tried again in some seconds: the note may still get words at its new place that the folder had. */
   readonly mayWait?: true;
+  /** Somebody is asked about values of it, which are only still the ones in question once it has all that the folder had. */
+  readonly isAsked?: true;
 }
 
 /** A file that is gone from its shared folder, as another one may find it. */

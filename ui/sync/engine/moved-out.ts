@@ -14,7 +14,7 @@ import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { mergeBeside } from "../merge/merge-beside";
 import { conflictIdOf } from "../safety/conflict-state";
-import { isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
+import { hasOpenValues, isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import { findMovedHere, isFollower } from "./between-shares";
@@ -107,6 +107,7 @@ async function joinMovedOut(
   const isHashNeeded = isPicture || isGoneHere || noteId === null;
   const known = { base, ...(isHashNeeded && baseHash !== null && { baseHash }) };
   const note = { file, noteId, ...known, from, changed: bytes, ...(isGoneHere && inode !== undefined && { inode }) };
+  const isAsked = isGoneThere && !meta.withdrawn && hasOpenValues(entry);
   const isJoinedOutside = await joinMoved({
     ...note,
     ...(isByNumber && { isByNumber }),
@@ -115,6 +116,7 @@ async function joinMovedOut(
     ...(isOfShare && { since: isGoneHere ? departed.goneSince(file) : meta.createdAt - MOVING_MS }),
     ...(isGoneHere && isOfShare && { before: departed.lastCome(file) }),
     ...(isGoneThere && !resting.refused(1).includes(revId) && { mayWait: true }),
+    ...(isAsked && { isAsked }),
   });
   const mayBeBeside = isGoneThere && !isHidden && !isJoinedOutside;
   const isJoined = mayBeBeside ? await joinMovedBack(engine, note) : isJoinedOutside;
@@ -142,7 +144,7 @@ async function joinMovedOut(
   if (isOfVault) return "kept";
   // A file that was left behind on the server counts as deleted there, unless its own revision comes.
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
-  const mayCome = isGoneHere || isDirty(entry) || (base !== null && (await isBeingChanged(engine, entry)));
+  const mayCome = isGoneHere || isDirty(entry) || isAsked || (base !== null && (await isBeingChanged(engine, entry)));
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
 }
 
@@ -374,7 +376,8 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
-  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, mayWait, isFromShare, ...agreed } = note;
+  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, isFromShare, ...waits } = note;
+  const { mayWait, isAsked, ...agreed } = waits;
   const { departed, manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
@@ -414,7 +417,8 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       const begun = there.hash === begunHash ? there.bytes : taken?.bytes;
       // Whoever moved it has joined what the folder had there. Until the vault brings that, it would seem to be taken out.
       const known = mayWait && !begun && agreed.base;
-      if (known && !sameBytes(ours, known) && !hasAllOf({ path: to, bytes: there.bytes }, known)) return false;
+      const hasOwn = known && (isAsked || !sameBytes(ours, known));
+      if (hasOwn && !hasAllOf({ path: to, bytes: there.bytes }, known)) return false;
       const base = begun ?? agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
       const merging = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...merging, ...(!base && { isBaseUnknown: true }) }, handwriting);
