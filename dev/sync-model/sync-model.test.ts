@@ -11316,6 +11316,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 522124884],
     ],
   ],
+  [
+    "a note has each word once in which two computers take up what its folder had, after another one has moved it out",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1], swift: [0, 1, 2] },
+    [
+      [1, "rest", 1814747496],
+      [2, "create", 1040323894],
+      [1, "move", 1088284554],
+      [1, "edit", 1277462425],
+      [1, "type", 1547301462],
+      [1, "edit", 1616446545],
+      [1, "connect", 1893184996],
+      [0, "edit", 594195141],
+      [0, "work", 406069243],
+      [1, "work", 278151479],
+      [0, "swap", 573820215],
+      [2, "edit", 288796422],
+      [2, "move", 1778010520],
+      [1, "fault", 1016230485],
+      [0, "set", 464791593],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
