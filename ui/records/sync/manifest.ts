@@ -67,9 +67,10 @@ export type FileMark = "secret" | "shared";
 
 /**
  * What others have had, and may get no more of: a note that is private by now, one that is gone and may be private elsewhere,
- * and a file that such a note showed.
+ * and a file that such a note showed. "noted" is a private one whose files have been found, as far as they are known without a
+ * line.
  */
-export type Doubt = "hidden" | "gone" | "shown";
+export type Doubt = "hidden" | "noted" | "gone" | "shown";
 
 /** A file as it was seen. */
 export type FileSight = Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "changedAt" | "inode" | "noteId">;

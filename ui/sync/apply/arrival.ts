@@ -342,12 +342,20 @@ export class Arrival {
             ? true
             : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
-        // Nothing else tells any more that the others had it.
-        ...(isKept && isThere && !accepted && context.mayWithdraw?.() && { doubt: "hidden" }),
+        ...(isThere && !accepted && (await this.mayHide(path)) && { doubt: "hidden" }),
       };
       files.set(file, isDirty(next) ? next : { ...next, isOwn: undefined });
     }
     await this.store();
+  }
+
+  /**
+   * Whether a private note stays here that others have deleted, or what stands beside one. Nothing else tells any more that
+   * they had what it shows.
+   */
+  private async mayHide(path: string): Promise<boolean> {
+    const { context } = this;
+    return context.mayWithdraw?.() === true && !canBeMarked(path) && isSecretHere(context, path);
   }
 
   /** What others write in a note that this device has moved away is to follow it there. */

@@ -52,6 +52,17 @@ export function hasNumberOfSecret(
   return [...worklist.secret.keys()].some((file) => manifest.get(file)?.inode === inode);
 }
 
+/** Whether a new file holds, or is, one of which nobody could find out yet whether it is its owner's alone by now. */
+export function isMadeOfDoubtful(
+  { manifest, worklist }: EngineInternals,
+  path: string,
+  { contentHash, size, inode }: Pick<Sight, "contentHash" | "size" | "inode">,
+): boolean {
+  const isIt = (one: ManifestEntry) => one.contentHash === contentHash || (inode !== undefined && one.inode === inode);
+  const others = canBeMarked(path) && size > 0 ? [...worklist.doubtful].map((file) => manifest.get(file)!) : [];
+  return others.some((one) => one.doubt === "shown" && isIt(one));
+}
+
 /**
  * The same of one that came together with the file of which it is a copy: nobody may have asked yet whose that is. Fails
  * with an `UndecidedError` while nobody can tell.

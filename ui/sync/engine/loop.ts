@@ -10,6 +10,7 @@ import { observe } from "./observe";
 import { LineLostError } from "./questions";
 import { nextUntoldChoice } from "./unfinished-reports";
 import { Waits } from "./waits";
+import { nextDoubt } from "./withdrawals";
 import type { Work } from "./work";
 
 /** After a failure that concerns more than one file. */
@@ -197,7 +198,12 @@ export class EngineLoop {
     if (asked) return asked;
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
-    const work = this.nextWritten() ?? nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine);
+    const work =
+      nextDoubt(engine) ??
+      this.nextWritten() ??
+      nextGivingWay(engine) ??
+      nextIncoming(engine) ??
+      nextSettlement(engine);
     if (work) return work;
     const { forNobody } = engine;
     if (forNobody.isToBeStored) return () => forNobody.store();

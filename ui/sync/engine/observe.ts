@@ -16,7 +16,7 @@ import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
-import { hasNumberOfSecret, isBornSecret } from "./file-marks";
+import { hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { joinFromShare } from "./moved-out";
@@ -534,7 +534,8 @@ class Observation {
       const sight = this.sights.get(path)!;
       const made = addressing === "by-file" && { made: { at: now() } };
       const mark = isBornSecret(this.engine, path, sight) && ({ mark: "secret" } as const);
-      this.found({ ...entry, ...made, ...mark }, path, sight, known !== null);
+      const doubt = isMadeOfDoubtful(this.engine, path, sight) && ({ doubt: "shown" } as const);
+      this.found({ ...entry, ...made, ...mark, ...doubt }, path, sight, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
@@ -680,6 +681,8 @@ class Observation {
   /** Whether the others had a note that is private by now. Of what they see no longer, somebody has found out the rest. */
   private doubtAbout(entry: ManifestEntry, isHidden: boolean): Doubt | undefined {
     if (!isHidden) return entry.doubt === "shown" ? "shown" : undefined;
+    // Whoever writes in it without a line needn't wait each time.
+    if (entry.doubt === "noted") return "noted";
     const isShared = (entry.serverRevId !== null || entry.conflict !== null) && !isTakenBack(this.engine, entry);
     return entry.doubt || (isShared && this.engine.remote.mayWithdraw) ? "hidden" : undefined;
   }

@@ -45,6 +45,19 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
   return null;
 }
 
+/**
+ * Finds what a note shows as soon as it is private. Until there is a line, somebody may delete or rename any of that, here or
+ * elsewhere.
+ */
+export function nextDoubt(engine: EngineInternals): Work | null {
+  const { line, manifest, missing, resting, worklist } = engine;
+  for (const file of line === "live" ? [] : worklist.doubtful) {
+    const isDue = manifest.get(file)!.doubt === "hidden" && !missing.has(file) && !resting.has(file);
+    if (isDue) return () => engine.guard(file, () => noteShown(engine, file, "noted"));
+  }
+  return null;
+}
+
 /** A note may be private by now that the others have. Whose the files are that it shows is to be found out. */
 export async function doubtNote(engine: EngineInternals, file: string): Promise<void> {
   const { manifest, remote } = engine;
@@ -69,9 +82,15 @@ function setDoubts(
  */
 async function settleNote(engine: EngineInternals, file: string): Promise<null> {
   const { doubt, noteId } = engine.manifest.get(file)!;
-  const isHidden = doubt === "hidden" || (await engine.options.before?.isNotePrivateOutside(noteId!));
-  const shown = isHidden ? await shownWhenShared(engine, file) : [];
-  await setDoubts(engine, [[file, undefined], ...shown.map((picture) => [picture, "shown"] as const)]);
+  const isHidden = doubt !== "gone" || (await engine.options.before?.isNotePrivateOutside(noteId!));
+  if (isHidden) return noteShown(engine, file, undefined);
+  await setDoubts(engine, [[file, undefined]]);
+  return null;
+}
+
+async function noteShown(engine: EngineInternals, note: string, doubt: Doubt | undefined): Promise<null> {
+  const pictures = await shownWhenShared(engine, note);
+  await setDoubts(engine, [[note, doubt], ...pictures.map((picture) => [picture, "shown"] as const)]);
   return null;
 }
 

@@ -175,7 +175,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   isWithdrawn: optional(isTrue),
   isOutdated: optional(isTrue),
   mark: optional(oneOf("secret", "shared")),
-  doubt: optional(oneOf("hidden", "gone", "shown")),
+  doubt: optional(oneOf("hidden", "noted", "gone", "shown")),
   formerNames: optional(listOf(isText)),
   isByOthers: optional(isTrue),
   made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),

@@ -86,7 +86,11 @@ class Device {
     const isSecretFile = async (file: string, { mark, isCopyOfSecret }: KnownFile) => {
       if (mark) return mark === "secret";
       if (this.isInDoubt) throw new UndecidedError("A note can’t be read.");
-      const all = [...Object.values(this.files), this.privateOutside ?? ""];
+      // A canvas is as private as its note.
+      const texts = Object.entries(this.files).map(
+        ([at, text]) => text + (this.files[at.replace(".canvas.json", ".md")] ?? ""),
+      );
+      const all = [...texts, this.privateOutside ?? ""];
       const notes = all.filter((text) => decodeURI(text).includes(fileNameOf(file)));
       if (notes.length === 0) return (await isCopyOfSecret?.()) === true;
       return notes.every((text) => text.includes("private: true"));
@@ -1200,20 +1204,23 @@ it.each([
 ])("sends nobody what pictures of a note became that is $now, all without a line", async ({ header, there }) => {
   const { anna, mine, his } = await openFolder({
     "Projects/a.md": "![[scan.png]]",
-    "Projects/a.canvas.json": "{}",
+    "Projects/a.canvas.json": '["card.png"]',
     "Projects/b.md": "two",
+    "Projects/card.png": "card",
     "Projects/scan.png": "scan",
   });
-  await expect.poll(() => Object.keys(his.files)).toHaveLength(4);
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(5);
   mine.endpoint.setConnected(false);
   const before = anna.connect().files;
   if (there === "changed") his.fs.put("Work/Anna's/a.md", "![[scan.png]]\nmore");
-  if (there === "deleted") await his.fs.delete("Work/Anna's/a.md");
-  his.endpoint.look(["Work/Anna's/a.md"]);
+  const named = ["Work/Anna's/a.md", "Work/Anna's/a.canvas.json"];
+  if (there === "deleted") for (const path of named) await his.fs.delete(path);
+  his.endpoint.look(named);
   if (there === "deleted") {
     await expect.poll(() => anna.connect().files, { timeout: 10_000 }).not.toEqual(before);
   }
   mine.put("a.md", `---\n${header}\n---\n![[scan.png]]`);
+  mine.put("card.png", "secret card");
   mine.put("scan.png", "secret scan");
   mine.put("b.md", "done");
   await mine.endpoint.settled();
@@ -1221,7 +1228,7 @@ it.each([
   await mine.start();
   await expect.poll(() => his.files["b.md"]).toBe("done");
   await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(his.files["scan.png"]).toBe("scan");
+  expect(his.files).toMatchObject({ "card.png": "card", "scan.png": "scan" });
 });
 
 it.each(["moved out", "deleted"])(
