@@ -23,6 +23,8 @@ export async function nameAfterMaker(
   const { vault, onError } = context;
   const theirs = bytes && noteIdIn(path, bytes);
   if (!vault.retitle || mine.noteId === null || !theirs || mine.isOwn || context.isReadOnly?.()) return null;
+  // The window may not have read yet what was written here just now.
+  if ((await vault.placeOf(mine.noteId)) === null) await vault.changed([{ kind: "upsert", path }]).catch(onError);
   const title = titleIn(path, await vault.fs.read(path));
   const maker = context.memberLabel?.() ?? null;
   await retitle(context, mine.noteId, title, maker, linkingTheirs(context, mine)).catch(onError);

@@ -1450,6 +1450,8 @@ it.each([
   mine.put("Trip.md", noteOf("anna"));
   his.fs.put("Work/Anna's/Trip.md", noteOf("bert"));
   await mine.endpoint.settled();
+  // His window is yet to read what was written there just now.
+  vi.spyOn(PlainVault.prototype, "placeOf").mockResolvedValueOnce(null);
   await his.start();
   const makers = ({ files }: Device) =>
     Object.fromEntries(
