@@ -2,8 +2,10 @@ import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors"
 import { toHandOver } from "../../../../shared/fs/hand-over";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
+import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../../note/text/records";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import {
   contentMark,
@@ -13,7 +15,7 @@ import {
 import { historyFolder } from "../../../records/history/version-name";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import type { ReplacedFile } from "../../../records/sync/synced-vault";
-import { classifyVaultPath } from "../../fs/classification";
+import { classifyVaultPath, noteBeside, sidecarKindOf } from "../../fs/classification";
 import { agreedTime } from "../../history/retention-clock";
 import {
   archiveConflictReport,
@@ -129,6 +131,7 @@ async function preserve(
     if (run === undefined || runs.get(history) !== run) file.onKept?.();
     if (run !== undefined) runs.set(history, run);
   }
+  await keepBoard(data, file);
   const isKept = retention === "history-only" && (isNote || noteId === null);
   if (isKept || (run !== undefined && runs.get(path) === run)) return;
   // One of two devices had locked the note, and somebody has chosen that version.
@@ -139,6 +142,24 @@ async function preserve(
   );
   file.onKept?.();
   if (run !== undefined) runs.set(path, run);
+}
+
+/** Canvases and drawings have their versions among those of their notes, from where the window brings them back. */
+async function keepBoard(data: DataLayerInternals, { path, bytes, source, run }: ReplacedFile): Promise<void> {
+  const kind = sidecarKindOf(path);
+  if (kind !== "canvas" && kind !== "drawing") return;
+  const note = data.index.getNoteMetaByPath(data.findNoteOf(path) ?? noteBeside(path));
+  const text = decodeUtf8(bytes);
+  if (!note || text === null) return;
+  const retentionDays = data._versionRetentionDays();
+  const tag = `${kind}-${source}`;
+  if (run === undefined) {
+    const dedupKey = `${note.id}:${COMPANION_ENDINGS[kind]}`;
+    await data.history.writeHistorySnapshot(note.id, text, source, { dedupKey, filenameTag: tag, retentionDays });
+  } else {
+    const session = `${tag}--${run}`;
+    await data.history.snapshotOncePerSession(note.id, text, source, session, { filenameTag: session, retentionDays });
+  }
 }
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */

@@ -64,6 +64,30 @@ it("puts the version of a canvas into the canvas, not into the note", async () =
   expect(await text("Plan.md")).toBe(PLAN);
 });
 
+it("has what sync replaced of a canvas or a drawing among their versions, which bring it back", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": PLAN });
+  await data.putCanvas("abc", { nodes: [1] });
+  const id = await data.createDrawing({ title: "Sketch", subdir: "" });
+  await data.saveDrawingScene(id, { elements: [1] });
+  const boards = [
+    { noteId: "abc", kind: "canvas", path: "Plan.canvas.json", next: { nodes: [2] } },
+    { noteId: id, kind: "drawing", path: "Sketch.excalidraw", next: { elements: [2] } },
+  ];
+  for (const { noteId, kind, path, next } of boards) {
+    const before = await fs.read(path);
+    const replaced = { path, bytes: before, source: "sync-remote", reason: "", retention: "safety-trash" } as const;
+    // While somebody works there elsewhere, what each of their changes replaces is no version of its own.
+    for (const run of ["first", "first"]) await data.preserveSyncPreimage({ ...replaced, run });
+    await fs.write(path, new TextEncoder().encode(JSON.stringify(next)));
+    const kept = (await data.getVersions(noteId)).filter(({ source }) => source.startsWith(`${kind}-sync-remote`));
+    expect(kept).toHaveLength(1);
+    await data.restoreVersion(noteId, kept[0]!.filename);
+    expect(JSON.parse(new TextDecoder().decode(await fs.read(path)))).toEqual(
+      JSON.parse(new TextDecoder().decode(before)),
+    );
+  }
+});
+
 it("keeps what an editor replaces once, and always what others wrote", async () => {
   const { data, fs, versions } = await openTestVault();
   const id = await data.createDrawing({ title: "Sketch", subdir: "" });
