@@ -41,3 +41,13 @@ it.each([
   [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel")!.click();
   expect(await answer).toBe(false);
 });
+
+it.each([
+  ["itself", "Family"],
+  ["with the folder around it", "Home"],
+])("lets no shared folder go into another one: %s", async (_, path) => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team", "Family", "Home/Garden"] }));
+  expect(await agreeToMove(data, [{ name: path, path }], "Team/2026")).toBe(false);
+  expect(document.body.textContent).toContain("A shared folder can’t go into another one.");
+  expect(document.querySelector("[role=alertdialog], [role=dialog]")).toBeNull();
+});

@@ -1,9 +1,11 @@
 import { countOf } from "../../../shared/count-of";
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import { whoGets } from "../../editor/kit/agree-to-carry";
+import { editorServices } from "../../editor/kit/services";
 import { sharedFolderOf } from "../../editor/kit/shared-folder-of";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface FileToMove {
@@ -13,7 +15,10 @@ export interface FileToMove {
   readonly isWithheld?: boolean;
 }
 
-/** Says who gets files that go into a folder which other people have, too, and asks. False when they are to stay. */
+/**
+ * Says who gets files that go into a folder which other people have, too, and asks. False when they are to stay, as a
+ * shared folder has to.
+ */
 export async function agreeToMove(
   data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong">,
   files: readonly FileToMove[],
@@ -23,6 +28,13 @@ export async function agreeToMove(
   const going = files.filter(({ path, isWithheld }) => shared !== null && !isInFolder(path, shared) && !isWithheld);
   const [first] = going;
   if (!first) return true;
+  const inner = await sharedFolderIn(going);
+  if (inner !== undefined) {
+    const names = [inner, shared!].map((path) => `“${splitPath(path).filename}”`);
+    const why = `People have ${names[0]} already, and it would go to those of ${names[1]}, too.`;
+    showToast({ message: `A shared folder can’t go into another one. ${why} Stop sharing one of them first.` });
+    return false;
+  }
   const isOne = going.length === 1;
   const others = await whoGets(data, folder, isOne ? "it" : "them");
   // In a large vault nobody knows at once what shows which files.
@@ -49,4 +61,9 @@ export async function agreeToMove(
     careful: true,
   });
   return answer === true;
+}
+
+async function sharedFolderIn(files: readonly FileToMove[]): Promise<string | undefined> {
+  const shared = (await editorServices().listSharedFolders?.()) ?? [];
+  return shared.find((folder) => files.some(({ path }) => isInFolder(folder, path)));
 }

@@ -5,6 +5,8 @@ import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 
 /** What a vault remembers of the folders that its owner shares. It syncs to the owner's other devices. */
 export const OWNER_SHARES_PATH = `${VAULT_CONFIG_FOLDER}/shared-folders.json`;
+/** The keys of one's own shares, sealed with the vault's key. It syncs, so that each of the owner's devices has them. */
+export const SHARE_KEYS_PATH = `${VAULT_CONFIG_FOLDER}/share-keys.json`;
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;

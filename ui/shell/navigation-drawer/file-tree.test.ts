@@ -291,7 +291,7 @@ it("shows a moved note in its new folder at once, and puts it back when the move
   fail(new Error("The disk is full"));
   await done;
   expect(shown()).toEqual(["a", "b", "Plan", "Later", "Plan"]);
-  expect(document.body.textContent).toContain("Could not complete drop: The disk is full");
+  expect(document.body.textContent).toContain("Not everything could be moved: The disk is full");
 });
 
 it("takes what was moved by mistake back to where each thing was", async () => {

@@ -118,7 +118,7 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
   } catch (error) {
     for (const [from, to] of folders) followFolder(tree.view, to, from);
     tree.render();
-    showToast({ message: `Could not complete drop: ${messageOf(error)}` });
+    showToast({ message: `Not everything could be moved: ${messageOf(error)}` });
     return NOTHING;
   }
 }

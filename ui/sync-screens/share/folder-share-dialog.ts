@@ -193,7 +193,9 @@ class FolderShareDialog {
     if (this.shell.isClosed()) return;
     const rows = people ? peopleList(people, this.changes(), this.withNewKey) : [];
     const nobody = buildElement("li", { class: "share-nobody", text: "Only you have access." });
-    this.list.replaceChildren(...(rows.length > 0 ? rows : [nobody]));
+    // Whoever has the folder around it has this one, too.
+    const none = this.obstacles.has("overlap") ? [] : [nobody];
+    this.list.replaceChildren(...(rows.length > 0 ? rows : none));
     if (people) this.follow(people);
   }
 
@@ -232,8 +234,8 @@ class FolderShareDialog {
     const health = lastSyncStatus()?.shares?.[this.shareSpaceId!];
     if (health === "key-refused") return describeShareSyncHealth(health).copy!;
     return this.password
-      ? "Someone no longer has access. Enter your account password under Settings → Sharing, and the share gets a new key."
-      : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
+      ? "This folder needs a new key. Enter your account password under Settings → Sharing, and it gets one."
+      : "The folder is getting a new key. Changes wait for some seconds and then sync.";
   }
 
   /** The account's password opens the key with which folders are shared, once on each device. */

@@ -16,12 +16,12 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
   "replacing-key": {
     label: "Replacing key",
     tone: "warning",
-    copy: "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.",
+    copy: "This folder is getting a new key, since someone no longer has access, or has a new key of their own. Changes wait for some seconds and then sync.",
   },
   "needs-password": {
     label: "Password needed",
     tone: "warning",
-    copy: "Someone no longer has access. Enter your account password above, and this folder gets a new key. Changes wait until then.",
+    copy: "This folder needs a new key. Enter your account password above, and it gets one. Changes wait until then.",
   },
   paused: {
     label: "Publishing paused",
@@ -31,7 +31,7 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
   "no-room": {
     label: "Server full",
     tone: "danger",
-    copy: "Someone no longer has access, and the account server has no room for this folder under its new key. Changes wait until there is some.",
+    copy: "The account server has no room for this folder under its new key. Changes wait until there is some.",
   },
   "key-refused": {
     label: "Old key in use",

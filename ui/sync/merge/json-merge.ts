@@ -6,6 +6,7 @@ import { PROPERTY_DEFINITIONS_PATH, PROPERTY_ORDER_PATH } from "../../note/regis
 import { mergeLists } from "../../note/text/compare-lists";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../records/search/identity-order";
+import { OWNER_SHARES_PATH, SHARE_KEYS_PATH } from "../../records/sync/constants";
 import type { MemberPath, MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 
 /** An absent value means that the member or element goes. */
@@ -153,14 +154,16 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
   return { kind: "clean", bytes: encodeJson(merged.value), ...(clashes.length > 0 && { clashes }) };
 }
 
+/** An order has no words in which anybody could be asked, and no more has what the application notes of shared folders. */
+const UNASKED: ReadonlySet<string> = new Set([PROPERTY_ORDER_PATH, OWNER_SHARES_PATH, SHARE_KEYS_PATH]);
+
 /** What becomes of a setting that both sides changed, where nobody has to be asked. */
 function settleValue(path: string, member: MemberPath, [base, ours, theirs]: Versions): unknown {
   // Whoever changes something still wants it.
   if (ours === undefined || theirs === undefined) return ours ?? theirs;
   const isTime = /^(?:updated|modified)(?:At)?$/.test(member.at(-1) ?? "") && isText(ours) && isText(theirs);
   if (isTime) return [ours, theirs].sort(compareText)[1];
-  // An order has no words in which anybody could be asked.
-  return mergePlainLists(base, ours, theirs) ?? (path === PROPERTY_ORDER_PATH ? theirs : undefined);
+  return mergePlainLists(base, ours, theirs) ?? (UNASKED.has(path) ? theirs : undefined);
 }
 
 /** Some documents say when they were last changed. Two such times are nothing that anybody could choose between. */

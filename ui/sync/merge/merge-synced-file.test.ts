@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { sampleEvent } from "../../../shared/calendar/sample-event";
 import { projectCalendarEventNote } from "../../records/calendar/event-note";
 import { parseClashBlocks } from "../../records/editor/clash-blocks";
+import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import { mergeSyncedFile } from "./merge-synced-file";
 
@@ -329,6 +330,13 @@ it("joins all but the value that both changed to another one, and names that", (
   const merged = JSON.parse(merge(".quimbel/note-types.json", ...settings) as string);
   expect(merged.types).toEqual([{ id: "book", name: "Text", icon: "b" }, film, trip]);
   expect(clashes(".quimbel/note-types.json", ...settings)).toEqual([["types", "id:book", "name"]]);
+});
+
+it("asks nobody where a shared folder lies that two devices have moved", () => {
+  const folder = (sourcePath: string) => JSON.stringify({ spaces: { s: { roots: { r: { sourcePath } } } } });
+  const versions = [folder("Trip"), folder("Tour"), folder("Old/Trip")] as const;
+  expect(JSON.parse(merge(OWNER_SHARES_PATH, ...versions) as string)).toEqual(JSON.parse(folder("Old/Trip")));
+  expect(clashes(OWNER_SHARES_PATH, ...versions)).toBeUndefined();
 });
 
 it("keeps both versions of clashing words in the note, and outside of code", () => {

@@ -6,7 +6,7 @@ import { shareLinesOf } from "../../../dev/test-share-line";
 import { openTestWorkspace } from "../../../dev/test-workspace";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import { OWNER_SHARES_PATH } from "../../records/sync/constants";
+import { OWNER_SHARES_PATH, SHARE_KEYS_PATH } from "../../records/sync/constants";
 import { keepSharedCopies } from "../../sync-screens/share/shared-copies";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
@@ -14,7 +14,6 @@ import { AccountError } from "../account/account-error";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { Resting } from "../engine/resting";
 import { WireCapacityError } from "../safety/delivery";
-import { SHARE_KEYS_PATH } from "../share/owner-keys";
 import { OwnerShares } from "../share/owner-shares";
 import { ShareRemote } from "../share/share-remote";
 import { stopBlockers } from "../share/stop-blockers";
@@ -91,7 +90,7 @@ it("follows a shared folder that another program or device renames, but shares n
 
 it("offers a folder under the name that it has now, and tells those who have it already", async () => {
   const core = createTestCore();
-  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const [rita, uma, vera] = [await signUp(core, "rita"), await signUp(core, "uma"), await signUp(core, "vera")];
   const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
   const { data, people, share, engines } = await openVault(core, plan);
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
@@ -102,10 +101,12 @@ it("offers a folder under the name that it has now, and tells those who have it 
   await invite(rita);
   await join(core, rita);
   await expect.poll(() => engines().length).toBe(1);
+  await invite(vera);
   await data.renameFolder("Projects", "Work");
   await expect.poll(() => rita.manager.nameOf(shareSpaceId)).toBe("Work");
   await invite(uma);
   expect(await uma.manager.listOffers()).toMatchObject([{ folderName: "Work" }]);
+  await expect.poll(() => vera.manager.listOffers()).toMatchObject([{ folderName: "Work" }]);
 });
 
 it("sends a new file that has the name of a private one which is gone", async () => {

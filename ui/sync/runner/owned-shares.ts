@@ -4,7 +4,7 @@ import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { MovedFile } from "../../records/sync/apply";
-import { OWNER_SHARES_PATH } from "../../records/sync/constants";
+import { OWNER_SHARES_PATH, SHARE_KEYS_PATH } from "../../records/sync/constants";
 import type { AskForDeletions } from "../../records/sync/deletions";
 import type { ShareHealth } from "../../records/sync/sync-status";
 import { UndecidedError } from "../../vault/fs/share-admission";
@@ -15,7 +15,6 @@ import { WithheldError } from "../engine/remote";
 import { onSharingKeyOpened } from "../share/device-sharing-keys";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
-import { SHARE_KEYS_PATH } from "../share/owner-keys";
 import { isGivenBack, isStopping, type OwnerShareEntry, offeredNames } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import { NO_HOLDINGS } from "../share/route-table";
@@ -294,7 +293,9 @@ export class OwnedShares implements RunningShares {
     try {
       const details = known ?? (await this.tools.people.details(shareSpaceId));
       const entry = ownValue(this.entries, shareSpaceId);
-      if (entry && !isStopping(entry)) await tellNames({ ...this.options, ...this.tools }, details, entry.roots);
+      if (!entry || isStopping(entry)) return;
+      const isNew = await tellNames({ ...this.options, ...this.tools }, details, entry.roots);
+      if (isNew) await this.tools.people.renewInvites(shareSpaceId);
     } catch (error) {
       if (isAccountError(error, "AccountTransportError")) this.renamed.add(shareSpaceId);
       console.warn("[sync] a shared folder keeps its old name for others", error);

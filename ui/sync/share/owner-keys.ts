@@ -4,8 +4,8 @@ import { fromBase64, toBase64 } from "../../../shared/base64";
 import { sha256Hex } from "../../../shared/json/digest";
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import { emptyRecord, ownValue } from "../../note/properties/plain-data";
-import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type { SecretStore } from "../../platform/secrets/secret-store";
+import { SHARE_KEYS_PATH } from "../../records/sync/constants";
 import type { SyncHandle } from "../../records/sync/sync-handle";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
@@ -13,9 +13,6 @@ import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey, type ShareSigningKey } from "./generation-signature";
 import { generateShareKey } from "./key-envelopes";
 import { openRootMetadata, sealRootMetadata } from "./workspace-metadata";
-
-/** The keys of one's own shares, sealed with the vault's key. It syncs, so that each of the owner's devices has them. */
-export const SHARE_KEYS_PATH = `${VAULT_CONFIG_FOLDER}/share-keys.json`;
 
 export interface OwnerShareKeysPorts {
   readonly documents: Pick<VaultDataLayer, "reviseDocument">;

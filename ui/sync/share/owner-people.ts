@@ -105,7 +105,8 @@ export class OwnerPeople {
     const keyGeneration = details.shareSpace.keyState.activeGeneration;
     await this.requireKey(details);
     // Whoever is invited must be known as such when the next key is wrapped, whatever becomes of this device.
-    await this.letIn(shareSpaceId, email, { message, fingerprint: recipient.fingerprint });
+    const person = { message, fingerprint: recipient.fingerprint };
+    await this.letIn(shareSpaceId, email, person);
     const name = offeredNames(await this.entry(shareSpaceId));
     const recipientUserId = recipient.userId;
     const wrapping = await this.ports.keys
@@ -119,7 +120,7 @@ export class OwnerPeople {
     const offer = { shareSpaceId, inviteeUserId: recipientUserId, role, expiresAt, wrapping, sealedNote };
     try {
       const { invite: made } = await this.call((shares, token) => shares.createShareInvite(token, offer));
-      await this.keepIn(shareSpaceId, email, { message, fingerprint: recipient.fingerprint });
+      await this.keepIn(shareSpaceId, email, person);
       return made;
     } catch (error) {
       if (!isAccountError(error, "AccountConflictError", "state_changed")) throw error;
@@ -171,6 +172,17 @@ export class OwnerPeople {
       }
     }
     return withNewKey;
+  }
+
+  /** Open invitations tell the folder's name. The server puts the new ones in their place, and sends no further e-mail. */
+  async renewInvites(shareSpaceId: string): Promise<void> {
+    const { invites } = await this.details(shareSpaceId);
+    for (const { inviteeEmail, role } of invites) {
+      const known = ownValue((await this.entry(shareSpaceId)).people, normalizeEmail(inviteeEmail));
+      const invitee = known && (await this.resolveInvitee(shareSpaceId, inviteeEmail));
+      if (!invitee || invitee.keyChanged) continue;
+      await this.createInvite({ shareSpaceId, invitee, role, message: known.message });
+    }
   }
 
   async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {

@@ -7,12 +7,13 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
 import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
 import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
+import { SHARE_KEYS_PATH } from "../../records/sync/constants";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { createCryptoPrimitives } from "./crypto-primitives";
 import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey } from "./generation-signature";
 import { sealOfferNote, wrapShareKeyForRecipient } from "./key-envelopes";
-import { OwnerShareKeys, SHARE_KEYS_PATH } from "./owner-keys";
+import { OwnerShareKeys } from "./owner-keys";
 import { generateSharingKeyBundle, toSharingPublicKeyRecord, unlockSharingKeyBundle } from "./sharing-key-bundle";
 import { sealRootMetadata } from "./workspace-metadata";
 

@@ -11,12 +11,16 @@ export interface TellNamesPorts {
   readonly keys: OwnerShareKeys;
 }
 
-/** Has those who join a share, or look at what they have, see its folders under the names that these have by now. */
+/**
+ * Has those who join a share, or look at what they have, see its folders under the names that these have by now. False if
+ * they do already.
+ */
 export async function tellNames(
   { client, session, keys }: TellNamesPorts,
   { roots }: Pick<ShareSpaceDetails, "roots">,
   folders: OwnerShareEntry["roots"],
-): Promise<void> {
+): Promise<boolean> {
+  let isNew = false;
   for (const root of roots) {
     const { shareSpaceId, rootScopeId, keyGeneration } = root;
     const folder = folders[rootScopeId];
@@ -28,5 +32,7 @@ export async function tellNames(
     // They have the folder already.
     const renamed = { ...address, encryptedMetadataB64, acknowledgeAllMembersGainAccess: true };
     await session.withSession((token) => client.shares.addShareRoot(token, renamed));
+    isNew = true;
   }
+  return isNew;
 }
