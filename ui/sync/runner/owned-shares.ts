@@ -27,7 +27,7 @@ import { LeftPlaces } from "./left-places";
 import { NestedShares } from "./nested-shares";
 import { NewKeys } from "./new-keys";
 import { type OwnerTools, ownerToolsOf } from "./owner-tools";
-import { ShareConnection, type ShareConnectionOptions } from "./share-connection";
+import { ShareClosedError, ShareConnection, type ShareConnectionOptions } from "./share-connection";
 import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
@@ -327,8 +327,10 @@ export class OwnedShares implements RunningShares {
     if (this.isStopped) return;
     if (!details) return this.endUnknown(shareSpaceId);
     this.unknown.delete(shareSpaceId);
-    this.keyless.delete(shareSpaceId);
+    // The key may come at this very moment.
+    this.keyless.add(shareSpaceId);
     await this.tools.people.requireKey(details);
+    this.keyless.delete(shareSpaceId);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const needsNewKey = await this.tools.people.needsNewKey(shareSpaceId, keyGeneration);
     // Else whoever was removed would go on reading and writing there.
@@ -352,7 +354,6 @@ export class OwnedShares implements RunningShares {
 
   private async cannotStart(shareSpaceId: string, error: unknown): Promise<void> {
     this.tryAgain(error);
-    if (error instanceof OwnerSharingError && error.code === "share-key-missing") this.keyless.add(shareSpaceId);
     if (error instanceof OwnerSharingError && WAITING_FOR_OWNER[error.code] === "key-refused") {
       this.stuck.set(shareSpaceId, "key-refused");
       this.ports.onProgress();
@@ -527,6 +528,8 @@ export class OwnedShares implements RunningShares {
         const isGiven = result.errorCode === "password-required" && passwordsGiven !== this.passwordsGiven;
         if (isGiven) return this.renewKey(shareSpaceId);
         this.unrenewed.add(shareSpaceId);
+        // Nothing leaves until it has its key.
+        if (result.cause instanceof ShareClosedError) return this.refresh();
         const health = WAITING_FOR_OWNER[result.errorCode];
         if (health) {
           this.stuck.set(shareSpaceId, health);
@@ -545,7 +548,7 @@ export class OwnedShares implements RunningShares {
 
   private connected(shareSpaceId: string): ShareConnection {
     const share = this.open.get(shareSpaceId);
-    if (!share) throw new Error("The shared folder isn’t connected.");
+    if (!share) throw new ShareClosedError();
     return share;
   }
 

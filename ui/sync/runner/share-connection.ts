@@ -145,7 +145,7 @@ export class ShareConnection {
 
   private failIfOver(): void {
     const { state } = this.line;
-    if (this.isStopped) throw new Error("The shared folder was closed.");
+    if (this.isStopped) throw new ShareClosedError();
     if (state.kind === "refused") throw new AccountError("AccountConflictError", state.errorCode, state.error);
   }
 
@@ -155,6 +155,13 @@ export class ShareConnection {
     this.line.close();
     await this.endpoint.stop();
     this.forgetKey();
+  }
+}
+
+/** A share is closed whenever it has another key or place, and opened anew. */
+export class ShareClosedError extends Error {
+  constructor() {
+    super("The shared folder was closed.");
   }
 }
 

@@ -2,6 +2,7 @@ import { DeviceDatabase } from "../../platform/device-database";
 import { STATE_PAGE_BYTES, SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../../records/sync/constants";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { metrics } from "../../vault/fs/metrics";
+import { sizeOfRecord } from "./record-size";
 
 interface Question {
   readonly key: string[];
@@ -105,25 +106,13 @@ export class ObjectStoreSyncStateStore implements SyncStateStore {
           const cursor = request.result;
           if (!cursor) return resolve({ page, isLast: true });
           page.push([(cursor.key as string[])[1]!, cursor.value]);
-          size += sizeOf(cursor.value);
+          size += sizeOfRecord(cursor.value);
           if (size >= STATE_PAGE_BYTES) resolve({ page, isLast: false });
           else cursor.continue();
         };
       }),
     );
   }
-}
-
-/** About how many bytes a record holds: its own texts and bytes, which is where large ones are large. */
-function sizeOf(value: unknown): number {
-  if (typeof value === "string") return value.length;
-  if (value instanceof Uint8Array) return value.length;
-  if (typeof value !== "object" || value === null) return 8;
-  let size = 0;
-  for (const member of Object.values(value)) {
-    size += typeof member === "string" || member instanceof Uint8Array ? member.length : 8;
-  }
-  return size;
 }
 
 async function measured<T>(kind: "read" | "write", work: () => Promise<T>): Promise<T> {

@@ -1,11 +1,12 @@
 import { wasSetBack } from "../../../shared/account/share-records";
-import { STATE_KEYS } from "../../records/sync/constants";
+import { STATE_KEYS, STATE_PAGE_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { isManifestEntry } from "../safety/manifest-entry";
+import { sizeOfRecord } from "../safety/record-size";
 import { reportedSections } from "../safety/unfinished-reports";
 import { workspaceStateScope } from "./state-scopes";
 
@@ -42,12 +43,29 @@ export async function carryShareStateToGeneration(
  */
 export async function carryRoot(state: SyncStateStore, from: string, to: string, isSetBack = false): Promise<void> {
   if (to !== from) await state.write(to, await nothingOf(state, to));
-  for (const prefix of LASTING) {
-    for await (const [key, value] of state.entries(from, prefix)) await state.write(to, new Map([[key, value]]));
+  // Nothing syncs meanwhile, and the disk takes about as long for one record as for a hundred.
+  let records = new Map<string, unknown>();
+  let size = 0;
+  for await (const [key, value] of carriedRecords(state, from, isSetBack)) {
+    records.set(key, value);
+    size += sizeOfRecord(value);
+    if (size < STATE_PAGE_BYTES) continue;
+    await state.write(to, records);
+    [records, size] = [new Map(), 0];
   }
+  await state.write(to, records);
+}
+
+async function* carriedRecords(
+  state: SyncStateStore,
+  from: string,
+  isSetBack: boolean,
+): AsyncGenerator<readonly [key: string, value: unknown]> {
+  for (const prefix of LASTING) yield* state.entries(from, prefix);
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
     if (!isManifestEntry(value)) continue;
-    await state.write(to, new Map<string, unknown>(reportedSections(value)).set(key, carried(value, isSetBack)));
+    yield* reportedSections(value);
+    yield [key, carried(value, isSetBack)];
   }
 }
 

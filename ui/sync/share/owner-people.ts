@@ -351,9 +351,10 @@ export class OwnerPeople {
   private async letIn(shareSpaceId: string, address: string, person: Partial<KnownPerson>): Promise<void> {
     const email = normalizeEmail(address);
     if (person.fingerprint !== undefined) await this.ports.shares.trustKey(email, person.fingerprint);
+    const invited = { message: "", invitedAt: (this.ports.now ?? Date.now)() };
     await this.update(shareSpaceId, ({ people, ...entry }) => ({
       ...entry,
-      people: { ...people, [email]: { message: "", ...ownValue(people, email), ...person } },
+      people: { ...people, [email]: { ...(ownValue(people, email) ?? invited), ...person } },
     }));
   }
 

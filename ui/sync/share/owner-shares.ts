@@ -1,4 +1,4 @@
-import { filledTextUpTo, holding, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
+import { filledTextUpTo, holding, isSha256, isText, isWhole, oneOf, optional } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import { fileNameOf, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
@@ -22,6 +22,11 @@ export interface KnownPerson {
   readonly message: string;
   /** Of their sharing key; missing until they have one. */
   readonly fingerprint?: string;
+  /**
+   * When the owner last invited them: where another device has just noted that they were removed, whoever is invited again
+   * is in all the same.
+   */
+  readonly invitedAt?: number;
 }
 
 export interface OwnerShareEntry {
@@ -89,7 +94,11 @@ const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping" | "hasShownF
   isStopping: optional(oneOf(true)),
   hasShownFiles: optional(oneOf(true)),
 });
-const isPerson = holding<KnownPerson>({ message: isText, fingerprint: optional(isSha256) });
+const isPerson = holding<KnownPerson>({
+  message: isText,
+  fingerprint: optional(isSha256),
+  invitedAt: optional(isWhole),
+});
 
 /**
  * Reads and changes the document in its turn: other devices of the owner change it, too. What a later version keeps in
