@@ -88,6 +88,37 @@ it("follows a shared folder that another program or device renames, but shares n
   expect(await folder()).toBe("Work");
 });
 
+it.each([
+  ["before this one knows of it", true],
+  ["once this one has told of it", false],
+])("moves a shared folder on that another program moves as another device renames it %s", async (_, isSooner) => {
+  const vault = {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Tasks.md": noteText("t", "Tasks", "two"),
+  };
+  const { data, fs, share, health } = await openVault(createTestCore(), vault);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(health).toEqual({ [shareSpaceId]: "online" });
+  await data._catchUpVault();
+  const shares = new OwnerShares(data);
+  const rename = () => shares.moveFolders((path) => (/Projects$/.test(path) ? "Job" : path));
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  await fs.renameDir("Projects", "Own/Projects");
+  if (isSooner) {
+    await rename();
+    await expect.poll(health).toEqual({ [shareSpaceId]: "folder-gone" });
+  }
+  await data._catchUpVault();
+  if (!isSooner) {
+    await expect.poll(() => shares.folders()).toEqual(["Own/Projects"]);
+    await rename();
+  }
+  const notes = () => Object.keys(fs.texts()).filter((path) => /^[^.].*md$/.test(path));
+  await expect.poll(notes).toEqual(["Job/Plan.md", "Job/Tasks.md"]);
+  await expect.poll(health).toEqual({ [shareSpaceId]: "online" });
+});
+
 it("offers a folder under the name that it has now, and tells those who have it already", async () => {
   const core = createTestCore();
   const [rita, uma, vera] = [await signUp(core, "rita"), await signUp(core, "uma"), await signUp(core, "vera")];

@@ -132,9 +132,21 @@ export class OwnedShares implements RunningShares {
         },
         // Nobody meant to share what else is there.
         planAfter: async ({ moves }) => (moves.some(({ isMerged }) => isMerged) ? null : {}),
-        apply: async ({ moves }) => void (await shares.moveFolders((path) => pathAfterMoves(path, moves))),
+        apply: async ({ moves }) => {
+          const pathNow = (path: string) => pathAfterMoves(path, moves);
+          await shares.moveFolders(pathNow);
+          this.noteMoved(pathNow);
+        },
       }),
     );
+  }
+
+  /** Another device may have moved a folder as well: then it is to follow that one from where it lies now. */
+  private noteMoved(pathNow: (path: string) => string): void {
+    const note = async () => {
+      if (await this.places.noteMoved(pathNow)) this.refresh();
+    };
+    this.refreshing = this.refreshing.then(note).catch((error) => this.tryAgain(error));
   }
 
   /** Opens what is shared now, and ends what no longer is. To be called once the vault itself is up to date. */

@@ -8,6 +8,7 @@ import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { noteIdIn } from "../apply/note-identity";
 import { removeIfEmpty } from "../safety/empty-folders";
 import type { OwnerShareDocument } from "../share/owner-shares";
+import { RENAMING_MS } from "./gone-folders";
 import { joinLateNote } from "./late-note";
 
 /** Nobody can write to files while they move. */
@@ -42,6 +43,8 @@ export interface MovedFolder {
  */
 export class SharedPlaces {
   private readonly scope: string;
+  /** Where folders lay that were gone from there as another device had moved them: somebody here may have been sooner. */
+  private readonly gone = new Map<string, { readonly place: string; readonly at: number }>();
 
   constructor(private readonly options: SharedPlacesOptions) {
     this.scope = `shared-places:${options.localStateId}`;
@@ -81,11 +84,34 @@ export class SharedPlaces {
           moved.push({ key, shareSpaceId, from, to });
           isHere = true;
         }
-        if (!isHere && last !== to) await this.remember(key, to);
+        if (isHere || last === to) continue;
+        if (typeof last === "string" && (await vault.fs.stat(to)) === null)
+          this.gone.set(key, { place: last, at: Date.now() });
+        await this.remember(key, to);
       }
     }
     // One that lies in another one would be gone with that.
     return moved.sort((a, b) => b.from.length - a.from.length);
+  }
+
+  /**
+   * Whether a folder that is to follow another device lies elsewhere here than was known, since another program has moved
+   * it. `pathNow` gives a path as it is.
+   */
+  async noteMoved(pathNow: (path: string) => string): Promise<boolean> {
+    const { records } = this.options;
+    const places = new Map<string, string>();
+    for await (const [key, place] of records.entries(this.scope, "")) {
+      const { place: last, at } = this.gone.get(key) ?? { place: "", at: 0 };
+      // A folder that somebody makes there later is another one.
+      if (typeof place === "string") places.set(key, Date.now() - at < RENAMING_MS ? last : place);
+    }
+    const moved = [...places].filter(([, place]) => pathNow(place) !== place);
+    for (const [key, place] of moved) {
+      this.gone.delete(key);
+      await this.remember(key, pathNow(place));
+    }
+    return moved.length > 0;
   }
 
   private remember(key: string, folder: string): Promise<void> {
