@@ -1,3 +1,4 @@
+import type { PathMove } from "../workspace/navigation-paths";
 import type { FilePayloadMeta } from "./file-payload";
 import type { FileSight, ManifestEntry, ManifestStore } from "./manifest";
 import type { HandwritingMerger } from "./merge-outcome";
@@ -104,10 +105,24 @@ export interface RemoteApplyContext {
   broughtContent?(path: string, file: string): Uint8Array | null;
   /** Whether a shared folder has the file with this number at a path. */
   isInShareAs?(path: string, file: string): boolean;
+  /** Where a file is to lie here that another device has moved: with its folder, which may have another name here. */
+  placeInRenamed?(file: MovedElsewhere): string;
+  /** The files that came last to the same folder with it, and may have gone on with that by now. */
+  lastInRenamed?(file: PathMove): readonly string[];
   /** For a new file at this path, maybe a note with this id. */
   createNumber(path: string, noteId: string | null): string;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
+}
+
+/** A file that another device has moved, and where it lies here. */
+export interface MovedElsewhere {
+  readonly path: string;
+  /** Null if the server has only said that it isn't there any more. */
+  readonly serverPath: string | null;
+  /** Where the server has it from now on, and since which revision. */
+  readonly to: string;
+  readonly revId: string;
 }
 
 /** What this device and the server agreed on for a file before a shared folder had it. */

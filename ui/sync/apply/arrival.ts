@@ -79,8 +79,11 @@ export class Arrival {
   async run(): Promise<ApplyResult> {
     const { context, revision, entry, local } = this;
     const from = entry?.path ?? null;
-    const to = this.besides.place ?? (from === null || this.isMovedThere ? revision.path : from);
     const { manifest } = context;
+    // Whoever renames the folder now has the others follow, once that is seen.
+    const unseen = await this.findUnseen(from);
+    if (unseen !== null) return { kind: "retry", look: [folderOf(unseen)] };
+    const to = this.besides.place ?? this.wantedPlace(from);
     const { createdPath = to } = entry?.conflict ?? {};
     const reports = [conflictReportPath(manifest, to), conflictReportPath(manifest, createdPath), createdPath];
     const paths = [from, to, ...reports].filter((path) => path != null);
@@ -100,6 +103,27 @@ export class Arrival {
       if (isOutdated(error)) return { kind: "retry", look: [...paths, ...foldersAbove(to)] };
       throw error;
     }
+  }
+
+  /** A file that has come to the same folder, from which it is gone by now. */
+  private async findUnseen(from: string | null): Promise<string | null> {
+    const { context, revision } = this;
+    if (from === null || !this.isMovedThere) return null;
+    for (const path of context.lastInRenamed?.({ from, to: revision.path }) ?? []) {
+      if (context.manifest.at(path) && !(await context.vault.fs.stat(path))) return path;
+    }
+    return null;
+  }
+
+  private wantedPlace(from: string | null): string {
+    const { context, entry, revision } = this;
+    const { path: to, revId } = revision;
+    if (from === null || !this.isMovedThere) return from ?? to;
+    const { serverPath, staysAt } = entry!;
+    if (staysAt !== undefined || this.choice) return to;
+    const place = context.placeInRenamed?.({ path: from, serverPath, to, revId }) ?? to;
+    // What goes into a shared folder, only the person says.
+    return context.isShared?.(place) ? to : place;
   }
 
   /**

@@ -31,6 +31,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     await settleForgotten(engine, change.files);
     rememberReplaced(engine, outgoing, answer);
     const entry = engine.manifest.get(outgoing.file);
+    rememberPlace(engine, entry, change.files?.get(outgoing.file));
     const isMoved = outgoing.kind === "put" && outgoing.moved !== undefined;
     const isLeft = isMoved && entry?.path != null && !isCarriedByShare(engine, entry);
     if (change.files?.get(outgoing.file) === null) await rememberLeft(engine, outgoing.file);
@@ -57,6 +58,15 @@ function rememberReplaced(
   const isAccepted = answer.type === "file-revision-ack" || answer.type === "file-revision-rename-ack";
   const { left } = manifest.head(outgoing.kind === "move" ? outgoing.toPath : outgoing.path) ?? {};
   if (isAccepted && left !== undefined) departed.toldLeft.add(left);
+}
+
+function rememberPlace(
+  { renamedFolders }: EngineInternals,
+  before?: ManifestEntry,
+  after?: ManifestEntry | null,
+): void {
+  const [from, to] = [before?.serverPath, after?.serverPath];
+  if (from != null && to != null && from !== to) renamedFolders.notePlace(from, to, after!.serverRevId!);
 }
 
 /** Whether what was accepted came after what it replaced. */

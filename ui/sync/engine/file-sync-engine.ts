@@ -99,6 +99,7 @@ import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progres
 import { LineLostError } from "./questions";
 import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
+import { RenamedFolders } from "./renamed-folders";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting, UNDECIDED_TRIES } from "./resting";
 import { hasReturned } from "./returned-files";
@@ -1339,6 +1340,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // A window's own one can't be called as a method of anything else.
     const { vaultId, vault, state, handwriting, now, setTimer = (...timer) => setTimeout(...timer) } = options;
     const manifest = new StoredManifest(state, vaultId, (entry) => passOn(this.engine, entry));
+    const renamedFolders = new RenamedFolders(vault.fs, now);
     // It hears of each change before those who then ask how things stand.
     const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);
     const worklist = new Worklist(manifest, {
@@ -1396,6 +1398,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       handedOver: new Handovers(),
       written: new Set(),
       departed: this.departed,
+      renamedFolders,
+      placeInRenamed: (file) => renamedFolders.placeFor(file),
+      lastInRenamed: (file) => renamedFolders.lastBeside(file),
       line: "none",
       now,
       tookIn: () => this.loop.tookIn(),

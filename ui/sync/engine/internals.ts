@@ -24,6 +24,7 @@ import type { IncomingQueue } from "./incoming-queue";
 import type { LongFiles } from "./long-files";
 import type { OlderCopy } from "./older-copy";
 import type { SyncRemote } from "./remote";
+import type { RenamedFolders } from "./renamed-folders";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
 import type { ShareWaits } from "./share-waits";
@@ -137,6 +138,7 @@ export interface EngineInternals extends RemoteApplyContext {
   /** Notes whose words may leave before all is here. */
   readonly written: Set<string>;
   readonly departed: Departed;
+  readonly renamedFolders: RenamedFolders;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";
   /** Whether a file here belongs to what syncs. Its name may still keep it from travelling. */

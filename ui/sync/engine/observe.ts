@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { fileNameOf, fileOfStub, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { fileNameOf, fileOfStub, folderOf, isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
 import { hashOfFile, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
@@ -24,6 +24,7 @@ import { namesakesOf, textAt, textMovedFrom } from "./moved-text";
 import { placeOf } from "./progress";
 import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
+import { bringLate } from "./step-aside";
 import { settleForgotten } from "./unfinished-reports";
 import { untilGone } from "./until-gone";
 
@@ -90,13 +91,26 @@ class Observation {
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
     await this.rememberTakenBack();
+    await this.noteMoves();
     await this.store();
+    await bringLate(this.engine);
     const { addressing, privatePlaces } = this.engine;
     for (const { path, mark } of [...this.files.values()].filter((entry) => entry !== null)) {
       if (path === null || !privatePlaces.has(path)) continue;
       // The vault goes on remembering where a private note was. A share has only left the name to one.
       if (mark === "secret" || (addressing === "by-file" && !canBeMarked(path))) await privatePlaces.settle(path);
     }
+  }
+
+  private async noteMoves(): Promise<void> {
+    const { manifest, renamedFolders } = this.engine;
+    const moves = [...this.files].flatMap(([file, entry]) => {
+      const [from, to] = [manifest.get(file)?.path, entry?.path];
+      return from != null && to != null && from !== to ? [{ from, to }] : [];
+    });
+    const listFiles = (folder: string) =>
+      [...manifest.entries()].flatMap(({ path }) => (path !== null && isInFolder(path, folder) ? [path] : []));
+    await renamedFolders.takeMoves(moves, listFiles);
   }
 
   private async rememberTakenBack(): Promise<void> {

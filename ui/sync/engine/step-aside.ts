@@ -65,6 +65,13 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
   }
 }
 
+/** Brings along what came too late for a folder that somebody has renamed here. */
+export async function bringLate(engine: EngineInternals): Promise<void> {
+  for (const { from, to } of engine.renamedFolders.takeLate()) {
+    if (await moveHere(engine, from, to)) engine.lookNow([from, to]);
+  }
+}
+
 /**
  * To be called before words of others join a file. What it said until then tells later whether it was written here that it
  * names a new file of this device.

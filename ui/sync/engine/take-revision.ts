@@ -29,7 +29,7 @@ import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
 import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
-import { bringBeside, rememberSent } from "./step-aside";
+import { bringBeside, bringLate, rememberSent } from "./step-aside";
 import { askWhereItGoes } from "./value-clashes";
 import {
   deletionBefore,
@@ -458,6 +458,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const to = note && placeNow(engine, note);
     if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
   }
+  await bringLate(engine);
   // Of old news, which came once more, nothing was taken in.
   if (result.kind !== "ignored") {
     engine.options.onTaken?.(newsOf(revision), fileState(before), fileState(manifest.get(file)));
