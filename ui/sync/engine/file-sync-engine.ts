@@ -1537,7 +1537,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return engine.lookNow([path]);
       }
     }
-    if (reason === "sidecar-owner-unavailable" && times <= UNDECIDED_TRIES && (await this.isNoteMoving(file))) return;
+    if (times <= UNDECIDED_TRIES) {
+      // A note gets its id in a moment. Until then, the vault isn't to bring it to the owner's other devices, where it would
+      // get another one.
+      if (reason === "missing-note-identity") return;
+      if (reason === "sidecar-owner-unavailable" && (await this.isNoteMoving(file))) return;
+    }
     const isKnown = engine.withheld.get(file) === reason;
     engine.withheld.set(file, reason);
     if (!isKnown) engine.options.onWithheld?.();
