@@ -51,9 +51,14 @@ export async function hideAsOwnerDid(
   const noteId = noteIdIn(path, bytes);
   const known = manifest.get(meta.file);
   if (known?.path != null && !isCarriedByShare(engine, known)) return "done";
+  const meant = isPrivate ? await copyInShare(engine, revision) : null;
   // One whose conflict is about a file of the server isn't left: the server has it, too.
   const isLeft = (entry: ManifestEntry) =>
-    entry.serverRevId === null && entry.path !== null && !entry.conflict && !isCarriedByShare(engine, entry);
+    entry.serverRevId === null &&
+    entry.path !== null &&
+    (meant === null || entry.path === meant) &&
+    !entry.conflict &&
+    !isCarriedByShare(engine, entry);
   const isNew = !known && !(await isStillInShare(engine, revision));
   const left = isNew ? [...manifest.withNoteId(noteId)].find(isLeft) : undefined;
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
@@ -66,7 +71,7 @@ export async function hideAsOwnerDid(
   if (!isPrivate || (await staysPublished(engine, revision))) return "done";
   // Without an id, one that was never in a share isn't the file that a share has under its name.
   if (!known && noteId === null && !(await wasInShare(engine, revision))) return "done";
-  const inShare = remote.placeInShare(path, noteId);
+  const inShare = meant ?? remote.placeInShare(path, noteId);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
   if (engine.isShared(place)) {
@@ -79,17 +84,23 @@ export async function hideAsOwnerDid(
   return "wait";
 }
 
+/** Where a shared folder has the very note that comes to the vault. Of several copies, its number tells which one is meant. */
+async function copyInShare(
+  { remote, vault }: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+): Promise<string | null> {
+  const noteId = bytes && noteIdIn(path, bytes);
+  const place = noteId === null ? null : remote.placeInShare(path, null, meta.file);
+  return place != null && (await hasNoteAt(vault.fs, place, noteId)) ? place : null;
+}
+
 /**
  * Whether the very note that comes to the vault still lies in a shared folder here. One with its id outside is a copy of it, and
  * may lack what was written in the folder since.
  */
-async function isStillInShare(
-  { isShared, remote, vault }: EngineInternals,
-  { path, bytes, meta }: IncomingRevision,
-): Promise<boolean> {
-  const noteId = bytes && noteIdIn(path, bytes);
-  const place = noteId === null ? null : remote.placeInShare(path, null, meta.file);
-  return place != null && place !== path && isShared(place) && hasNoteAt(vault.fs, place, noteId);
+async function isStillInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const place = await copyInShare(engine, revision);
+  return place !== null && place !== revision.path && engine.isShared(place);
 }
 
 async function wasInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
