@@ -76,6 +76,8 @@ interface Arriving {
   readonly item: WaitingRevision;
   readonly received: FileRevision;
   readonly revision: IncomingRevision;
+  /** A shared folder has the file, and what lies here goes. */
+  readonly isTwice: boolean;
   /** What this device and the others agreed on where the file was before. */
   agreedBefore: AgreedBefore | null;
   /** The owner of a shared folder has it elsewhere now. */
@@ -141,7 +143,8 @@ async function endOf(engine: EngineInternals, item: WaitingRevision): Promise<En
   if (opened?.kind === "refused") return { kind: "unusable", refusal: opened };
   if (opened?.kind !== "opened") return DONE;
   const revision = await asDeletionIfTwice(engine, opened.revision);
-  const one: Arriving = { item, received, revision, agreedBefore: null, isTakenOut: false };
+  const isTwice = revision !== opened.revision;
+  const one: Arriving = { item, received, revision, isTwice, agreedBefore: null, isTakenOut: false };
   for (const question of QUESTIONS) {
     const end = await question(engine, one);
     if (end) return end;
@@ -402,7 +405,7 @@ async function hasMovedOn(engine: EngineInternals, one: Arriving): Promise<End |
 
 async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const { manifest, resting } = engine;
-  const { item, received, revision, agreedBefore, isTakenOut } = one;
+  const { item, received, revision, isTwice, agreedBefore, isTakenOut } = one;
   item.isBegun = true;
   const { path, revId } = received;
   const { file, moved } = revision.meta;
@@ -414,7 +417,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   if (moved) await rememberBrought(engine, revision);
   const before = manifest.get(file);
   const inTheWay = manifest.at(path);
-  const wasMoved = isMovedToShare(engine, revision) || (await isMovedOn(engine, revision));
+  const wasMoved = isMovedToShare(engine, revision) || (!isTwice && (await isMovedOn(engine, revision)));
   if (before && revision.bytes !== null) await rememberSent(engine, before);
   await askWhereItGoes(engine, before, revision);
   const skippedFrom = before && revision.bytes !== null ? await contentBeforeSkipped(engine, before, revision) : null;

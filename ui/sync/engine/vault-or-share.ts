@@ -167,8 +167,7 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   // What the vault has here, such as a copy of a private note, the share doesn't take here either. But it may have brought a
   // note already that has just moved into the folder.
   if (known?.path != null) return isCarriedByShare(engine, known) || isInItsPlace(engine, revision, known);
-  // Since its records were set back, the server has again what was deleted here before the folder's share could take it.
-  if (known?.mustSend && revision.isAnswer && isFromBefore(revision, known)) return false;
+  if (known && isDeletedHere(revision, known)) return false;
   if (await isDeletedPrivate(engine, revision)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
@@ -176,6 +175,15 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   // One that was deleted here isn't the file that has its name by now.
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
+}
+
+/**
+ * Whether the server still has what was deleted here before the folder's share could take it, or has it again since its records
+ * were set back. Set aside, it would keep the deletion from leaving.
+ */
+function isDeletedHere(revision: IncomingRevision, known: ManifestEntry): boolean {
+  const isBack = known.mustSend === true && revision.isAnswer === true && isFromBefore(revision, known);
+  return known.path === null && (known.serverRevId === revision.revId || isBack);
 }
 
 /** Whether a note in a shared folder is a copy of a private one of its owner, which lies elsewhere. No share takes it then. */
