@@ -11446,6 +11446,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 1810981527],
     ],
   ],
+  [
+    "a question about a value waits while sync looks for its note, whatever somebody answers just then",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 175425490],
+      [2, "rest", 1234739133],
+      [1, "set", 1638418468],
+      [0, "set", 143126792],
+      [1, "create", 2017771008],
+      [1, "move", 141919893],
+      [1, "rest", 881895823],
+      [1, "swap", 1048617815],
+      [1, "choose", 919323777],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -179,13 +179,15 @@ export async function chooseValues(
   if (clashes.id !== request.conflictId) {
     return { ...request, kind: "stale-generation", activeConflictId: clashes.id };
   }
+  // Sync has missed it there, and may yet find it elsewhere.
+  if (path === null && request.resolution === "keep-local") return { ...request, kind: "review-required" };
   const isMeant = ({ member }: ValueClash) => request.member === undefined || jsonEqual(member, request.member);
   const values = request.resolution === "keep-local" ? clashes.values.filter(isMeant) : [];
   const wanted = await Promise.all(
     values.map(async (clash) => {
       const [value, asked] = await Promise.all([
-        keptValue(engine, entry.path!, clash, "local"),
-        keptValue(engine, entry.path!, clash, "present"),
+        keptValue(engine, path!, clash, "local"),
+        keptValue(engine, path!, clash, "present"),
       ]);
       return { member: clash.member, value, asked };
     }),
@@ -200,8 +202,8 @@ export async function chooseValues(
         return value === undefined || isAnew ? file : writeMember(path!, file, member, value);
       }, bytes);
     };
-    const isDone = path !== null && (await rewrite(engine, path, withWanted));
-    if (path !== null) engine.lookNow([path]);
+    const isDone = await rewrite(engine, path!, withWanted);
+    engine.lookNow([path!]);
     if (!isDone) return { ...request, kind: "review-required" };
   }
   await keepOnly(
