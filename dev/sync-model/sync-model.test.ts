@@ -11462,6 +11462,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "choose", 919323777],
     ],
   ],
+  [
+    "a note shows its own new picture, although another one of that name comes at the same moment",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [2, "create", 1625920907],
+      [1, "create", 732127924],
+      [1, "hide", 13378302],
+      [1, "move", 189676971],
+      [1, "create", 1407499851],
+      [2, "rest", 406472599],
+      [2, "disconnect", 11826472],
+      [0, "attach", 337132775],
+      [2, "create", 578971185],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -14,6 +14,8 @@ import type { Work } from "./work";
 
 /** So often this device asks whose a new file is, before it leaves both as they are for now. */
 const MAX_TRIES = 4;
+/** By then, sync knows of a note that another program has written together with a picture. */
+const NOTICED_MS = 2_000;
 
 /** A revision that brings a file to a name under which this device has one that nobody else knows. */
 interface Namesake {
@@ -63,6 +65,9 @@ function findNamesakes({ addressing, incoming, manifest, worklist }: EngineInter
 async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promise<void> {
   const { received, meta, opened } = item;
   const { path, revId, parentRevId } = received;
+  // The note that shows it may have been written at the same moment, and has to follow.
+  const isJustMade = (own.changedAt ?? own.mtime) > engine.now() - NOTICED_MS;
+  if (isJustMade && engine.resting.add(revId).failures === 1) return;
   // Two pictures are told apart without a look into them, and a long one may still be on its way.
   const bytes = opened?.kind === "opened" ? opened.revision.bytes : new Uint8Array();
   const revision = { path, revId, parentRevId, meta: meta!, bytes };
