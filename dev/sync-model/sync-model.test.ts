@@ -11478,6 +11478,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 578971185],
     ],
   ],
+  [
+    "a note that another computer has moved is one that becomes private where its last version is lost",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2], forgetful: [2], swift: [0, 1, 2] },
+    [
+      [2, "createLong", 1223056332],
+      [0, "create", 366558879],
+      [0, "rest", 778865767],
+      [1, "edit", 1996104562],
+      [2, "kill", 516746120],
+      [0, "create", 57195183],
+      [2, "type", 24210180],
+      [2, "move", 383340965],
+      [2, "hide", 284677300],
+      [1, "kill", 883336556],
+      [1, "move", 1920771331],
+      [2, "rest", 1191099945],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

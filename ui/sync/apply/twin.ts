@@ -81,7 +81,10 @@ async function beforeTwin(
       revision.parentRevId === serverRevId ||
       (await context.lineageOf(revision)).some(({ revId }) => revId === serverRevId);
     const ref = conflict ? conflict.evidenceRefs?.ancestorBytesRef : baseBytesRef;
-    const base = isNext ? await keptBytes(context, ref) : null;
+    const kept = isNext ? await keptBytes(context, ref) : null;
+    // Where this device has lost that version, the folder may have it.
+    const lastHash = conflict ? conflict.baseHash : baseHash;
+    const base = kept ?? (isNext && (await hashOf(shared)) === lastHash ? shared : null);
     return base && { base: isBeforeLast(revision, base, shared) ? shared : base, shared };
   }
   const sharedHash = await hashOf(shared);
