@@ -1385,6 +1385,7 @@ it("makes a note of an older program private and finds it by its id, whatever it
   expect(await engine.isNotePrivateOutside("cafe")).toBe(false);
   expect(withMark(bytesOf(note))).toEqual(bytesOf(note.replace("\n---\nna", "\nprivate: true\n---\nna")));
   fs.put("a.md", withMark(bytesOf(note)));
+  await exchanged(engine);
   expect(await engine.isNotePrivateOutside("cafe")).toBe(true);
   await engine.stop();
 });

@@ -672,10 +672,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
+  /** Only where this engine knows it to be: to look at the whole vault for each of many deleted notes would take too long. */
   async isNotePrivateOutside(noteId: string): Promise<boolean> {
-    for await (const path of this.placesOutside(noteId)) {
-      const bytes = await readOrNull(this.engine.vault.fs, path);
-      if (bytes && isHiddenNote(path, bytes)) return true;
+    const { manifest, vault, isShared } = this.engine;
+    for (const { path } of manifest.withNoteId(noteId)) {
+      const bytes = path === null || isShared(path) ? null : await readOrNull(vault.fs, path);
+      if (bytes && noteIdIn(path!, bytes) === noteId && isHiddenNote(path!, bytes)) return true;
     }
     return false;
   }

@@ -30,8 +30,12 @@ export function nextWithdrawal(engine: EngineInternals): Work | null {
   const { withheld, manifest, remote, incoming, missing, worklist, resting } = engine;
   if (!remote.mayWithdraw) return null;
   for (const file of worklist.doubtful) {
-    const settle = manifest.get(file)!.doubt === "shown" ? settlePicture : settleNote;
-    if (!missing.has(file) && !resting.has(file)) return () => engine.guard(file, () => settle(engine, file));
+    const { doubt } = manifest.get(file)!;
+    const settle = doubt === "shown" ? settlePicture : settleNote;
+    // Where a note went that is gone, the vault may be about to find.
+    const isUnseen = () => doubt === "gone" && engine.options.before?.isLooking() === true;
+    if (!missing.has(file) && !resting.has(file) && !isUnseen())
+      return () => engine.guard(file, () => settle(engine, file));
   }
   for (const [file, reason] of withheld) {
     const entry = manifest.get(file);
