@@ -164,3 +164,43 @@ it("neither sends nor takes in anything while the server keeps somebody in the f
   expect(hers.texts()[PLAN]).toContain("one");
   warned.mockRestore();
 });
+
+it("makes one new key for invitations that are cancelled together, and gives it to whoever is still invited", async () => {
+  const core = createTestCore();
+  const { olga, shareSpaceId, keyState } = await shareWithTwo(core);
+  const { people } = olga;
+  const guests = [await signUp(core, "vera"), await signUp(core, "wim"), await signUp(core, "xenia")];
+  for (const { email } of guests) {
+    const invitee = await people.resolveInvitee(shareSpaceId, email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  }
+  const { invites } = await people.load(shareSpaceId);
+  const [xenia] = guests.slice(2);
+  for (const invite of invites) if (invite.inviteeEmail !== xenia!.email) await people.revokeInvite(invite);
+  const isInvited = async () => (await people.load(shareSpaceId)).invites.map(({ inviteeEmail }) => inviteeEmail);
+  await expect.poll(keyState).toMatchObject({ status: "active", activeGeneration: 2 });
+  await expect.poll(isInvited).toEqual([xenia!.email]);
+  await expect.poll(() => olga.health()).toEqual({ [shareSpaceId]: "online" });
+  expect(await keyState()).toMatchObject({ status: "active", activeGeneration: 2 });
+  expect(await people.needsNewKey(shareSpaceId, 2)).toBe(false);
+  expect(await xenia!.manager.listOffers()).toHaveLength(1);
+});
+
+it("goes on at once with a new key although the folder was opened anew meanwhile", async () => {
+  let isClosing = true;
+  const generations = { operation: "subscribe", requestedKeyGeneration: 1, activeKeyGeneration: 2 } as const;
+  // As if another device of the owner had been sooner.
+  const close = (text: string) => {
+    const { type, keyStatus, shareSpaceId } = JSON.parse(text);
+    if (!isClosing || type !== "share-file-sync-status" || keyStatus !== "rotating") return text;
+    isClosing = false;
+    const frame = { type: "share-file-key-generation-mismatch", shareSpaceId, clientSeq: null, ...generations };
+    return JSON.stringify(frame);
+  };
+  const { rita, remove, keyState } = await shareWithTwo(createTestCore(), () => true, close);
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  await remove(rita);
+  await expect.poll(keyState, { timeout: 10_000 }).toMatchObject({ status: "active", activeGeneration: 3 });
+  expect(isClosing).toBe(false);
+  warned.mockRestore();
+});

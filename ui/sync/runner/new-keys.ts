@@ -84,6 +84,19 @@ export class NewKeys {
   private async stage(shareSpaceId: string, keyGeneration: number, keyCommitment: string): Promise<void> {
     this.begun.add(shareSpaceId);
     const present = this.ports.connected(shareSpaceId);
+    await this.fill(present, shareSpaceId, keyGeneration, keyCommitment).catch((error: unknown) => {
+      // What was asked over a line that has ended has no answer.
+      present.failIfOver();
+      throw error;
+    });
+  }
+
+  private async fill(
+    present: ShareConnection,
+    shareSpaceId: string,
+    keyGeneration: number,
+    keyCommitment: string,
+  ): Promise<void> {
     // Nobody may write any more. What others wrote before comes before the answer, whatever the server says of the key.
     await present.until(({ line }) => line.state.kind === "open", LAST_WORDS_MS);
     await present.endpoint.hearOut();

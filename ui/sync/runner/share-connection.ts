@@ -143,7 +143,8 @@ export class ShareConnection {
     }
   }
 
-  private failIfOver(): void {
+  /** Tells why nothing more comes over its line. */
+  failIfOver(): void {
     const { state } = this.line;
     if (this.isStopped) throw new ShareClosedError();
     if (state.kind === "refused") throw new AccountError("AccountConflictError", state.errorCode, state.error);

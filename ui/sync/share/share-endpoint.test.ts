@@ -911,12 +911,9 @@ it("takes all deleted files along to the share's next key, also if the line brok
   core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
   const next = new Device(anna, codec, "Projects");
   next.keyGeneration = anna.beginRotation();
-  let minute = 60;
-  next.setTimer = (work, ms) => setTimeout(work, (ms / 60_000) * minute);
   await next.start();
   await next.stop();
-  await expect(mine.endpoint.carryTrashTo(next.endpoint)).rejects.toThrow("The server didn't answer.");
-  minute = 60_000;
+  await expect(mine.endpoint.carryTrashTo(next.endpoint)).rejects.toThrow("The line to the server has ended.");
   await next.start();
   await mine.endpoint.carryTrashTo(next.endpoint);
   await expect(next.endpoint.listDeleted()).resolves.toHaveLength(names.length);

@@ -220,6 +220,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async stop(): Promise<void> {
     this.setConnected(false);
+    this.questions.end();
     await Promise.all(this.roots.map(({ engine }) => engine.stop()));
   }
 

@@ -26,10 +26,12 @@ const OF_QUESTIONS = NUMBERS_IN_ROW - 1;
 export class ShareQuestions {
   private readonly open = new Map<number, OpenQuestion>();
   private count = 0;
+  private isOver = false;
 
   constructor(private readonly options: ShareQuestionsOptions) {}
 
   readonly ask = (question: ShareQuestionToAsk): Promise<ShareServerFrame> => {
+    if (this.isOver) return Promise.reject(new LineLostError("The line to the server has ended."));
     const { send, setTimer = setTimeout, clearTimer = clearTimeout as (timer: unknown) => void } = this.options;
     this.count += 1;
     const clientSeq = this.count * NUMBERS_IN_ROW + OF_QUESTIONS;
@@ -58,5 +60,11 @@ export class ShareQuestions {
 
   lineLost(): void {
     for (const question of [...this.open.values()]) question.reject(new LineLostError("The line to the server broke."));
+  }
+
+  /** There is no further line that could bring an answer. */
+  end(): void {
+    this.isOver = true;
+    this.lineLost();
   }
 }
