@@ -11497,6 +11497,29 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "rest", 1191099945],
     ],
   ],
+  [
+    "a note that is exchanged with its older copy has each word once, also if the folder had other words of it than the vault",
+    stoppingSync,
+    { devices: 3, indexed: [1], swift: [0, 1, 2] },
+    [
+      [1, "create", 1102065430],
+      [1, "move", 82363194],
+      [1, "rest", 135940047],
+      [1, "type", 868112766],
+      [0, "renew", 95824477],
+      [2, "work", 1061998300],
+      [1, "type", 289695264],
+      [1, "pause", 419143570],
+      [2, "retouch", 883895834],
+      [2, "move", 919010990],
+      [2, "connect", 514302044],
+      [1, "remove", 1608165925],
+      [1, "create", 1522529518],
+      [1, "disconnect", 1516366147],
+      [2, "swap", 1023339158],
+      [1, "type", 1873421882],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1,6 +1,6 @@
 import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, IncomingRevision, RevisionAncestor, SharedVersion } from "../../records/sync/apply";
+import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -21,7 +21,6 @@ import {
 } from "../apply/note-identity";
 import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere, isTakenBack } from "../apply/secrecy";
-import { mergeBeside } from "../merge/merge-beside";
 import { isNewer, mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
@@ -435,26 +434,10 @@ async function agreedSinceJoined(engine: EngineInternals, revision: IncomingRevi
   const { contentHash } = meta;
   if (isEarlier(versions, meta)) return { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" };
   const last = versionNamed(versions, meta.inShare ?? [], null);
-  return last?.bytes ? { ...(await withAccepted(engine, entry, last.bytes)), theirs: "later" } : null;
-}
-
-/** Both devices also began with what the vault had of the note: joined to it, neither of them has written that anew. */
-async function withAccepted(
-  engine: EngineInternals,
-  { file, path, serverRevId }: ManifestEntry,
-  shared: Uint8Array,
-): Promise<SharedVersion> {
-  const accepted = await acceptedContent(engine, file, serverRevId);
-  const versions = {
-    path: path!,
-    base: new Uint8Array(),
-    isBaseUnknown: true,
-    ours: accepted ?? shared,
-    theirs: shared,
-  };
-  const joined = await mergeBeside({ ...versions, acceptedIncoming: true }, engine.handwriting);
-  const bytes = joined.kind === "conflict" || joined.localBackup ? shared : joined.bytes;
-  return { contentHash: await hashOf(bytes), bytes };
+  if (!last?.bytes) return null;
+  // Both also began with what the vault had of the note, which may have all of that, and more.
+  const accepted = await acceptedContent(engine, meta.file, entry.serverRevId);
+  return hasAllOf({ path, bytes: accepted }, last.bytes) ? null : { ...last, theirs: "later" };
 }
 
 /**
