@@ -1,8 +1,11 @@
 import { decodeReadable } from "../../../shared/decode-readable";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { inSlices } from "../../../shared/slices";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SecretFile } from "../../records/sync/share-routes";
+import { extractInSteps } from "../../vault/references/extract";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
 import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
@@ -177,11 +180,11 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const known = before ? await options.shownFiles!.shownIn(here, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
-    const isNews = known ? !known.has(place) && !hasNamed(before!, manifest.at(place)) : isNew;
+    const isNews = known ? !known.has(place) && !(await hasNamed(here, before!, manifest.at(place))) : isNew;
     if (!isNews && !(isPublished && isTheirs)) continue;
     // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
     const isChosen = engine.withheld.get(file) === "private-note";
-    if (!isChosen && (await options.shownFiles!.isOthersWish(place))) continue;
+    if (!isChosen && (await options.shownFiles!.isOthersWish(place, known ? here : undefined))) continue;
     await reveal(engine, place);
     await lastKey?.reveal(place);
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.
@@ -190,20 +193,21 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
 }
 
 /** Whether a text led to a private file under a name that this had until somebody renamed it. */
-function hasNamed(text: Uint8Array, { formerNames = [] }: Pick<ManifestEntry, "formerNames"> = {}): boolean {
+async function hasNamed(
+  path: string,
+  bytes: Uint8Array,
+  { formerNames = [] }: Pick<ManifestEntry, "formerNames"> = {},
+): Promise<boolean> {
   if (formerNames.length === 0) return false;
-  const words = new TextDecoder().decode(text);
-  // Markdown links spell names with percent signs, and others may write them in capitals.
-  const spellings = [words, words.replace(/(?:%[\da-f]{2})+/gi, decodeReadable)].map(foldCase);
-  return formerNames.some((name) => spellings.some((spelling) => hasWord(spelling, foldCase(name))));
-}
-
-/** "own.png" isn't named where "known.png" is. */
-function hasWord(text: string, name: string): boolean {
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    if (at === 0 || !/[\p{L}\p{N}_-]/u.test(text[at - 1]!)) return true;
-  }
-  return false;
+  const names = new Set(formerNames.map(foldCase));
+  const text = new TextDecoder().decode(bytes);
+  // Whatever lies beside a note has paths between quotes.
+  if (!isMarkdownPath(path)) return text.split(/["/]/).some((word) => names.has(foldCase(word)));
+  const { specifications } = await inSlices(extractInSteps("markdown", text));
+  return specifications.some(({ raw }) => {
+    const target = decodeReadable(raw.replace(/[#?].*/s, ""));
+    return names.has(foldCase(fileNameOf(target)));
+  });
 }
 
 /** Also one that is to be secret, and of which nobody has taken note yet. */

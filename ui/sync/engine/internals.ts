@@ -42,8 +42,8 @@ export interface ShownFiles {
     acceptedContent(file: string): Promise<Uint8Array | null>;
     reveal(path: string): Promise<void>;
   } | null;
-  /** Whether others have named a private file in a note. */
-  isOthersWish(path: string): Promise<boolean>;
+  /** Whether a note names a private file only since others have. `changedNote` is one that was there before. */
+  isOthersWish(path: string, changedNote?: string): Promise<boolean>;
   /** Whether a note for others shows a file, whoever has it. Fails with an `UndecidedError` while nobody can tell. */
   isShownToOthers(path: string): Promise<boolean>;
   /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */

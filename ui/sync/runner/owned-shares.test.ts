@@ -166,22 +166,26 @@ it("keeps a private file to its owner that others have named, wherever their lin
   const rita = await signUp(core, "rita");
   const { data, fs, people, share, engines } = await openVault(core, {
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
-    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]] ![[Own.csv]]", "private: true\n"),
+    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]] ![[Own.csv]] ![[Both.csv]]", "private: true\n"),
     "Projects/List.csv": "mine",
     "Projects/Own.csv": "hers, too",
+    "Projects/Both.csv": "named by both",
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
   await people.createInvite({ shareSpaceId, invitee, role: "editor" });
   const hers = await join(core, rita);
-  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(3);
+  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(4);
   hers.put("Projects/Wish.md", noteText("wish", "Wish", "![[List.csv]]"));
-  await expect.poll(() => fs.texts()["Projects/Wish.md"]).toContain("List");
+  hers.put("Projects/Other.md", noteText("other", "Other", "![[Both.csv]]"));
+  for (const name of ["Wish", "Other"]) await expect.poll(() => fs.texts()[`Projects/${name}.md`]).toContain("csv");
 
   await data.renameVaultFile("Projects/List.csv", "Pay.csv");
   await expect.poll(() => hers.texts()["Projects/Wish.md"]).toContain("Pay.csv");
-  await data.update("plan", {}, "![[Pay.csv]] moved here, and ![[Own.csv]] chosen");
+  await data.update("wish", {}, "moved");
+  await data.update("plan", {}, "![[Pay.csv]] moved here, ![[Own.csv]] chosen, and ![[Both.csv]] too");
   await expect.poll(() => hers.texts()["Projects/Own.csv"]).toBe("hers, too");
+  await expect.poll(() => hers.texts()["Projects/Both.csv"]).toBe("named by both");
   expect(Object.keys(hers.texts())).not.toContain("Projects/Pay.csv");
 });
 

@@ -464,7 +464,7 @@ export class OwnedShares implements RunningShares {
       isSecretFile: (path, known) => data.isSecretFile(path, roots.map(folderOf), known),
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
-      isOthersWish: (path) => data.isOthersWish(path),
+      isOthersWish: (...file) => data.isOthersWish(...file),
       onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));

@@ -51,7 +51,7 @@ export async function openShareSource(
             known,
           ),
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
-        isOthersWish: (path) => data.isOthersWish(path),
+        isOthersWish: (...file) => data.isOthersWish(...file),
         onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
         takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,

@@ -96,7 +96,7 @@ export interface ShareEndpointOptions
   /** Told of what other people have made of a file, before it is taken in. */
   onMembersText?(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether others have named a private file in a note. */
-  isOthersWish?(path: string): Promise<boolean>;
+  isOthersWish?(path: string, changedNote?: string): Promise<boolean>;
   /** A file isn't for the others. It lies in another folder from now on. */
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
@@ -851,7 +851,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           }),
         );
       },
-      isOthersWish: async (path) => (await this.options.isOthersWish?.(vault.outside(path))) === true,
+      isOthersWish: async (path, changedNote) => {
+        const note = changedNote === undefined ? [] : [vault.outside(changedNote)];
+        return (await this.options.isOthersWish?.(vault.outside(path), ...note)) === true;
+      },
       // Members, too, may go on showing what they have had.
       // One that no note shows is its owner's, too: they may have deleted the private note that did.
       isShownToOthers: async (path) =>
@@ -861,11 +864,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   /** Whether private notes alone show the same file elsewhere in the vault, or did until another program moved it here. */
-  private async isPrivateOutside({ bytes, contentHash }: ContentOfFile): Promise<boolean> {
+  private async isPrivateOutside({ path, bytes, contentHash }: ContentOfFile): Promise<boolean> {
     const { before, isSecretFile } = this.options;
     if (!before || bytes.length === 0) return false;
+    const { isByOthers } = this.known(path);
     for (const place of before.placesWith(contentHash ?? (await hashOfFile(bytes)))) {
-      if (this.find(place) === null && (await isSecretFile(place, {}))) return true;
+      if (this.find(place) === null && (await isSecretFile(place, { isByOthers }))) return true;
     }
     return false;
   }

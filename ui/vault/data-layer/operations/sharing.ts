@@ -165,8 +165,11 @@ export interface SharingOperations {
    * vault doesn't come along, whatever its owner does with these notes later.
    */
   heedMembersText(path: string, bytes: Uint8Array): Promise<void>;
-  /** Whether others have named this private file in a note: wherever their words go, its owner hasn't chosen it. */
-  isOthersWish(path: string): Promise<boolean>;
+  /**
+   * Whether others have named this private file in a note: wherever their words go, its owner hasn't chosen it.
+   * `changedNote` names it, and was there before: what is new in it is its owner's word, unless theirs have moved there.
+   */
+  isOthersWish(path: string, changedNote?: string): Promise<boolean>;
   /** To be called before a note is written that was for its owner's eyes alone: a crash must not part it from its files. */
   _foreseeAudience(note: FileKey): Promise<void>;
   /** Has the same done for what the owner has just named in a note, or in a file beside it. `before` is the text until then. */

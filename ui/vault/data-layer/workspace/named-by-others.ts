@@ -40,17 +40,19 @@ export function isNamedByOthers(
   path: string,
 ): boolean {
   const name = fileNameOf(path);
-  const meant = (note: FileKey) => {
-    const file = data.getFile(note);
-    const record = file && data._referenceSources().index.get(notePath(file));
-    return pathsNamedBy(record?.references ?? []).filter((target) => fileNameOf(target) === name);
-  };
   const isShared = (target: string) => folders.some((folder) => isInFolder(target, folder));
   return [...theirs].some(([note, names]) => {
     if (!names.has(name)) return false;
-    const targets = meant(note);
+    const targets = pathsWithName(data, note, name);
     return targets.length === 0 || !targets.every(isShared);
   });
+}
+
+/** What a note names now under a file's name. */
+function pathsWithName(data: DataLayerInternals, note: FileKey, name: string): readonly string[] {
+  const file = data.getFile(note);
+  const record = file && data._referenceSources().index.get(notePath(file));
+  return pathsNamedBy(record?.references ?? []).filter((target) => fileNameOf(target) === name);
 }
 
 /** Which files a text names, if it stands where `source` does. */
@@ -64,10 +66,18 @@ export async function filesNamedIn(
   return new Set(pathsNamedBy(record.references));
 }
 
-/** Whether a private file of a shared folder is among those that others have named in any note. */
-export async function isOthersWish(data: DataLayerInternals, path: string): Promise<boolean> {
+/**
+ * Whether a note names a private file of a shared folder since others have named that. Into a note that was there before,
+ * its owner has written it, unless others have named the file there, or their words have left the note in which they did.
+ */
+export async function isOthersWish(data: DataLayerInternals, path: string, changedNote?: string): Promise<boolean> {
   const name = fileNameOf(path);
-  return [...(await readNamedByOthers(data)).values()].some((names) => names.has(name));
+  const theirs = [...(await readNamedByOthers(data))].filter(([, names]) => names.has(name));
+  if (theirs.length === 0 || changedNote === undefined) return theirs.length > 0;
+  // Also what was typed a moment ago.
+  await data.getFileReferences([], { limit: 0 });
+  const here = data.index.getFileKey(changedNote);
+  return theirs.some(([note]) => note === here || pathsWithName(data, note, name).length === 0);
 }
 
 /** Those that others don't have, although they lie in a shared folder. */

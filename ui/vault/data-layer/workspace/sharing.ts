@@ -43,7 +43,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     bringShownFiles: (folder, paths) => files.share(folder, paths),
     findFilesComingAlong: (paths, folder) => files.previewMove(paths, folder),
     findMissingFiles: (folder) => files.findMissing(folder),
-    isOthersWish: (path) => isOthersWish(data, path),
+    isOthersWish: (...file) => isOthersWish(data, ...file),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
     _takeOwnText: (...args) => files.wrote(...args),
