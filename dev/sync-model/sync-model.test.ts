@@ -11520,6 +11520,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 1873421882],
     ],
   ],
+  [
+    "a word stays that others wrote in a copy of a note, as its owner moves that out of their folder",
+    folderSync,
+    { devices: 3, indexed: [1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 1821904143],
+      [1, "copy", 2036157875],
+      [2, "rest", 1369433332],
+      [0, "set", 1265041097],
+      [2, "set", 1699039612],
+      [0, "type", 1993815248],
+      [0, "move", 1175067282],
+      [2, "edit", 1807276339],
+      [0, "delete", 1905328345],
+      [0, "create", 665694344],
+      [2, "work", 991219667],
+      [1, "fault", 1994175999],
+      [1, "type", 1277258422],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

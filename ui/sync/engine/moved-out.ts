@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, IncomingRevision, NoteMovedOut, SharedVersion } from "../../records/sync/apply";
 import { SHORT_BYTES } from "../../records/sync/constants";
@@ -431,7 +432,9 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
         await files.delete(from, left, merged.bytes);
       }
       await vault.changed(files.changes);
-      departed.keepJoined(entry.file, versions);
+      // Whoever moved it may have joined there what the folder had. Until that comes, nobody has taken it out here.
+      const hasTaken = !isMarkdownPath(to) || hasAllOf({ path: to, bytes: merged.bytes }, ours);
+      if (hasTaken) departed.keepJoined(entry.file, versions);
       if (isFromShare) departed.keepFollower(file, from, entry.file);
       if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
       else if (entry.clashes) {
