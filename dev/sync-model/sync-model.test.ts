@@ -11540,6 +11540,16 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 1277258422],
     ],
   ],
+  [
+    "a note reaches the others that leaves a folder as that is shared, although a new one has its place there",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [1, "create", 1950227903],
+      [1, "connect", 2113876816],
+      [1, "renew", 426620296],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

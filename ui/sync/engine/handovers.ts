@@ -25,8 +25,9 @@ export class Handovers {
 
   /** The share has more than before, of this file or of any. False if nothing waited for that. */
   askAgain(file?: string): boolean {
-    const waiting = [...this.files].filter(([other, state]) => state === "waits" && (file ?? other) === other);
-    for (const [other] of waiting) this.files.set(other, "due");
+    const asked = file === undefined ? [...this.files.keys()] : [file];
+    const waiting = asked.filter((other) => this.files.get(other) === "waits");
+    for (const other of waiting) this.files.set(other, "due");
     return waiting.length > 0;
   }
 

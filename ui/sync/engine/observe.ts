@@ -670,6 +670,8 @@ class Observation {
     for (const suffix of beside) resting.delete(manifest.at(pathBesideNote(path, suffix))?.file ?? "");
     // It was found there as another one was looked for, and lies on the server where it was.
     if (isShared(path)) handedOver.add(entry.file);
+    // One that somebody has moved out since waits for no share.
+    else if (entry.path !== path) handedOver.askAgain(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;
     if (!isSame && entry.mark === "secret") this.rememberExchanged(entry, sight);
     // Its owner's other devices are to know, too.
