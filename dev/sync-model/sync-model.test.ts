@@ -11550,6 +11550,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "renew", 426620296],
     ],
   ],
+  [
+    "a file is sent although the storage refused a note just after sync had brought it",
+    shareSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 1444256784],
+      [0, "rest", 2098954440],
+      [1, "disconnect", 286342624],
+      [0, "create", 301243907],
+      [2, "show", 630754032],
+      [2, "trouble", 2099878534],
+      [1, "create", 1259681458],
+      [1, "type", 1097908536],
+      [1, "work", 1031803709],
+      [2, "remove", 1417926320],
+      [2, "disconnect", 2088924482],
+      [0, "retouch", 1493658347],
+      [1, "pause", 1129914820],
+      [1, "remove", 615800185],
+      [0, "disconnect", 691216845],
+      [1, "work", 1918369690],
+      [1, "fault", 1851571408],
+      [1, "choose", 68586540],
+      [0, "rest", 848269773],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

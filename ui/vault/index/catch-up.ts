@@ -64,6 +64,7 @@ export async function catchUpVault(index: IndexInternals, fs: IVaultFs): Promise
 async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> {
   const { fs, batch, roots, admits, checkActive } = run;
   const { store } = index;
+  const { outdated } = store.unreadable;
   const isIgnored = store.getIgnorePredicate();
   const slices = new Slices();
   const seen = new Set<string>();
@@ -83,7 +84,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       // Some programs change a file and give it its old time back.
       const size = isNotePath(path) ? store.getSourceFingerprint(path)?.size : entry.size;
       const isKnown = store.indexedModifiedAt(path) === entry.modifiedAt && size === entry.size;
-      if (!isKnown) changed.set(path, { path, stat: entry });
+      if (!isKnown || outdated.has(path)) changed.set(path, { path, stat: entry });
     } else if (!isIgnored(path) && admits(path) && store.boards.see(path, entry.modifiedAt)) {
       batch.assetIndexChanged = true;
     }
@@ -170,7 +171,7 @@ export async function applyScanObservations(
     if (bytes) {
       const snapshot = { bytes, size, modifiedAt, ...(contentHash !== undefined && { hash: contentHash }) };
       changed.push({ path, snapshot });
-    } else if (store.indexedModifiedAt(path) !== modifiedAt) {
+    } else if (store.indexedModifiedAt(path) !== modifiedAt || store.unreadable.outdated.has(path)) {
       changed.push({ path, stat: { kind: "file", size, modifiedAt } });
     }
   }

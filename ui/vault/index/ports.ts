@@ -74,7 +74,7 @@ export interface IndexLookups {
   listBoardFiles(): AssetMeta[];
   /** Files and folders that are there, but in no other list, because they couldn't be read. */
   listUnreadable(): readonly UnreadableEntry[];
-  /** Notes that are known as they were before their last change, which couldn't be read yet. */
+  /** Notes that may be known as they were before their last change, since the last look at them failed. */
   listOutdated(): readonly string[];
   /** Until this is true, a missing asset may only be one that hasn't been seen yet. */
   isAssetIndexComplete(): boolean;

@@ -14,7 +14,10 @@ export interface UnreadableEntry extends AssetMeta {
 export class UnreadableEntries {
   private readonly entries = new Map<string, UnreadableEntry>();
   private listed: readonly UnreadableEntry[] = [];
-  /** Files that the index has as they were before their last change, which couldn't be read. */
+  /**
+   * Files that the index may have as they were before their last change, since the last look at them failed. Whoever
+   * searches the vault looks again, also where nothing seems to have changed: else they would stay in doubt.
+   */
   readonly outdated = new Set<string>();
 
   /** True when that is new. */

@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { DataLayerInternals } from "../internals";
 import { noteText, openTestVault } from "../test-vault";
 
 const secret = (name: string, text: string) => noteText(name, name, text, "private: true\n");
@@ -131,6 +133,28 @@ it("doesn't know whose a file is while a private note has changed that another p
   fs.beforeStep = null;
   await expect(ask()).rejects.toThrow("can’t be read");
   expect(await ask()).toBe(true);
+});
+
+it.each<readonly [string, (data: DataLayerInternals) => Promise<void>]>([
+  ["searched", (data) => data.discoverExternalChanges()],
+  [
+    "compared with the index",
+    async ({ fs, index }) => {
+      const batch = createIndexChangeBatch();
+      await index.catchUpScan(fs, batch);
+      index.commitIndexChanges(batch);
+    },
+  ],
+])("can tell whose a file is once the vault is %s after a look at an unchanged note failed", async (_, search) => {
+  const { data, fs } = await openTestVault({ "Team/Plan.md": noteText("plan", "Plan"), "Team/scan.png": "" });
+  fs.beforeStep = ({ path }) => {
+    if (path === "Team/Plan.md") throw new Error("Another program has it to itself.");
+  };
+  await data.index.reindexObservedChanges(fs, new Map([["Team/Plan.md", "modified"]]), createIndexChangeBatch());
+  fs.beforeStep = null;
+  expect(data.index.listOutdated()).toEqual(["Team/Plan.md"]);
+  await search(data);
+  expect(await data.isSecretFile("Team/scan.png", ["Team"])).toBe(false);
 });
 
 it("knows whose a picture is as soon as another program has made the note private that shows it", async () => {
