@@ -55,9 +55,8 @@ export function workspaceIdentityKey(identity: NoteSessionIdentity): string {
     return vault ? `${layer}:personal:${vault}` : `${layer}:personal`;
   }
   if (context.kind === "unavailable") return `${layer}:unavailable:${context.reason}`;
-  const { originVaultId, shareSpaceId, keyGeneration, controlManifestGeneration } = context;
-  const space = JSON.stringify([originVaultId, shareSpaceId]);
-  return `${layer}:shared:${space}:${keyGeneration}:${controlManifestGeneration}`;
+  // Whoever is writing as the folder gets a new key goes on in the same text.
+  return `${layer}:shared:${JSON.stringify([context.originVaultId, context.shareSpaceId])}`;
 }
 
 /** The data layer of the session's workspace. Fails once another one is open. */
@@ -89,13 +88,7 @@ export function evaluateAuthority(
     return change === "viewer" || change === "inactive" ? readOnly(change) : revoked(change);
   }
   const current = getWorkspaceScope();
-  if (
-    workspace.invalidated ||
-    current.dataLayer !== workspace.scope.dataLayer ||
-    keysChanged(workspace.scope.context, context)
-  ) {
-    return revoked("workspace-changed");
-  }
+  if (workspace.invalidated || current.dataLayer !== workspace.scope.dataLayer) return revoked("workspace-changed");
   workspace.scope = current;
   return isEditedElsewhere(context) ? readOnly("edited-elsewhere") : WRITABLE;
 }
@@ -133,14 +126,6 @@ function changeSince(initial: WorkspaceContext, context: WorkspaceContext): Note
   }
   if (!context.active) return "inactive";
   return context.role === "viewer" ? "viewer" : null;
-}
-
-function keysChanged(before: WorkspaceContext, now: WorkspaceContext): boolean {
-  return (
-    before.kind === "shared-workspace" &&
-    now.kind === "shared-workspace" &&
-    (before.keyGeneration !== now.keyGeneration || before.controlManifestGeneration !== now.controlManifestGeneration)
-  );
 }
 
 const dataLayerIds = new WeakMap<VaultDataLayer, number>();

@@ -15,7 +15,7 @@ import type {
 import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../../records/sync/sync-handle";
 import { notStarted, type SyncStatus } from "../../records/sync/sync-status";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
+import type { WorkspaceContext, WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
@@ -435,8 +435,7 @@ export class SyncController implements SyncHandle {
     metadata: SharedWorkspaceMetadata | null,
   ): Promise<void> {
     this.binding = binding;
-    await this.setWorkspace(status);
-    if (metadata) this.deps.data.setWorkspacePolicy(sharedPolicy(binding, status, metadata));
+    await this.setWorkspace(status, metadata && sharedPolicy(binding, status, metadata));
   }
 
   private async readMeta(): Promise<SyncMeta | null> {
@@ -598,9 +597,10 @@ export class SyncController implements SyncHandle {
     for (const listener of [...this.statusListeners]) listener(status);
   }
 
-  private async setWorkspace(workspace: WorkspaceSyncStatus): Promise<void> {
+  private async setWorkspace(workspace: WorkspaceSyncStatus, policy: WorkspacePolicy | null = null): Promise<void> {
     this.workspace = workspace;
     this.publish();
+    if (policy) this.deps.data.setWorkspacePolicy(policy);
     if (workspace.kind !== "vault-account-mismatch") {
       const { heldInput } = this;
       this.heldInput = null;

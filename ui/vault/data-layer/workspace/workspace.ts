@@ -103,14 +103,18 @@ function setWorkspaceContext(data: DataLayerInternals, context: WorkspaceContext
   const { policy } = workspace;
   endOldWork(data);
   workspace.context = context;
-  // Another generation of the shares may have other folders: they come with the next policy.
+  // Where another generation of the shares has other folders, the next policy names them. Until then, notes are saved.
   const keepsRoots =
     context.kind === "shared-workspace" &&
     policy.kind === "shared-workspace" &&
-    policy.originVaultId === context.originVaultId &&
-    policy.controlGeneration === context.controlManifestGeneration;
+    policy.originVaultId === context.originVaultId;
   workspace.policy = policyForContext(context, keepsRoots ? policy.roots : []);
-  workspace.reset(sameWorkspaceContext(before, context) ? "policy" : "context");
+  // Whoever is writing as a shared folder gets a new key goes on in the same text.
+  const isSame =
+    context.kind === "shared-workspace" && before.kind === "shared-workspace"
+      ? context.shareSpaceId === before.shareSpaceId && context.originVaultId === before.originVaultId
+      : sameWorkspaceContext(before, context);
+  workspace.reset(isSame ? "policy" : "context");
   refreshObserver(data, false);
 }
 
