@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import type { WorkspaceContext } from "../vault/data-layer/workspace/workspace-context";
+import { isSameWorkspace, type WorkspaceContext } from "../vault/data-layer/workspace/workspace-context";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,
@@ -117,13 +117,7 @@ function revoked(reason: NoteSessionReadOnlyReason): NoteSessionAuthority {
 function changeSince(initial: WorkspaceContext, context: WorkspaceContext): NoteSessionReadOnlyReason | null {
   if (initial.kind === "unavailable") return "workspace-unavailable";
   if (initial.kind === "personal") return context.kind === "personal" ? null : "workspace-changed";
-  if (
-    context.kind !== "shared-workspace" ||
-    context.originVaultId !== initial.originVaultId ||
-    context.shareSpaceId !== initial.shareSpaceId
-  ) {
-    return "workspace-changed";
-  }
+  if (context.kind !== "shared-workspace" || !isSameWorkspace(initial, context)) return "workspace-changed";
   if (!context.active) return "inactive";
   return context.role === "viewer" ? "viewer" : null;
 }

@@ -1,3 +1,4 @@
+import { keepLast } from "../../../shared/keep-last";
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
@@ -58,7 +59,7 @@ export class Departed {
   private readonly sent = new Map<string, string>();
 
   keepSent(file: string, bytes: Uint8Array): void {
-    keepLast(this.sent, file, new TextDecoder().decode(bytes));
+    keepLast(this.sent, file, new TextDecoder().decode(bytes), MAX_KEPT);
   }
 
   /** Whether a file named another one as it left. */
@@ -73,7 +74,7 @@ export class Departed {
   }
 
   leave(file: string, bytes: Uint8Array, revId: string | null): void {
-    keepLast(this.left, file, { bytes, revId });
+    keepLast(this.left, file, { bytes, revId }, MAX_KEPT);
   }
 
   contentOf(file: string): Uint8Array | null {
@@ -88,7 +89,7 @@ export class Departed {
   keepRevision(file: string, revId: string, contentHash: string): void {
     const known = this.revisions.get(file) ?? [];
     if (known[0]?.revId !== revId)
-      keepLast(this.revisions, file, [{ revId, contentHash }, ...known].slice(0, MAX_VERSIONS));
+      keepLast(this.revisions, file, [{ revId, contentHash }, ...known].slice(0, MAX_VERSIONS), MAX_KEPT);
   }
 
   /** What came of a file after one revision and before another, the latest last. */
@@ -118,13 +119,13 @@ export class Departed {
     const known = this.lastTexts(file);
     if (bytes.length > SHORT_BYTES) this.texts.delete(file);
     else if (!known[0] || !sameBytes(known[0], bytes))
-      keepLast(this.texts, file, [bytes, ...known].slice(0, MAX_VERSIONS));
+      keepLast(this.texts, file, [bytes, ...known].slice(0, MAX_VERSIONS), MAX_KEPT);
   }
 
   keepCome(file: string, bytes: Uint8Array): void {
     const known = this.lastCome(file);
     if (bytes.length > SHORT_BYTES || known.some((one) => sameBytes(one, bytes))) return;
-    keepLast(this.come, file, [bytes, ...known].slice(0, MAX_VERSIONS));
+    keepLast(this.come, file, [bytes, ...known].slice(0, MAX_VERSIONS), MAX_KEPT);
   }
 
   /** The latest first. */
@@ -138,7 +139,7 @@ export class Departed {
   }
 
   keepJoined(file: string, versions: Versions): void {
-    keepLast(this.joined, file, [...versions, ...this.joinedVersions(file)].slice(0, MAX_JOINED));
+    keepLast(this.joined, file, [...versions, ...this.joinedVersions(file)].slice(0, MAX_JOINED), MAX_KEPT);
   }
 
   forgetJoined(file: string): void {
@@ -157,7 +158,7 @@ export class Departed {
   }
 
   miss(file: string, at: number): void {
-    keepLast(this.missedAt, file, at);
+    keepLast(this.missedAt, file, at, MAX_KEPT);
   }
 
   /** Since when another folder may have a file that is gone from this one. What it had before that is a copy. */
@@ -166,7 +167,7 @@ export class Departed {
   }
 
   keepFollower(file: string, from: string, here: string): void {
-    keepLast(this.followers, `${file} ${from}`, here);
+    keepLast(this.followers, `${file} ${from}`, here, MAX_KEPT);
   }
 
   /** The number that a file has here which somebody has moved from another shared folder, once it took up words from there. */
@@ -175,15 +176,10 @@ export class Departed {
   }
 
   keepNumber(noteId: string, file: string): void {
-    keepLast(this.numbers, noteId, file);
+    keepLast(this.numbers, noteId, file, MAX_KEPT);
   }
 
   numberOf(noteId: string | null): string | null {
     return this.numbers.get(noteId ?? "") ?? null;
   }
-}
-
-function keepLast<Kept>(all: Map<string, Kept>, key: string, kept: Kept): void {
-  all.set(key, kept);
-  if (all.size > MAX_KEPT) all.delete(all.keys().next().value!);
 }

@@ -1,4 +1,5 @@
 import { fileNameOf, folderOf, isInFolder } from "../../../shared/fs/paths";
+import { keepLast } from "../../../shared/keep-last";
 import type { MovedElsewhere } from "../../records/sync/apply";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
 import type { PathMove } from "../../records/workspace/navigation-paths";
@@ -61,7 +62,7 @@ export class RenamedFolders {
       const left = await this.firstFilesIn(from);
       const count = moves.filter((file) => isInFolder(file.from, from)).length;
       if (left.length > 0 && !(count > left.length && this.areLate(coming, left))) continue;
-      keepLast(this.renamed, from, { to, waiting: new Set(listFiles(coming.from)) });
+      keepLast(this.renamed, from, { to, waiting: new Set(listFiles(coming.from)) }, MAX_KEPT);
       this.late = [...this.late, ...left.map((path) => ({ from: path, to: placeIn(move, path) }))];
     }
   }
@@ -93,7 +94,7 @@ export class RenamedFolders {
       const known = this.first.get(move.from);
       this.first.delete(move.to);
       if (known && !isNewer(known.revId, revId)) continue;
-      keepLast(this.first, move.from, { to: move.to, revId });
+      keepLast(this.first, move.from, { to: move.to, revId }, MAX_KEPT);
       if (known === undefined || known.to === move.to) continue;
       const kept = this.kept.get(move.from)?.filter((path) => isInFolder(path, known.to)) ?? [];
       this.kept.delete(move.from);
@@ -114,14 +115,19 @@ export class RenamedFolders {
       // It was moved here as well. What was first on the server counts for the whole folder, with those in it.
       const folder = this.formerFolder({ path, serverPath, to });
       if (folder === null) return to;
-      keepLast(this.kept, folder, [...(this.kept.get(folder) ?? []), path]);
+      keepLast(this.kept, folder, [...(this.kept.get(folder) ?? []), path], MAX_KEPT);
       return path;
     }
     for (const move of foldersOf({ from: path, to })) {
       const next = this.renamed.get(move.to);
       if (next?.waiting.has(path)) return placeIn({ from: move.to, to: next.to }, to);
       const last = this.coming.get(move.to)?.last.filter((other) => other !== to) ?? [];
-      keepLast(this.coming, move.to, { from: move.from, last: [...last, to].slice(-MAX_LATE), at: this.now() });
+      keepLast(
+        this.coming,
+        move.to,
+        { from: move.from, last: [...last, to].slice(-MAX_LATE), at: this.now() },
+        MAX_KEPT,
+      );
     }
     return to;
   }
@@ -150,10 +156,4 @@ function foldersOf({ from, to }: PathMove): PathMove[] {
 /** Where a file of a folder lies once that is renamed. */
 function placeIn({ from, to }: PathMove, path: string): string {
   return to + path.slice(from.length);
-}
-
-function keepLast<Kept>(all: Map<string, Kept>, key: string, kept: Kept): void {
-  all.delete(key);
-  all.set(key, kept);
-  if (all.size > MAX_KEPT) all.delete(all.keys().next().value!);
 }

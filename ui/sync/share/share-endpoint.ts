@@ -391,12 +391,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private known(path: string): KnownFile {
     const at = this.find(path);
     const mark = at?.engine.markAt(at.path) ?? (this.options.before?.isSecret(path) ? "secret" : undefined);
-    const isByOthers = (note: string) => {
-      const there = this.find(note);
-      return there?.engine.isByOthers(there.path) ?? false;
-    };
-    return { mark, isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
+    return { mark, isByOthers: this.isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
   }
+
+  private readonly isByOthers = (note: string): boolean => {
+    const at = this.find(note);
+    return at?.engine.isByOthers(at.path) ?? false;
+  };
 
   async sharedContent(path: string | null, file?: string, left?: LeftShare): Promise<Uint8Array | null> {
     const at = path === null ? null : this.find(path);
@@ -851,10 +852,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           }),
         );
       },
-      isOthersWish: async (path, changedNote) => {
-        const note = changedNote === undefined ? [] : [vault.outside(changedNote)];
-        return (await this.options.isOthersWish?.(vault.outside(path), ...note)) === true;
-      },
+      isOthersWish: async (path, changedNote) =>
+        (await this.options.isOthersWish?.(vault.outside(path), changedNote && vault.outside(changedNote))) === true,
       // Members, too, may go on showing what they have had.
       // One that no note shows is its owner's, too: they may have deleted the private note that did.
       isShownToOthers: async (path) =>
@@ -864,12 +863,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   /** Whether private notes alone show the same file elsewhere in the vault, or did until another program moved it here. */
-  private async isPrivateOutside({ path, bytes, contentHash }: ContentOfFile): Promise<boolean> {
+  private async isPrivateOutside({ bytes, contentHash }: ContentOfFile): Promise<boolean> {
     const { before, isSecretFile } = this.options;
     if (!before || bytes.length === 0) return false;
-    const { isByOthers } = this.known(path);
     for (const place of before.placesWith(contentHash ?? (await hashOfFile(bytes)))) {
-      if (this.find(place) === null && (await isSecretFile(place, { isByOthers }))) return true;
+      if (this.find(place) === null && (await isSecretFile(place, { isByOthers: this.isByOthers }))) return true;
     }
     return false;
   }

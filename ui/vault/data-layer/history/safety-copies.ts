@@ -115,17 +115,7 @@ async function preserve(
   // Another program's file with an id alone is no note. The trash would take its History for that of a deleted one.
   const isNote = noteId !== null && Object.hasOwn(header, "title");
   if (text !== null && isNote) {
-    const retentionDays = data._versionRetentionDays();
-    if (run === undefined) {
-      await data.history.writeHistorySnapshot(noteId, text, source, {
-        retentionDays,
-        ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
-      });
-    } else {
-      // What the person changes here meanwhile has versions of its own.
-      const session = `${source}--${run}`;
-      await data.history.snapshotOncePerSession(noteId, text, source, session, { filenameTag: session, retentionDays });
-    }
+    await keepVersion(data, noteId, text, file, copyFromPath === undefined ? {} : { sourcePath: copyFromPath });
     // No path begins with this character, whatever somebody takes for an id.
     const history = `\0${noteId}`;
     if (run === undefined || runs.get(history) !== run) file.onKept?.();
@@ -145,21 +135,29 @@ async function preserve(
 }
 
 /** Canvases and drawings have their versions among those of their notes, from where the window brings them back. */
-async function keepBoard(data: DataLayerInternals, { path, bytes, source, run }: ReplacedFile): Promise<void> {
+async function keepBoard(data: DataLayerInternals, file: ReplacedFile): Promise<void> {
+  const { path, bytes, source } = file;
   const kind = sidecarKindOf(path);
   if (kind !== "canvas" && kind !== "drawing") return;
   const note = data.index.getNoteMetaByPath(data.findNoteOf(path) ?? noteBeside(path));
   const text = decodeUtf8(bytes);
   if (!note || text === null) return;
+  const dedupKey = `${note.id}:${COMPANION_ENDINGS[kind]}`;
+  await keepVersion(data, note.id, text, file, { dedupKey, filenameTag: `${kind}-${source}` });
+}
+
+async function keepVersion(
+  data: DataLayerInternals,
+  noteId: string,
+  text: string,
+  { source, run }: ReplacedFile,
+  options: { readonly dedupKey?: string; readonly filenameTag?: string; readonly sourcePath?: string },
+): Promise<void> {
   const retentionDays = data._versionRetentionDays();
-  const tag = `${kind}-${source}`;
-  if (run === undefined) {
-    const dedupKey = `${note.id}:${COMPANION_ENDINGS[kind]}`;
-    await data.history.writeHistorySnapshot(note.id, text, source, { dedupKey, filenameTag: tag, retentionDays });
-  } else {
-    const session = `${tag}--${run}`;
-    await data.history.snapshotOncePerSession(note.id, text, source, session, { filenameTag: session, retentionDays });
-  }
+  if (run === undefined) return data.history.writeHistorySnapshot(noteId, text, source, { ...options, retentionDays });
+  // What the person changes here meanwhile has versions of its own.
+  const session = `${options.filenameTag ?? source}--${run}`;
+  await data.history.snapshotOncePerSession(noteId, text, source, session, { filenameTag: session, retentionDays });
 }
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */

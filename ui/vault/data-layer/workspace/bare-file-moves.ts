@@ -1,3 +1,4 @@
+import { keepLast } from "../../../../shared/keep-last";
 import { changedBy } from "../../index/changed-by";
 import type { VaultChange } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
@@ -20,8 +21,8 @@ export class BareFileMoves {
     const isHalf = kind !== "updated" && meta !== null && pathOfFileKey(id) !== null;
     if (!isHalf || changedBy(origin).kind !== "program") return change;
     const traits = `${meta.lastModified} ${meta.filename}`;
-    if (kind === "created") keepLast(this.come, traits, id);
-    else keepLast(this.gone, traits, notePath(meta));
+    if (kind === "created") keepLast(this.come, traits, id, MAX_KEPT);
+    else keepLast(this.gone, traits, notePath(meta), MAX_KEPT);
     const [to, oldPath] = [this.come.get(traits), this.gone.get(traits)];
     if (to === undefined || oldPath === undefined) return change;
     this.come.delete(traits);
@@ -33,9 +34,4 @@ export class BareFileMoves {
     this.come.clear();
     this.gone.clear();
   }
-}
-
-function keepLast<T>(files: Map<string, T>, traits: string, file: T): void {
-  files.set(traits, file);
-  if (files.size > MAX_KEPT) files.delete(files.keys().next().value!);
 }

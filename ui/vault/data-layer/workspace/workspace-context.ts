@@ -29,6 +29,12 @@ export function sameWorkspaceContext(a: WorkspaceContext, b: WorkspaceContext): 
   return [...keys].every((key) => a[key] === b[key]);
 }
 
+/** Whether two contexts are about the same files, whatever may be done with them, and under whatever key. */
+export function isSameWorkspace(a: WorkspaceContext, b: WorkspaceContext): boolean {
+  if (a.kind !== "shared-workspace" || b.kind !== "shared-workspace") return sameWorkspaceContext(a, b);
+  return a.shareSpaceId === b.shareSpaceId && a.originVaultId === b.originVaultId;
+}
+
 /** A folder of the vault in which somebody else's shared content lives. */
 export interface ManagedRoot {
   readonly rootScopeId: string;

@@ -10,7 +10,7 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { WorkspaceOperations } from "../operations/workspace";
 import {
-  sameWorkspaceContext,
+  isSameWorkspace,
   type WorkspaceContext,
   type WorkspaceOperation,
   type WorkspacePolicy,
@@ -110,11 +110,7 @@ function setWorkspaceContext(data: DataLayerInternals, context: WorkspaceContext
     policy.originVaultId === context.originVaultId;
   workspace.policy = policyForContext(context, keepsRoots ? policy.roots : []);
   // Whoever is writing as a shared folder gets a new key goes on in the same text.
-  const isSame =
-    context.kind === "shared-workspace" && before.kind === "shared-workspace"
-      ? context.shareSpaceId === before.shareSpaceId && context.originVaultId === before.originVaultId
-      : sameWorkspaceContext(before, context);
-  workspace.reset(isSame ? "policy" : "context");
+  workspace.reset(isSameWorkspace(before, context) ? "policy" : "context");
   refreshObserver(data, false);
 }
 
