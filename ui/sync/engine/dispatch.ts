@@ -9,6 +9,7 @@ import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
 import { areNamesOpen } from "./give-way";
 import { isCarriedByShare, nextHandover } from "./handover";
+import { nextIncomingOf } from "./intake";
 import type { EngineInternals } from "./internals";
 import { compareLeftovers, settleLeftovers } from "./leftovers";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
@@ -89,8 +90,8 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
 }
 
 /**
- * What somebody has written in notes that are up to date, while much is still to be taken in: thousands of changes may have
- * come meanwhile, and the others needn't wait for the last one.
+ * What somebody has written in notes, while much is still to be taken in: thousands of changes may have come meanwhile, and
+ * the others needn't wait for the last one. What came for these very notes is taken in first.
  */
 export function nextWritten(engine: EngineInternals): Work | null {
   const { firstMeeting, forNobody, incoming, line, manifest, remote, resting, worklist } = engine;
@@ -99,16 +100,18 @@ export function nextWritten(engine: EngineInternals): Work | null {
   if (worklist.dirty.size === 0 || areNamesOpen(engine) || [...manifest.outbox()].length >= MAX_SEALED) return null;
   const planner = new OutgoingPlanner(engine);
   const puts: Put[] = [];
+  const behind = new Set<string>();
   for (const file of worklist.dirty) {
     const entry = manifest.get(file)!;
     const isWritten = entry.path !== null && isMarkdownPath(entry.path) && isInPlace(entry) && !entry.doubt;
     if (!isWritten || entry.serverRevId === null || entry.size > SHORT_BYTES || resting.has(file)) continue;
+    if (incoming.concerns(entry.serverPath, file)) behind.add(file);
     const step = planner.next(entry);
     if (step.kind !== "put" || isShareToSend(engine, file, step.path)) continue;
     puts.push(step);
     if (puts.length === SEALED_AT_ONCE) break;
   }
-  if (puts.length === 0) return null;
+  if (puts.length === 0) return behind.size > 0 ? nextIncomingOf(engine, behind) : null;
   return () => {
     for (const { entry } of puts) engine.written.add(entry.file);
     return sendContents(engine, puts);

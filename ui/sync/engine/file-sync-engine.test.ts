@@ -1231,12 +1231,18 @@ it("sends what somebody writes before the pictures that wait", async () => {
 });
 
 it.each([
-  ["while many changes of others come", false],
-  ["as they come back to many changes of others", true],
-])("sends what somebody writes %s", async (_, isBack) => {
+  ["while many changes of others come", false, false],
+  ["as they come back to many changes of others", true, false],
+  ["in a note that others changed last, while many changes come", false, true],
+  ["in a note that others changed last, as they come back to many changes", true, true],
+])("sends what somebody writes %s", async (_, isBack, isChanged) => {
   const server = new BenchServer();
   const names = Array.from({ length: 90 }, (_, index) => `${index}.md`);
-  const [here, there, state] = [new MemoryVaultFs({ "note.md": "a" }), new MemoryVaultFs(), new MemorySyncStateStore()];
+  const [here, there, state] = [
+    new MemoryVaultFs({ "note.md": "a\n\nz\n" }),
+    new MemoryVaultFs(),
+    new MemorySyncStateStore(),
+  ];
   for (const name of names) here.put(name, "old");
   const ours = await server.connect("a", here);
   let now = Date.now();
@@ -1254,7 +1260,10 @@ it.each([
   for (const name of names) here.put(name, "new");
   ours.look(names);
   await exchanged(ours);
-  there.put("note.md", "ab");
+  if (isChanged) here.put("note.md", "a\n\nzy\n");
+  ours.look(["note.md"]);
+  await exchanged(ours);
+  there.put("note.md", "ab\n\nz\n");
   if (isBack) theirs = await server.connect("b", there, state, { now: () => now });
   theirs.look(["note.md"]);
   theirs.hurry();

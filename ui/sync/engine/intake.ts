@@ -30,6 +30,15 @@ export function nextIncoming(engine: EngineInternals): Work | null {
   };
 }
 
+/** What has come for one of these files, wherever that stands, unless it has to wait. */
+export function nextIncomingOf(engine: EngineInternals, files: ReadonlySet<string>): Work | null {
+  const isOpen = areNamesOpen(engine);
+  for (const item of engine.incoming.ready((revision) => stateOf(engine, revision, isOpen))) {
+    if (item.kind === "revision" && item.file !== null && files.has(item.file)) return () => take(engine, item);
+  }
+  return null;
+}
+
 /** The first that can be dealt with. If it is a file that is new here, the new ones right after it go along. */
 function firstReady(engine: EngineInternals): readonly WaitingItem[] {
   const found: WaitingItem[] = [];
