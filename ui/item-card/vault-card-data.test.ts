@@ -19,7 +19,7 @@ it("finds the file that somebody else has put on a shared canvas, and takes no o
   // Another file may have its name here.
   const fileMeantBy = () => "Work/Crew/assets/map-2.gif";
   const marks = { sharedFolders: [], markOf: async () => undefined, keepSecret: async () => {} };
-  data.setFileMarks({ ...marks, meant: { fileMeantBy, namesInNotes: () => [] } });
+  data.setFileMarks({ ...marks, meant: { fileMeantBy, namesInNotes: () => [], leaveName: async () => false } });
   await data.saveNewAsset("Work/Crew/assets/map-2.gif", new TextEncoder().encode("GIF89a"));
   expect(await place("board", "Team/assets/map.gif")).toBe("Work/Crew/assets/map-2.gif");
 });

@@ -248,3 +248,19 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
   await manifest.write({ files: new Map([[entry.file, moved]]) });
   if (!moved) engine.lookNow([to]);
 }
+
+/**
+ * The same for a file that was deleted here, and is about to come back: notes have shown it by its name. False if nobody
+ * knows that only its owner had it, or something else keeps that name.
+ */
+export async function leaveName(engine: EngineInternals, path: string, contentHash: string): Promise<boolean> {
+  const { manifest } = engine;
+  const there = manifest.at(path);
+  if (!there || there.contentHash === contentHash) return false;
+  if (!isBornSecret(engine, path, { contentHash, size: 1 })) return false;
+  await makeWay(engine, path, { file: "", contentHash });
+  if (manifest.at(path)) return false;
+  // At once: the other one would have its name back.
+  await keepSecret(engine, path, contentHash);
+  return true;
+}

@@ -61,6 +61,7 @@ import {
   isMarked,
   isWithheld,
   keepSecret,
+  leaveName,
   makeWay,
   markOf,
   markSecret,
@@ -896,6 +897,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   makeWay(path: string, file: SecretFile | null): void {
     if (file) this.loop.do(() => makeWay(this.engine, path, file)).catch(this.engine.options.onError);
     else this.nameFreed([path]);
+  }
+
+  /** The same for one that comes back from the trash. */
+  leaveName(path: string, contentHash: string): Promise<boolean> {
+    return this.loop.do(() => leaveName(this.engine, path, contentHash));
   }
 
   /** Whether a file has only just come to a path. */

@@ -132,6 +132,10 @@ export async function openVaultSource(
               .map((share) => share.fileMeantBy(...link))
               .find((path) => path !== null) ?? null,
           namesInNotes: (path) => shares.engines().flatMap((share) => share.namesInNotes(path)),
+          async leaveName(...file) {
+            for (const share of shares.engines()) if (await share.leaveName(...file)) return true;
+            return false;
+          },
         },
       },
       line: {

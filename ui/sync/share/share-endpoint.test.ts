@@ -1334,6 +1334,14 @@ it("takes no private picture or canvas from anybody, whoever deletes theirs or m
   await remove(mine, ["Projects/a.md", "Projects/scan.png"]);
   mine.put("d.md", "done");
   await expect.poll(() => his.files).toMatchObject({ "d.md": "done", "a.md": note, "scan.png": "his scan" });
+  // One that comes back from the trash has its name again, and another picture doesn't get it.
+  await expect.poll(() => mine.files).toMatchObject({ "scan.png": "his scan" });
+  const makeWay = (text: string) => mine.endpoint.leaveName("Projects/scan.png", sha256Hex(text));
+  expect([await makeWay("new"), await makeWay("scan")]).toEqual([false, true]);
+  mine.put("scan.png", "scan");
+  await mine.endpoint.settled();
+  expect(mine.files).toMatchObject({ "scan.png": "scan", "scan-2.png": "his scan" });
+  expect(his.files).toMatchObject({ "scan.png": "his scan" });
 });
 
 it("tells which picture a note means whose name another one has here", async () => {

@@ -349,6 +349,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     await at?.engine.keepSecret(at.path, contentHash);
   }
 
+  async leaveName(path: string, contentHash: string): Promise<boolean> {
+    const at = this.find(path);
+    return at ? at.engine.leaveName(at.path, contentHash) : false;
+  }
+
   async reveal(path: string): Promise<void> {
     const at = this.find(path);
     await at?.engine.reveal(at.path);

@@ -288,7 +288,10 @@ async function restoreText(
   bytes: Uint8Array,
   { entry, keptAt, beside }: CopyToRestore,
 ): Promise<string> {
-  const isTaken = (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
+  const hasOther = async () =>
+    (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
+  if (await hasOther()) await data._leaveNameTo(path, bytes);
+  const isTaken = await hasOther();
   const target = isTaken ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
   // Before the note: whoever opens it finds all of it.

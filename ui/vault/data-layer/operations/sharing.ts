@@ -88,6 +88,8 @@ export interface MeantFiles {
   fileMeantBy(notePath: string, path: string): string | null;
   /** The paths at which notes look for a file. None for one that has its own name here. */
   namesInNotes(path: string): readonly string[];
+  /** Has a file of others leave a path to one that comes back there, if only its owner had that. False if it stays. */
+  leaveName(path: string, contentHash: string): Promise<boolean>;
 }
 
 /** Remembers which files are their owner's alone, wherever they go. Sync does, with all else that it knows of them. */
@@ -128,6 +130,8 @@ export interface SharingOperations {
   findFilesOnlyIn(noteId: FileKey): Promise<readonly string[]>;
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */
   keepAsSecret(path: string, source: string, bytes: Uint8Array): Promise<void>;
+  /** The same before a deleted file comes back. A file of others that has its name by now gets another one here. */
+  _leaveNameTo(path: string, bytes: Uint8Array): Promise<void>;
   /**
    * The files that the text of a note, or its canvas, shows and that are no notes, by their paths: with true where they stand in it, and
    * with false where only links lead to them.

@@ -212,6 +212,7 @@ it.each([
       meant: {
         fileMeantBy: (_, path) => path.replace(/(one|two)\.png$/, "$1-2.png"),
         namesInNotes: (path) => (path.includes("-2") ? [path.replace("-2", "")] : []),
+        leaveName: async () => false,
       },
     });
     const shownIn = (standsIn: string) => data.resolveAssetPath("one.png", { standsIn });

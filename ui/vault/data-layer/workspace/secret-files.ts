@@ -73,6 +73,13 @@ export class SecretFiles {
     if (isSecret) await marks.keepSecret(path, await hashOfFile(bytes));
   }
 
+  async leaveName(path: string, bytes: Uint8Array): Promise<void> {
+    const { marks } = this;
+    if (!marks?.meant || !marks.sharedFolders.some((folder) => isInFolder(path, folder))) return;
+    const contentHash = await hashOfFile(bytes);
+    if (await marks.meant.leaveName(path, contentHash)) await marks.keepSecret(path, contentHash);
+  }
+
   fileMeantBy(note: string, path: string): string {
     const { index } = this.data;
     const meant = this.marks?.meant?.fileMeantBy(note, path);

@@ -28,6 +28,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     isSecretFile: (...args) => secrets.has(...args),
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (...file) => secrets.takeOver(...file),
+    _leaveNameTo: (...file) => secrets.leaveName(...file),
     filesShownIn: (...args) => filesShownIn(data, ...args),
     findNoteOf: (path) => findNoteOf(data, path),
     fileMeantBy: (...link) => secrets.fileMeantBy(...link),
