@@ -111,6 +111,8 @@ export class People {
   hadReaders = false;
   /** The ids and words of private notes that are gone. Others keep what they had of them. */
   readonly leftWithOthers = new Set<string>();
+  /** The last word that somebody took out of each note without an id: nothing else tells whose it was. */
+  readonly lastWords = new Map<string, string>();
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
   /** The words of notes without an id that were published since all came to rest. */
@@ -559,6 +561,7 @@ export class People {
       this.words.changeFile(after);
       this.removeWord(device, path, word);
       this.mistakeEmpty(path, after);
+      if (wordsIn(after).length === 0 && !idIn(after)) this.lastWords.set(path, word);
     },
     /** A program that leaves a file as long as it was, and gives it the time that it had. */
     retouch: async (device: ModelDevice) => {

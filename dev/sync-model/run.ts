@@ -393,6 +393,7 @@ class Run {
     const isHidden = (path: string) =>
       neverLeft(path) ||
       isUnknown(path) ||
+      traits.has(this.people.lastWords.get(path) ?? "") ||
       folders.some(({ [path]: text = "" }) => !path.endsWith(".md") && attachments.mayBeSecret(path, text)) ||
       hidden.some(([at]) => isInFolder(at, path)) ||
       folders.some(({ [path]: text = "" }) =>
