@@ -651,6 +651,8 @@ export class People {
       const before = device.disk.texts()[from]!;
       this.tell(device, `moves ${from} to ${to}, and has a new file there: ${word}`);
       this.endDiary(device);
+      // It may have left a new file behind a moment ago, from where nobody finds it in another folder.
+      if (!idIn(before) && folderOf(from) !== folderOf(to)) this.loseTrack(device, before);
       this.moveWords(device, from, to);
       await device.disk.rename(from, to);
       device.disk.put(from, firstText(from, word, false));

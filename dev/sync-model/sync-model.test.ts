@@ -11576,6 +11576,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "rest", 848269773],
     ],
   ],
+  [
+    "a note without an id that has gone on to another folder leaves what others write to the new one in its place",
+    vaultSync,
+    { devices: 3 },
+    [
+      [0, "create", 430413250],
+      [1, "rest", 2105243653],
+      [2, "renew", 1149846122],
+      [2, "renew", 1396979956],
+      [0, "edit", 1826810399],
+    ],
+  ],
+  [
+    "a file that was deleted as its vault began to be shared is deleted once more on a server that has it again",
+    ownerSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 1791066941],
+      [0, "connect", 1283111459],
+      [1, "create", 1423635966],
+      [0, "delete", 1653110179],
+      [0, "backUp", 526264801],
+      [2, "rest", 1480981339],
+      [1, "setBack", 702104207],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -10,6 +10,8 @@ export interface ServerHead {
   readonly revId: string;
   /** The number of the file there, null once it was deleted or went elsewhere. */
   readonly file: string | null;
+  /** Somebody has deleted the file there: it went nowhere else. */
+  readonly isDeleted?: true;
   /** The owner of a shared folder has taken the file back. */
   readonly isWithdrawn?: true;
   /** The file that went along with another device from there to a shared folder. The server may still have it. */

@@ -252,6 +252,8 @@ async function stays(
   return new Map([[entry.file, null]]);
 }
 
-function headOf({ path, revId, meta, bytes }: IncomingRevision): ServerHead {
-  return { path, revId, file: bytes === null ? null : meta.file };
+function headOf(revision: IncomingRevision): ServerHead {
+  const { path, revId, meta } = revision;
+  const news = newsOf(revision);
+  return { path, revId, file: news === "text" ? meta.file : null, ...(news === "deleted" && { isDeleted: true }) };
 }

@@ -111,9 +111,11 @@ function putAccepted(
   if (put.deleted) {
     const address = addressing === "by-file" ? file : put.path;
     const isWithdrawn = put.withdrawn && { isWithdrawn: true as const };
-    const heads = new Map([[address, { path: address, revId, file: null, ...isWithdrawn }]]);
+    const isElsewhere = addressing === "by-path" && entry.serverPath !== put.path;
+    const isDeleted = !isElsewhere && entry.path === null && !put.moved && { isDeleted: true as const };
+    const heads = new Map([[address, { path: address, revId, file: null, ...isDeleted, ...isWithdrawn }]]);
     // The older one of two places, or the file is back already.
-    if (addressing === "by-path" && entry.serverPath !== put.path) return { heads };
+    if (isElsewhere) return { heads };
     // Once others may see it again, it goes to them even if it is what they had.
     const isKept = put.withdrawn && entry.path !== null;
     const kept = { ...entry, serverRevId: revId, settles: undefined, mustSend: true } as const;

@@ -6,13 +6,14 @@ import { LineLostError } from "./questions";
 
 /**
  * Deletes once more what a server has again since it was set back: else the devices that were off would keep it, and no others
- * would have it. In a vault with shared folders, a file may have gone to one of these, which nobody remembers.
+ * would have it. In a vault with shared folders, what nobody has deleted may have gone to one of these.
  */
 export function deleteAgain(engine: EngineInternals, lost: readonly string[]): void {
   const { manifest, options, remote } = engine;
   const lanes = new Lanes(MAX_IN_FLIGHT);
-  for (const path of remote.hasShares ? [] : lost) {
-    if (manifest.head(path)?.file !== null) continue;
+  for (const path of lost) {
+    const head = manifest.head(path);
+    if (head?.file !== null || (remote.hasShares && !head.isDeleted)) continue;
     lanes
       .run(() => deleteAt(engine, path))
       .catch((error: unknown) => {

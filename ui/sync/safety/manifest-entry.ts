@@ -185,6 +185,7 @@ export const isServerHead = holding<ServerHead>({
   path: isPath,
   revId: isPath,
   file: orNull(isPath),
+  isDeleted: optional(isTrue),
   isWithdrawn: optional(isTrue),
   left: optional(isPath),
   leftTo: optional(isPath),
