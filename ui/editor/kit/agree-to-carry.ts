@@ -95,7 +95,7 @@ export async function whatPrivateMeans(
 export async function whoGets(
   data: Pick<GuardedData, "workspacePolicy">,
   folder: string,
-  what: "it" | "them" = "it",
+  what = "it",
 ): Promise<string | null> {
   const others = await othersIn(data, folder);
   return others && `${others.charAt(0).toUpperCase()}${others.slice(1)} gets ${what}.`;

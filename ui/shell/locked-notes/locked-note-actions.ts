@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { whatPrivateMeans } from "../../editor/kit/agree-to-carry";
+import { whatPrivateMeans, whoGets } from "../../editor/kit/agree-to-carry";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
@@ -131,10 +131,12 @@ export async function removeNoteLockWithDialogs(
 ): Promise<boolean> {
   const ports = withDefaults(given);
   if (!(await ensureLockerUnlocked(ports))) return false;
+  const others = await whoGetsUnlocked(noteId, ports.data);
+  const message =
+    "The note becomes an ordinary note again: its text and properties are stored unencrypted, and it appears in search.";
   const isSure = await ports.confirm({
     heading: "Remove the lock?",
-    message:
-      "The note becomes an ordinary note again: its text and properties are stored unencrypted, and it appears in search.",
+    message: others ? `${message}\n\n${others}` : message,
     confirmText: "Remove lock",
     cancelText: "Cancel",
     danger: true,
@@ -144,6 +146,12 @@ export async function removeNoteLockWithDialogs(
   if (!(await withoutEditors(noteId, ports, remove, "Could not remove the lock"))) return false;
   ports.toast("Lock removed.");
   return true;
+}
+
+/** Says who gets a note once it isn't locked. Null for one that is private all the same. */
+async function whoGetsUnlocked(noteId: string, data: VaultDataLayer): Promise<string | null> {
+  const note = await data.getForEditor(noteId);
+  return note && !note.private ? whoGets(data, note.subdir, "it, with the files that it shows") : null;
 }
 
 export async function changeLockerPasswordWithDialogs(given: Partial<LockedNotePorts> = {}): Promise<boolean> {

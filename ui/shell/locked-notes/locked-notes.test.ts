@@ -8,6 +8,7 @@ import {
   ensureLockerUnlocked,
   type LockedNotePorts,
   lockNoteWithDialogs,
+  removeNoteLockWithDialogs,
 } from "./locked-note-actions";
 import { getLockedNotesSettings, setLockedNotesSettings } from "./locked-notes-settings";
 import { askPassword } from "./password-dialogs";
@@ -63,6 +64,25 @@ it("says that others keep the note as they have it where its folder is shared", 
   expect(await lockNoteWithDialogs("d", { ...ports, confirm })).toBe(false);
   const loss = "A locked note isn’t shared: everybody with whom this vault is shared will keep what they have of it";
   expect(asked.map((message) => message.includes(loss))).toEqual([true, false]);
+});
+
+it("says who gets a note of a shared folder once it isn't locked, unless it is private", async () => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => [""] }));
+  const { data, ports } = await person([]);
+  await data.setupLocker("pass");
+  const asked: string[] = [];
+  const confirm: LockedNotePorts["confirm"] = async ({ message }) => {
+    asked.push(String(message));
+    return false;
+  };
+  for (const isPrivate of [false, true]) {
+    await data.setValues("d", () => ({ private: isPrivate }), { source: "test" });
+    await data.lockNote("d");
+    expect(await removeNoteLockWithDialogs("d", { ...ports, confirm })).toBe(false);
+    await data.removeNoteLock("d");
+  }
+  const news = "Everybody with whom this vault is shared gets it, with the files that it shows.";
+  expect(asked.map((message) => message.includes(news))).toEqual([true, false]);
 });
 
 it("asks until the password is right or the person gives up", async () => {
