@@ -5,7 +5,8 @@ import { installEditorServices } from "../../editor/kit/services";
 import { agreeToMove } from "./agree-to-move";
 
 const findFilesComingAlong = async (paths: readonly string[]) => paths.map((path) => `${path}.png`);
-const data = { workspacePolicy: { roots: [] }, findFilesComingAlong } as never;
+const isSecretFile = async (path: string) => path === "Notes/pay.csv";
+const data = { workspacePolicy: { roots: [] }, findFilesComingAlong, isSecretFile } as never;
 const plan = { name: "Plan", path: "Notes/Plan.md" };
 const trip = { name: "Trip", path: "Family/Trip.md" };
 
@@ -40,6 +41,12 @@ it.each([
   for (const text of question) await expect.poll(() => document.body.textContent).toContain(text);
   [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel")!.click();
   expect(await answer).toBe(false);
+});
+
+it("doesn't say that others get what belongs to a private note", async () => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
+  expect(await agreeToMove(data, [{ name: "pay.csv", path: "Notes/pay.csv" }], "Team")).toBe(true);
+  expect(document.body.textContent).toContain("“pay.csv” belongs to a private note: nobody else gets it.");
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import { countOf } from "../../../shared/count-of";
-import { isInFolder, splitPath } from "../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath, splitPath } from "../../../shared/fs/paths";
+import { listNames } from "../../../shared/list-names";
 import { whoGets } from "../../editor/kit/agree-to-carry";
 import { editorServices } from "../../editor/kit/services";
 import { sharedFolderOf } from "../../editor/kit/shared-folder-of";
@@ -20,12 +21,15 @@ export interface FileToMove {
  * shared folder has to.
  */
 export async function agreeToMove(
-  data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong">,
+  data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong" | "isSecretFile">,
   files: readonly FileToMove[],
   folder: string,
 ): Promise<boolean> {
   const shared = await sharedFolderOf(data.workspacePolicy.roots, folder);
-  const going = files.filter(({ path, isWithheld }) => shared !== null && !isInFolder(path, shared) && !isWithheld);
+  const coming = files.filter(({ path, isWithheld }) => shared !== null && !isInFolder(path, shared) && !isWithheld);
+  const secret = await secretFilesOf(data, coming);
+  if (secret.length > 0) tellWhoSees(secret);
+  const going = coming.filter((file) => !secret.includes(file));
   const [first] = going;
   if (!first) return true;
   const inner = await sharedFolderIn(going);
@@ -61,6 +65,27 @@ export async function agreeToMove(
     careful: true,
   });
   return answer === true;
+}
+
+/** Those that belong to private notes, and go to nobody either. While nobody can tell, the person is asked. */
+async function secretFilesOf(
+  data: Pick<VaultDataLayer, "isSecretFile">,
+  files: readonly FileToMove[],
+): Promise<readonly FileToMove[]> {
+  const found: FileToMove[] = [];
+  for (const file of files) {
+    // A note says itself who may see it.
+    if (!isMarkdownPath(file.path) && (await data.isSecretFile(file.path).catch(() => false))) found.push(file);
+  }
+  return found;
+}
+
+function tellWhoSees(files: readonly FileToMove[]): void {
+  const names = listNames(files.map(({ name }) => `“${name}”`));
+  const [belong, get] = files.length === 1 ? ["belongs", "it"] : ["belong", "them"];
+  showToast({
+    message: `${names} ${belong} to a private note: nobody else gets ${get}. Settings → Sync can share ${get}.`,
+  });
 }
 
 async function sharedFolderIn(files: readonly FileToMove[]): Promise<string | undefined> {

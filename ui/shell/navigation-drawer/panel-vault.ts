@@ -28,6 +28,7 @@ export type PanelVault = Pick<
   | "readFile"
   | "moveFiles"
   | "findFilesComingAlong"
+  | "isSecretFile"
   | "findMoveConflicts"
   | "listTrash"
   | "restoreTrashEntry"
