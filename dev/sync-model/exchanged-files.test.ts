@@ -28,6 +28,10 @@ function changeAll({ disk }: ModelDevice, words: readonly string[]): void {
   }
 }
 
+function has({ disk }: ModelDevice, word: string): boolean {
+  return Object.values(disk.texts()).some((text) => text.includes(word));
+}
+
 async function play(places: readonly string[], changed: readonly string[], seed: number): Promise<void> {
   const friends = new Friends(guestSync, seed, true);
   await onStillPlatform(friends.scheduler, async () => {
@@ -35,8 +39,6 @@ async function play(places: readonly string[], changed: readonly string[], seed:
     const rest = async () => {
       for (let count = 0; count < 2; count += 1) await friends.rest();
     };
-    const has = ({ disk }: ModelDevice, word: string) =>
-      Object.values(disk.texts()).some((text) => text.includes(word));
     const [secret, ...others] = places;
     for (const path of others) one.disk.put(path, `green ${path}\n`);
     one.disk.put("F/p.md", "---\nid: p\nprivate: true\n---\n");
@@ -58,4 +60,27 @@ it.each(Object.entries(PLACES))("a private file stays so that somebody exchanges
 
 it("a private file stays so that somebody exchanges with one of everybody's, changing both", async () => {
   for (const seed of [1, 2, 3]) await play(["F/c.png", "F/G/c.png"], ["red", "green"], seed);
+});
+
+it("what is written in a private note stays private, though another computer has a new file for all in its place", async () => {
+  for (const seed of [1, 2, 3]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      for (const device of [one, other]) device.start();
+      const meet = async () => {
+        for (const device of [one, other]) device.connect();
+        await friends.work(2000);
+      };
+      one.disk.put("F/p.md", "---\nprivate: true\n---\nred\n");
+      await meet();
+      other.disconnect();
+      one.disk.put("F/p.md", "---\nprivate: true\n---\nred\nmore red\n");
+      other.disk.put("F/p.md", "green\n");
+      await meet();
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const hasAll = [one, other].map((device) => has(device, "more red") && has(device, "green"));
+      expect({ isSeen: has(guest, "red"), hasAll }, `seed ${seed}`).toEqual({ isSeen: false, hasAll: [true, true] });
+    });
+  }
 });

@@ -20,6 +20,7 @@ import { editRun } from "../../vault/history/edit-run";
 import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
+import { agreedBytes } from "../safety/kept-bytes";
 import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN, withFormerNames } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
@@ -28,7 +29,7 @@ import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, freePathHere, pathAsSpelledHere, spareNameHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, hasNoteAt, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
-import { isHiddenNote, isPrivateNote, withMark } from "./private-note";
+import { isHiddenNote, isPrivateNote, isPublished, withMark } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -181,7 +182,7 @@ export class Arrival {
       const place = before ? await this.takePlace(from, to, before) : { path: null };
       return this.conflict(decision, before, place);
     }
-    const wanted = decision.kind === "remote" ? revision.bytes : decision.bytes;
+    const wanted = decision.kind === "remote" ? revision.bytes : await this.withSecrets(to, decision.bytes, before);
     // Nobody but its owner makes a private note public.
     const isHidden = (bytes: Uint8Array) => isPrivateNote(context, to, bytes);
     const wasHidden = before ? isHidden(before.bytes) : revision.isPrivate;
@@ -209,6 +210,18 @@ export class Arrival {
     const written = await this.write(place, before, after, accepted);
     await this.finish(written, before, after, accepted);
     return { kind: "applied" };
+  }
+
+  /**
+   * Another device may have a new file for everybody where a private note was. Without an id, it comes as the next version of
+   * that. Joined with it, the private words from here stay private.
+   */
+  private async withSecrets(path: string, joined: Uint8Array | null, before: LocalContent | null) {
+    const { context, revision, entry } = this;
+    if (!joined || !before || !entry || !revision.bytes || context.addressing === "by-file") return joined;
+    if (!isHiddenNote(path, before.bytes) || isHiddenNote(path, joined)) return joined;
+    const agreed = (await agreedBytes(context, entry)) ?? before.bytes;
+    return isPublished(path, agreed, revision.bytes) ? joined : withMark(joined);
   }
 
   /**
