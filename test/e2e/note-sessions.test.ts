@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { browserOn } from "../../host/platform/leftover-browser";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { startTwoComputers } from "./sync-server";
 
 const noteText = ({ page }: Application) => page.getByRole("textbox", { name: "Note text" });
 
@@ -61,6 +62,21 @@ it("has the words at the next start that were typed while the vault's drive was 
     .poll(() => application.read("Plan.md"))
     .toContain("\nTyped away. The first line\nFrom another computer\n");
   await expect.poll(() => application.readDeviceTexts()).not.toContain("Typed away. ");
+});
+
+it("takes words for a synced vault whose drive is away, and has them on every computer once it is back", async () => {
+  const { laptop, desk } = await startTwoComputers(files);
+  await openPlan(laptop);
+  const away = `${laptop.vault}-away`;
+  await rename(laptop.vault, away);
+  await laptop.page.getByText("What you write is kept here until it is back.").waitFor();
+  await laptop.page.getByText("Storage unavailable").waitFor();
+  await laptop.page.keyboard.press("Control+Home");
+  await laptop.page.keyboard.type("Typed away. ");
+  await rename(away, laptop.vault);
+  for (const computer of [laptop, desk]) {
+    await expect.poll(() => computer.read("Plan.md")).toContain("\nTyped away. The first line\n");
+  }
 });
 
 it("has at the next start what was written on a canvas, in a property and for a new note while the drive was away", async () => {

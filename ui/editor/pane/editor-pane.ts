@@ -100,7 +100,6 @@ class NotePane implements EditorPane {
   private lastPath: string | null = null;
   private endSession = () => {};
   private authority: NoteSessionAuthority | null = null;
-  private hasNoStorage = false;
   private wantsFocus = () => false;
   private isDestroyed = false;
 
@@ -592,7 +591,7 @@ class NotePane implements EditorPane {
 
   private applyReadOnly(): void {
     this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
-    this.editor?.setReadOnly(this.isReadOnly() || this.hasNoStorage || !this.session?.ytext);
+    this.editor?.setReadOnly(this.isReadOnly() || !this.session?.ytext);
   }
 
   private wasDirty = false;
@@ -671,11 +670,7 @@ class NotePane implements EditorPane {
 
   private readonly takeSyncState = (event: Event): void => {
     const { detail } = event as CustomEvent<SyncStatus>;
-    if (!this.editor) return;
-    const { kind } = detail;
-    this.status?.takeSyncState(detail, this.path());
-    this.hasNoStorage = kind === "storage-unavailable";
-    this.applyReadOnly();
+    if (this.editor) this.status?.takeSyncState(detail, this.path());
   };
 
   private handleDeletion(deletion: NoteDeletion): void {

@@ -260,12 +260,17 @@ export class FileSyncRunner implements SyncRunner {
   }
 
   private async leaveTo(role: Extract<VaultRole, { kind: "observer" | "error" }>): Promise<void> {
+    if (role.kind === "error") {
+      // Notes take words all the same: they are kept until the folder is back.
+      await this.end();
+      return this.setStatus(this.outage ? unavailable(this.outage) : role);
+    }
     // Whatever is typed from now on could no longer be saved.
     const notes = this.window.pauseNotes();
     try {
       await notes.flush().catch((error: unknown) => console.warn("[sync] some notes could not be saved", error));
       await this.end();
-      this.setStatus(role.kind === "error" && this.outage ? unavailable(this.outage) : role);
+      this.setStatus(role);
     } finally {
       notes.resume();
     }
