@@ -81,11 +81,12 @@ export function evaluateAuthority(
   const workspace = workspaces.get(identity);
   if (!workspace) return revoked("workspace-changed");
   const change = changeSince(workspace.initialContext, context);
-  // It may be this window's again in a moment.
-  if (change === "viewer" && isEditedElsewhere(context)) return readOnly("edited-elsewhere");
+  // The folder's owner, or another window, may let this one write again. It goes on in the same text then.
+  if (change === "viewer") return readOnly(isEditedElsewhere(context) ? "edited-elsewhere" : change);
+  if (change === "inactive") return readOnly(change);
   if (change) {
     workspace.invalidated = true;
-    return change === "viewer" || change === "inactive" ? readOnly(change) : revoked(change);
+    return revoked(change);
   }
   const current = getWorkspaceScope();
   if (workspace.invalidated || current.dataLayer !== workspace.scope.dataLayer) return revoked("workspace-changed");
