@@ -11638,6 +11638,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "set", 363033710],
     ],
   ],
+  [
+    "a note stays in one place that one device moves on in the vault while another one moves it into a shared folder",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 1801862086],
+      [1, "create", 1764753356],
+      [1, "rest", 400531881],
+      [0, "retouch", 633055502],
+      [0, "swap", 684933226],
+      [1, "flatten", 1115315140],
+      [0, "type", 1709027133],
+      [2, "move", 1968648303],
+      [0, "create", 446762509],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -10,7 +10,7 @@ import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasNoteAt, isNoteAt } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, isNoteAt, sinceDeletion } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -559,7 +559,8 @@ function rememberDeletion(
  * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
  * new place is the vault's to tell, and the old one the share's.
  */
-async function awaitNewPlace({ manifest, remote }: EngineInternals, revision: IncomingRevision): Promise<void> {
+async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision): Promise<void> {
+  const { manifest, remote } = engine;
   const { path, bytes, meta, parentRevId } = revision;
   const entry = manifest.get(meta.file);
   if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
@@ -568,7 +569,15 @@ async function awaitNewPlace({ manifest, remote }: EngineInternals, revision: In
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
   if (path === entry.serverPath && !isBack) return;
   if (placeOfSame(remote, entry, path) == null) return;
+  // Whoever moved it on from where both had it hadn't heard of the folder: the note goes there from its new place, too.
+  if (path !== entry.serverPath && (await goesOnFrom(engine, revision, entry.serverRevId))) return;
   await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
+}
+
+/** Whether a revision goes on with an earlier one of the file, which wasn't deleted in between. */
+async function goesOnFrom(engine: EngineInternals, revision: IncomingRevision, last: string | null): Promise<boolean> {
+  if (last === null || revision.parentRevId === last) return last !== null;
+  return sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === last);
 }
 
 /** Where the vault has only just brought a file that its share has elsewhere by now. No look has found it there yet. */
