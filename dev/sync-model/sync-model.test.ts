@@ -11654,6 +11654,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "create", 446762509],
     ],
   ],
+  [
+    "two notes of one id keep their words that somebody moves out of a shared folder and into each other's place",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 798555187],
+      [2, "create", 920382296],
+      [2, "disconnect", 2027529221],
+      [0, "copy", 1326379122],
+      [0, "edit", 1076112678],
+      [0, "move", 599855687],
+      [0, "rest", 1354692019],
+      [0, "retouch", 1167741497],
+      [2, "move", 149993238],
+      [1, "moveFolder", 2069515592],
+      [1, "copy", 1346866344],
+      [1, "start", 1561889123],
+      [2, "type", 1849424128],
+      [1, "move", 1693844960],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -267,15 +267,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       return moved && isKnown(moved) ? moved.file : null;
     }
     let isCopy = false;
-    for (const entry of manifest.withNoteId(noteId)) {
+    // Of several that have one id, the storage's number tells which one was moved.
+    const isVeryFile = ({ inode }: ManifestEntry) => inode !== undefined && inode === seen?.inode;
+    const likes = [...manifest.withNoteId(noteId)].sort((a, b) => Number(isVeryFile(b)) - Number(isVeryFile(a)));
+    for (const entry of likes) {
       if (!isKnown(entry)) continue;
       if (await isCopyOfPrivate(this.engine, entry, path, seen?.inode)) {
         isCopy = true;
         continue;
       }
       // One that is still where it was has been copied.
-      const isMoved = entry.path === null || entry.path === path || !(await isStillAt(vault.fs, entry.path, noteId));
-      return isMoved ? entry.file : null;
+      const isThere = entry.path !== null && entry.path !== path && (await isStillAt(vault.fs, entry.path, noteId));
+      return !isThere || (isVeryFile(entry) && (await this.isReplacedByCopy(entry))) ? entry.file : null;
     }
     if (noteId === null) {
       // A start has forgotten what went along with another device. Taken for new, it would come once more for everybody.
@@ -319,6 +322,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const moved = await textMovedFrom(this.engine, seen, gone);
     if (moved) this.departed.movedOver.set(moved.file, moved.inode);
     return moved?.file ?? null;
+  }
+
+  /** Whether another note with its id has the place of one by now. */
+  private async isReplacedByCopy({ file, path, noteId }: ManifestEntry): Promise<boolean> {
+    const { manifest, vault } = this.engine;
+    const inode = path === null ? undefined : (await vault.fs.stat(path))?.inode;
+    return [...manifest.withNoteId(noteId)].some((other) => other.file !== file && other.inode === inode);
   }
 
   /** Whether a note isn't where this engine last saw it. */

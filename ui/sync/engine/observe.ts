@@ -861,9 +861,8 @@ export async function isCopyOfPrivate(
   path: string,
   inode: number | undefined,
 ): Promise<boolean> {
-  if (inode === gone.inode) return false;
   const before = await acceptedContent(engine, gone.file, gone.serverRevId);
-  if (before === null || !isHiddenNote(path, before)) return false;
+  if (before === null || !isHiddenNote(path, before) || inode === gone.inode) return false;
   const bytes = await readOrNull(engine.vault.fs, path);
   return bytes !== null && !isHiddenNote(path, bytes);
 }

@@ -126,8 +126,7 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   }
 
   async numberInShare(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
-    // Of a note, its id tells enough.
-    return (await this.options.routes?.numberOf?.(path, noteId, noteId === null ? seen : undefined)) ?? null;
+    return (await this.options.routes?.numberOf?.(path, noteId, seen)) ?? null;
   }
 
   async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {
