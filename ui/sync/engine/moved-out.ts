@@ -275,14 +275,16 @@ export function isTakenOutThere(
  */
 export async function joinFromShare(engine: EngineInternals, from: string, entry: ManifestEntry): Promise<boolean> {
   const { remote, vault } = engine;
-  const { file, noteId, path, serverRevId, baseHash } = entry;
+  const { file, noteId, path, serverRevId, baseHash, lastAppliedRemoteAt } = entry;
   if (path === null || serverRevId === null || noteId === null) return false;
+  const isOfFolder = remote.isInSharedFolder(from) || remote.isGivenBack(from);
+  // Nobody but this device has moved it out: what else lies outside is a copy, which may lack what has joined it since.
+  if (!isOfFolder && lastAppliedRemoteAt === null) return false;
   // It may have left the folder here as well.
   const shared = await remote.sharedContent(engine.isShared(from) ? from : null, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
-  const isOfFolder = remote.isInSharedFolder(from) || remote.isGivenBack(from);
   const isSameFile = isOfFolder && shared !== null && isPublished(from, shared, left);
   if (noteIdIn(from, left) === null && !isSameFile) return false;
   // Where this device has lost what the share had, the words of both sides stay.
@@ -384,7 +386,9 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
   const same = manifest.get(file);
   const ofVault = noteId === null ? (same ? [same] : []) : [...manifest.withNoteId(noteId)];
   const known = isFromShare ? await findMovedHere(engine, note) : ofVault;
-  const [entry, other] = known.filter(isOutside);
+  // What else has its id is a copy of the one that has its number.
+  const isKnown = !isFromShare && same !== undefined && known.includes(same) && isOutside(same);
+  const [entry, other] = isKnown ? [same] : known.filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
   // unless it still has its number.
