@@ -11707,6 +11707,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "copy", 1579278749],
     ],
   ],
+  [
+    "a new file stays deleted that had the place of a note which left its folder as that was shared",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [1, "create", 1950227903],
+      [1, "connect", 2113876816],
+      [1, "renew", 426620296],
+      [1, "rest", 754338525],
+      [0, "delete", 569129595],
+      [1, "delete", 1538665262],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

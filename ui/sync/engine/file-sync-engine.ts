@@ -259,9 +259,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
       if (!isKnown(here)) return null;
       if (noteId === here.noteId) return here.file;
-      // The vault may not have noticed yet that the private note lies elsewhere, nor a share that any of its notes does.
+      // Neither the vault nor a share may have noticed yet that the note lies elsewhere. Under one number for both, the new
+      // file would come back after its deletion, as if it had only moved out.
       if (await isNewInPrivatePlace(this.engine, here, path)) return null;
-      const hasLeft = addressing === "by-file" && noteId === null && (await this.isOutside(here.noteId!, here.inode));
+      const isOfFolder = addressing === "by-file" || this.engine.isShared(path);
+      const hasLeft = isOfFolder && noteId === null && (await this.isOutside(here.noteId!, here.inode));
       if (!hasLeft) return here.file;
       const moved = await this.findMovedTo(path);
       return moved && isKnown(moved) ? moved.file : null;
