@@ -31,6 +31,7 @@ export const UNCHECKED_SHARING = {
   findNoteOf: () => null,
   isSecretFile: async () => false,
   isOthersWish: async () => false,
+  heedPrivateFile: async () => {},
   heedMembersText: async () => {},
   setFileMarks() {},
 };

@@ -181,10 +181,14 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
     const isNews = known ? !known.has(place) && !(await hasNamed(here, before!, manifest.at(place))) : isNew;
-    if (!isNews && !(isPublished && isTheirs)) continue;
+    // Whoever types a link may go on with the sentence after others have got that.
+    const last = known?.has(place) ? { path: here, bytes: before! } : null;
+    const wasTheirs = last !== null && (await options.shownFiles!.isOthersWish(place, last));
+    if (!isNews && !wasTheirs && !(isPublished && isTheirs)) continue;
     // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
     const isChosen = engine.withheld.get(file) === "private-note";
-    if (!isChosen && (await options.shownFiles!.isOthersWish(place, known ? here : undefined))) continue;
+    const changed = known ? { path: here, bytes, ...(wasTheirs && { before: before! }) } : undefined;
+    if (!isChosen && (await options.shownFiles!.isOthersWish(place, changed))) continue;
     await reveal(engine, place);
     await lastKey?.reveal(place);
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.

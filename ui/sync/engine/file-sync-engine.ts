@@ -928,6 +928,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.manifest.at(path)?.isByOthers === true;
   }
 
+  /** The same of one of which nothing is still to leave: what it names may have been named by others. */
+  isKnownByOthers(path: string): boolean {
+    const entry = this.engine.manifest.at(path);
+    return entry?.isByOthers === true && !isDirty(entry);
+  }
+
   /** Whether the owner of a shared folder has taken a file back. */
   isWithdrawn(file: string): boolean {
     return this.engine.worklist.withdrawn.has(file);
@@ -1565,7 +1571,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     }
     const isKnown = engine.withheld.get(file) === reason;
     engine.withheld.set(file, reason);
-    if (!isKnown) engine.options.onWithheld?.();
+    if (!isKnown) engine.options.onWithheld?.(engine.manifest.get(file)?.path ?? null, reason);
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);

@@ -8,6 +8,7 @@ import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
+import type { NoteText } from "../../vault/data-layer/operations/sharing";
 import type { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { FileState, News } from "../safety/file-state";
@@ -42,8 +43,8 @@ export interface ShownFiles {
     acceptedContent(file: string): Promise<Uint8Array | null>;
     reveal(path: string): Promise<void>;
   } | null;
-  /** Whether a note names a private file only since others have. `changedNote` is one that was there before. */
-  isOthersWish(path: string, changedNote?: string): Promise<boolean>;
+  /** Whether a note names a private file only since others have. `changed` is what one says that was there before. */
+  isOthersWish(path: string, changed?: NoteText): Promise<boolean>;
   /** Whether a note for others shows a file, whoever has it. Fails with an `UndecidedError` while nobody can tell. */
   isShownToOthers(path: string): Promise<boolean>;
   /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */
@@ -76,7 +77,7 @@ export interface EngineOptions {
   /** Told how a file stood here when news of it came, and how it stands now that they are taken in. */
   onTaken?(news: News, before: FileState, after: FileState): void;
   /** Told whenever another file has to stay here, or for another reason. */
-  onWithheld?(): void;
+  onWithheld?(path: string | null, reason: ShareRefusal): void;
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;

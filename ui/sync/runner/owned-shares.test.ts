@@ -164,29 +164,42 @@ it("sends a new file that has the name of a private one which is gone", async ()
 it("keeps a private file to its owner that others have named, wherever their link leads later", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");
+  const files = ["List", "Own", "Both", "Copied", "Later"];
   const { data, fs, people, share, engines } = await openVault(core, {
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
-    "Projects/Secret.md": noteText("secret", "Secret", "![[List.csv]] ![[Own.csv]] ![[Both.csv]]", "private: true\n"),
+    "Projects/Secret.md": noteText(
+      "secret",
+      "Secret",
+      files.map((name) => `![[${name}.csv]]`).join(" "),
+      "private: true\n",
+    ),
     "Projects/List.csv": "mine",
     "Projects/Own.csv": "hers, too",
     "Projects/Both.csv": "named by both",
+    "Projects/Copied.csv": "nobody's choice",
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
   await people.createInvite({ shareSpaceId, invitee, role: "editor" });
   const hers = await join(core, rita);
-  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(4);
-  hers.put("Projects/Wish.md", noteText("wish", "Wish", "![[List.csv]]"));
-  hers.put("Projects/Other.md", noteText("other", "Other", "![[Both.csv]]"));
+  const countWithheld = () => engines()[0]?.progress().withheldFiles.length;
+  await expect.poll(countWithheld).toBe(5);
+  hers.put("Projects/Wish.md", noteText("wish", "Wish", "![[List.csv]] ![[Later.csv]]"));
+  hers.put("Projects/Other.md", noteText("other", "Other", "![[Both.csv]]\n![[Copied.csv]]"));
   for (const name of ["Wish", "Other"]) await expect.poll(() => fs.texts()[`Projects/${name}.md`]).toContain("csv");
+  fs.put("Projects/Later.csv", "wasn't there");
+  await data._catchUpVault();
+  await expect.poll(countWithheld).toBe(6);
 
   await data.renameVaultFile("Projects/List.csv", "Pay.csv");
   await expect.poll(() => hers.texts()["Projects/Wish.md"]).toContain("Pay.csv");
   await data.update("wish", {}, "moved");
-  await data.update("plan", {}, "![[Pay.csv]] moved here, ![[Own.csv]] chosen, and ![[Both.csv]] too");
+  const moved = "![[Pay.csv]] ![[Later.csv]] moved here";
+  await data.update("plan", {}, `${moved}, ![[Own.csv]] chosen, and ![[Both.csv]] too\n![[Copied.csv]]`);
   await expect.poll(() => hers.texts()["Projects/Own.csv"]).toBe("hers, too");
   await expect.poll(() => hers.texts()["Projects/Both.csv"]).toBe("named by both");
-  expect(Object.keys(hers.texts())).not.toContain("Projects/Pay.csv");
+  const stay = ["Pay", "Copied", "Later"].map((name) => `Projects/${name}.csv`);
+  expect(Object.keys(hers.texts()).filter((path) => stay.includes(path))).toEqual([]);
 });
 
 it("lets no shared folder be moved into another one, whose people would get its files", async () => {

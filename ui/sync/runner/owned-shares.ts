@@ -465,6 +465,7 @@ export class OwnedShares implements RunningShares {
       takesIn: (path, bytes, isByOwner) =>
         this.options.data.acceptsFromMember(path, bytes, roots.map(folderOf), isByOwner),
       isOthersWish: (...file) => data.isOthersWish(...file),
+      onPrivateFile: (...file) => data.heedPrivateFile(...file),
       onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
       describeLinks: async () => {
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));

@@ -52,6 +52,7 @@ export async function openShareSource(
           ),
         takesIn: async (path, bytes) => data.validateSharedIncomingSidecar(path, bytes),
         isOthersWish: (...file) => data.isOthersWish(...file),
+        onPrivateFile: (...file) => data.heedPrivateFile(...file),
         onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
         takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,

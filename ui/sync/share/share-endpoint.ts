@@ -31,7 +31,7 @@ import {
   type TrashedFile,
 } from "../../records/sync/shared-trash";
 import { MANY_GUEST_FILES } from "../../records/sync/sync-status";
-import type { KnownFile, SharingOperations } from "../../vault/data-layer/operations/sharing";
+import type { KnownFile, NoteText, SharingOperations } from "../../vault/data-layer/operations/sharing";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { noteBeside } from "../../vault/fs/classification";
 import { isAccountError } from "../account/account-error";
@@ -95,8 +95,10 @@ export interface ShareEndpointOptions
   takesIn(path: string, bytes: Uint8Array, isByOwner: boolean): Promise<boolean>;
   /** Told of what other people have made of a file, before it is taken in. */
   onMembersText?(path: string, bytes: Uint8Array): Promise<void>;
+  /** Told of a file that turns out to be private: notes in which others have written may have named it before. */
+  onPrivateFile?(path: string, isByOthers: (notePath: string) => boolean): Promise<void>;
   /** Whether others have named a private file in a note. */
-  isOthersWish?(path: string, changedNote?: string): Promise<boolean>;
+  isOthersWish?(path: string, changed?: NoteText): Promise<boolean>;
   /** A file isn't for the others. It lies in another folder from now on. */
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
@@ -829,7 +831,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         vaultId: `${options.stateScope}:${rootScopeId}`,
         vault,
         putOutside: putOutsideFolder,
-        onWithheld: () => this.tidySoon(),
+        onWithheld: (path, reason) => {
+          this.tidySoon();
+          if (path === null || reason !== "private-asset") return;
+          const isByOthers = (note: string) => engine.isKnownByOthers(vault.inside(note) ?? "");
+          options.onPrivateFile?.(vault.outside(path), isByOthers).catch(options.onError);
+        },
         shownFiles: this.shownFiles(vault),
         hasPlaceOutside: () => vault.outside("") !== "",
       },
@@ -857,8 +864,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           }),
         );
       },
-      isOthersWish: async (path, changedNote) =>
-        (await this.options.isOthersWish?.(vault.outside(path), changedNote && vault.outside(changedNote))) === true,
+      isOthersWish: async (path, changed) => {
+        const text = changed && { ...changed, path: vault.outside(changed.path) };
+        return (await this.options.isOthersWish?.(vault.outside(path), text)) === true;
+      },
       // Members, too, may go on showing what they have had.
       // One that no note shows is its owner's, too: they may have deleted the private note that did.
       isShownToOthers: async (path) =>

@@ -71,6 +71,14 @@ export interface SharePresenceProvider {
   onChange(listener: () => void): () => void;
 }
 
+/** What a note says, or a file beside it, as it is about to leave. */
+export interface NoteText {
+  readonly path: string;
+  readonly bytes: Uint8Array;
+  /** What the others have of it. */
+  readonly before?: Uint8Array;
+}
+
 /** What sync remembers of a file that somebody asks about. */
 export interface KnownFile {
   readonly mark?: FileMark | undefined;
@@ -170,10 +178,15 @@ export interface SharingOperations {
    */
   heedMembersText(path: string, bytes: Uint8Array): Promise<void>;
   /**
-   * Whether others have named this private file in a note: wherever their words go, its owner hasn't chosen it.
-   * `changedNote` names it, and was there before: what is new in it is its owner's word, unless theirs have moved there.
+   * To be told of a file that turns out to be private. Others may have named it before it was there, in notes that they have
+   * written in.
    */
-  isOthersWish(path: string, changedNote?: string): Promise<boolean>;
+  heedPrivateFile(path: string, isByOthers: (notePath: string) => boolean): Promise<void>;
+  /**
+   * Whether others have named this private file in a note: wherever their words go, its owner hasn't chosen it. `changed` names
+   * it, and was there before: a line in it that stands in none of their notes is its owner's word, unless theirs have moved.
+   */
+  isOthersWish(path: string, changed?: NoteText): Promise<boolean>;
   /** To be called before a note is written that was for its owner's eyes alone: a crash must not part it from its files. */
   _foreseeAudience(note: FileKey): Promise<void>;
   /** Has the same done for what the owner has just named in a note, or in a file beside it. `before` is the text until then. */

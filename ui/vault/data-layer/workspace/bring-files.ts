@@ -11,7 +11,7 @@ import type { FileMove } from "../operations/file-operations";
 import type { LeftFile, ShownFile } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
 import { shareAdmissionContext } from "./share-publication";
-import { findShownFiles, isForOthers, type ShownChoice } from "./shown-files";
+import { findShownFiles, isForOthers, nameKeyOf, type ShownChoice } from "./shown-files";
 
 /** A file that has come to a shared folder, and where it was, or still is. */
 export interface BroughtFile extends FileMove {
@@ -53,21 +53,17 @@ class FileNames {
   }
 
   count(name: string): number {
-    return this.counts.get(keyOf(name)) ?? 0;
+    return this.counts.get(nameKeyOf(name)) ?? 0;
   }
 
   add(name: string): void {
-    this.counts.set(keyOf(name), this.count(name) + 1);
+    this.counts.set(nameKeyOf(name), this.count(name) + 1);
   }
 
   /** Of a name with numbers behind it, the first that is free. */
   free(name: string): string {
     for (let number = 2; ; number += 1) if (this.count(numbered(name, number)) === 0) return numbered(name, number);
   }
-}
-
-function keyOf(name: string): string {
-  return name.normalize("NFC").toLowerCase();
 }
 
 function numbered(name: string, number: number): string {

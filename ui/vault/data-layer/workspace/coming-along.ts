@@ -16,16 +16,16 @@ import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { FileFollower, FileOperation } from "../operations/file-operations";
-import type { AudienceChange, LeftFile, MissingFiles, ShownFiles, WrittenHow } from "../operations/sharing";
+import type { AudienceChange, LeftFile, MissingFiles, NoteText, ShownFiles, WrittenHow } from "../operations/sharing";
 import { REFERENCE_REPAIR_ORIGIN } from "../references/reference-rewrites";
 import { referencePathOf } from "../references/reference-sources";
 import { STATE_FOLDER } from "../vault-files";
 import { DiskRetry } from "../writing/disk-retry";
-import { readDocument, updateDocument } from "../writing/vault-documents";
+import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
 import { BareFileMoves } from "./bare-file-moves";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
-import { filesNamedIn, isNamedByOthers, noteNamedByOthers, noteNames, readNamedByOthers } from "./named-by-others";
+import { filesNamedIn, type NamedByOthers } from "./named-by-others";
 import { filesOutside, findShownFiles, pathsNamedBy } from "./shown-files";
 import { activeFolders, refusalOfChange } from "./workspace-policies";
 
@@ -80,7 +80,10 @@ export class ComingAlong {
   /** What came along with these goes back before anything comes along anew: it would be copied from where it lies now. */
   private gone: readonly LeftNote[] = [];
 
-  constructor(private readonly data: DataLayerInternals) {
+  constructor(
+    private readonly data: DataLayerInternals,
+    private readonly theirs: NamedByOthers,
+  ) {
     data.workspace.onReset(() => {
       this.batches = [];
       this.gone = [];
@@ -106,13 +109,13 @@ export class ComingAlong {
 
   /** What comes along once a folder is shared. */
   async preview(folder: string): Promise<ShownFiles> {
-    return findShownFiles(this.data, [folder], { theirs: await readNamedByOthers(this.data) });
+    return findShownFiles(this.data, [folder], { theirs: await this.theirs.read() });
   }
 
   /** What comes along if these files and folders move into a shared folder. */
   async previewMove(paths: readonly string[], folder: string): Promise<readonly string[]> {
     if (!this.data.workspace.isPersonal) return [];
-    const theirs = await readNamedByOthers(this.data);
+    const theirs = await this.theirs.read();
     const isMoving = (path: string) => paths.some((moved) => isInFolder(path, moved));
     const moving = this.data.listFiles().filter((file) => isMoving(notePath(file)));
     const notes = new Map(moving.map(({ id }) => [id, "all"] as const));
@@ -139,7 +142,7 @@ export class ComingAlong {
 
   /** What all notes of a folder show, or some of it. */
   async share(folder: string, files?: ReadonlySet<string>): Promise<void> {
-    const theirs = await readNamedByOthers(this.data);
+    const theirs = await this.theirs.read();
     const { left } = await bringShownFiles(this.data, folder, { theirs, ...(files && { files }) });
     const full = left.find(({ error }) => isDiskFullError(error));
     if (full) throw full.error;
@@ -193,13 +196,15 @@ export class ComingAlong {
     if (shared.length === 0) return;
     // Also what was typed a moment ago.
     await this.data.getFileReferences([], { limit: 0 });
-    const theirs = await readNamedByOthers(this.data);
     const named: (readonly [FileKey, readonly string[]])[] = [];
     for (const text of shared) {
+      const own: string[] = [];
+      const copied: string[] = [];
       const files = await this.findNamedSince(text, folders);
-      const copied = files.filter((file) => isNamedByOthers(this.data, theirs, folders, file));
-      await noteNames(this.data, text.note, copied);
-      if (copied.length < files.length) named.push([text.note, files.filter((file) => !copied.includes(file))]);
+      const written = files.length > 0 ? await this.textNow(text) : undefined;
+      for (const file of files) ((await this.theirs.has(file, written)) ? copied : own).push(file);
+      await this.theirs.add(text.note, copied);
+      if (own.length > 0) named.push([text.note, own]);
     }
     if (named.length === 0) return;
     await this.update((coming) => {
@@ -226,6 +231,14 @@ export class ComingAlong {
     return [...files].filter((each) => !known.has(each));
   }
 
+  private async textNow({ note, format }: OwnText): Promise<NoteText | undefined> {
+    const { data } = this;
+    const file = data.getFile(note);
+    const path = file && referencePathOf(data, file, format);
+    const bytes = path === null ? null : await readOrNull(data.fs, path);
+    return bytes ? { path: path!, bytes } : undefined;
+  }
+
   private bringAfterTyping(): void {
     clearTimeout(this.typing);
     this.typing = setTimeout(() => {
@@ -250,7 +263,7 @@ export class ComingAlong {
     // Members have private files in such a folder, too.
     const folders = isPersonal ? await listSharedFolders(this.data) : activeFolders(policy);
     const folder = folders.find((shared) => isInFolder(path, shared));
-    if (folder !== undefined) await noteNamedByOthers(this.data, folder, path, bytes);
+    if (folder !== undefined) await this.theirs.heed(folder, path, bytes);
   }
 
   private follow(event: VaultIndexChangeEvent): void {
@@ -295,7 +308,7 @@ export class ComingAlong {
       const there = [...waiting].filter(([note]) => !hasLeft(note) && whereSeen(data, note, folders) === folder);
       if (there.length === 0) continue;
       const notes = new Map(there.map(([note, files]) => [data.index.currentKeyOf(note), files]));
-      const choice = { theirs: await readNamedByOthers(data), notes, attachments };
+      const choice = { theirs: await this.theirs.read(), notes, attachments };
       const brought = await bringShownFiles(data, folder, choice);
       // Nothing goes back to people who no longer have its note.
       const isFromOthers = ({ from, isCopy }: BroughtFile) =>

@@ -1,6 +1,8 @@
-import { fileNameOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
-import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { decodeReadable } from "../../../../shared/decode-readable";
+import { fileNameOf, isMarkdownPath } from "../../../../shared/fs/paths";
+import { asPlainObject, jsonEqual, type PlainObject } from "../../../../shared/json/values";
 import { inSlices } from "../../../../shared/slices";
+import { extractLinkDestinations } from "../../../note/links/link-destinations";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
@@ -11,48 +13,162 @@ import { buildReferenceRecordInSlices, extractInSteps } from "../../references/e
 import type { ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
-import { readDocument, updateDocument } from "../writing/vault-documents";
-import { filesOutside, pathsNamedBy, type ShownChoice } from "./shown-files";
+import type { NoteText } from "../operations/sharing";
+import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
+import { filesOutside, isInAny, nameKeyOf, pathsNamedBy, type ShownChoice } from "./shown-files";
+import { activeFolders } from "./workspace-policies";
 
 /**
- * Which files from elsewhere others have named in notes of shared folders. The owner's other devices have it, too: whichever
- * of them joins two texts sends the words of others as its own.
+ * Which files that they don't have others have named in notes of shared folders. The owner's other devices have it, too:
+ * whichever of them joins two texts sends the words of others as its own.
  */
 const NAMED_PATH = `${VAULT_CONFIG_FOLDER}/named-by-others.json`;
+/** A picture may come later than the note that shows it, and half of a name is none. */
+const LATE_MS = 20_000;
+/** Fewer words around a link may be anybody's. */
+const FEWEST_WORDS = 3;
 
-export async function readNamedByOthers(data: DataLayerInternals): Promise<ShownChoice["theirs"]> {
-  const notes = Object.entries(asPlainObject((await readDocument(data, NAMED_PATH))["notes"]));
-  return new Map(notes.map(([note, names]) => [data.index.currentKeyOf(note), new Set(namesIn(names))]));
+/** Knows which files others have named in notes: wherever their words go, nobody here has chosen to share these. */
+export class NamedByOthers {
+  /** What led nowhere as others wrote it. There may be a private file of that name later. */
+  private readonly nowhere = new Map<FileKey, ReadonlySet<string>>();
+  private later: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly data: DataLayerInternals) {
+    data.workspace.onReset(() => {
+      clearTimeout(this.later);
+      this.later = undefined;
+      this.nowhere.clear();
+    });
+  }
+
+  /** As `nameKeyOf` has them. */
+  async read(): Promise<ShownChoice["theirs"]> {
+    const theirs = new Map<FileKey, Set<string>>();
+    for (const [note, names] of [...(await readNotes(this.data)), ...this.nowhere]) {
+      const key = this.data.index.currentKeyOf(note);
+      theirs.set(key, new Set([...(theirs.get(key) ?? []), ...[...names].map(nameKeyOf)]));
+    }
+    return theirs;
+  }
+
+  /** Takes note of what somebody else's text of a note names for the first time, and others don't have. */
+  async heed(folder: string, path: string, bytes: Uint8Array): Promise<void> {
+    const { data } = this;
+    // What lies beside notes can name no such file, or it isn't taken in.
+    if (!isMarkdownPath(path)) return;
+    const text = decodeNoteText(bytes);
+    const key = data.index.getFileKey(path) ?? fileKeyOf(path);
+    const { id = key } = parseFrontmatter(text).data;
+    const note = String(id);
+    const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
+    const all = await filesNamedIn(data, source, text);
+    if (all.size === 0) return;
+    const file = data.getFile(note);
+    const present = await data._referenceSources().look(file ? notePath(file) : path);
+    const known = new Set(pathsNamedBy(present?.references ?? []));
+    const news = [...all].filter((each) => !known.has(each));
+    await this.add(note, [...filesOutside(data, [folder], news), ...(await privateFiles(data, [folder], news))]);
+    const nowhere = news.filter((each) => data.index.getAssetMeta(each) === null && !isMarkdownPath(each));
+    if (nowhere.length === 0) return;
+    this.nowhere.set(note, new Set([...(this.nowhere.get(note) ?? []), ...nowhere.map(fileNameOf)]));
+    this.later ??= setTimeout(() => void this.settle().catch(warnOfNames), LATE_MS);
+  }
+
+  /** Takes note of the notes in which others have named a file before it was there, and private. */
+  async heedPrivate(path: string, isByOthers: (notePath: string) => boolean): Promise<void> {
+    await this.data.getFileReferences([], { limit: 0 });
+    for (const { source } of [...this.data._referenceSources().index.visit({ kind: "path", path })]) {
+      const isTheirs = source.format === "markdown" && isByOthers(source.path);
+      if (isTheirs) await this.add(source.noteId ?? fileKeyOf(source.path), [path]);
+    }
+  }
+
+  /** From now on these files are among those that others have named in a note. */
+  async add(note: FileKey, files: readonly string[]): Promise<void> {
+    if (files.length === 0) return;
+    await updateNames(this.data, (notes) => {
+      notes[note] = [...new Set([...namesIn(notes[note]), ...files.map(fileNameOf)])].toSorted();
+    });
+  }
+
+  /**
+   * Whether a file is named only since others have named it. In a text that was there before, a line that stands in none of
+   * their notes is its owner's word, unless their words have left the note in which they named the file.
+   */
+  async has(path: string, changed?: NoteText): Promise<boolean> {
+    const { data } = this;
+    const name = nameKeyOf(path);
+    const theirs = [...(await this.read())].flatMap(([note, names]) => (names.has(name) ? [note] : []));
+    if (theirs.length === 0 || changed === undefined) return theirs.length > 0;
+    // Also what was typed a moment ago.
+    await data.getFileReferences([], { limit: 0 });
+    const here = data.index.getFileKey(changed.path);
+    const lines = isMarkdownPath(changed.path) ? linesNaming(name, changed.bytes) : null;
+    // Whoever changes words around a link that stood there chooses nothing. One that stood alone may be yet to get any.
+    if (lines && changed.before && linesNaming(name, changed.before).some(({ ownWords }) => ownWords > 0)) return true;
+    for (const note of theirs) {
+      const targets = pathsWithName(data, note, name);
+      if (note === here || targets.length === 0) return true;
+      // They meant one of theirs.
+      if (!lines || (!targets.includes(path) && (await this.areWithOthers(targets)))) continue;
+      const bytes = await readOrNull(data.fs, notePath(data.getFile(note)!));
+      if (!bytes || areAllSaidIn(linesNaming(name, bytes), lines)) return true;
+    }
+    return false;
+  }
+
+  /** Keeps what still leads nowhere, and forgets what others have by now. */
+  private async settle(): Promise<void> {
+    const { data, nowhere } = this;
+    this.later = undefined;
+    const waiting = [...nowhere];
+    await data.getFileReferences([], { limit: 0 });
+    const over = new Set<string>();
+    for (const [note, names] of await this.read()) {
+      for (const name of names) if (await this.isOver(note, name)) over.add(`${note}\n${name}`);
+    }
+    const isLeft = (note: FileKey, name: string) => !over.has(`${data.index.currentKeyOf(note)}\n${nameKeyOf(name)}`);
+    await updateNames(data, (notes) => {
+      for (const [note, names] of waiting) notes[note] = [...new Set([...namesIn(notes[note]), ...names])].toSorted();
+      for (const [note, names] of Object.entries(notes)) {
+        const left = namesIn(names).filter((name) => isLeft(note, name));
+        if (left.length > 0) notes[note] = left;
+        else delete notes[note];
+      }
+    });
+    for (const [note, names] of waiting) if (nowhere.get(note) === names) nowhere.delete(note);
+  }
+
+  /** Whether others have the file that they named in a note, or were still typing its name. */
+  private async isOver(note: FileKey, name: string): Promise<boolean> {
+    const targets = pathsWithName(this.data, note, name);
+    if (targets.length > 0) return this.areWithOthers(targets);
+    return pathsIn(this.data, note).some((path) => nameKeyOf(path).startsWith(name));
+  }
+
+  private async areWithOthers(paths: readonly string[]): Promise<boolean> {
+    const { deps, index, workspace } = this.data;
+    const owned = workspace.isPersonal ? await deps.listSharedFolders?.(this.data) : activeFolders(workspace.policy);
+    const folders = owned ?? [];
+    const areThere = paths.every((path) => isInAny(path, folders) && index.getAssetMeta(path) !== null);
+    return areThere && (await privateFiles(this.data, folders, paths)).length === 0;
+  }
 }
 
-function namesIn(value: unknown): readonly string[] {
-  return Array.isArray(value) ? value.filter((name) => typeof name === "string") : [];
+function warnOfNames(error: unknown): void {
+  console.warn("What others name in notes could not be noted:", error);
 }
 
-/**
- * Whether others have named a file in any note: whoever copies their words, or moves them to another note, hasn't chosen
- * it. Where their link leads to a file of a shared folder, they meant that one.
- */
-export function isNamedByOthers(
-  data: DataLayerInternals,
-  theirs: ShownChoice["theirs"],
-  folders: readonly string[],
-  path: string,
-): boolean {
-  const name = fileNameOf(path);
-  const isShared = (target: string) => folders.some((folder) => isInFolder(target, folder));
-  return [...theirs].some(([note, names]) => {
-    if (!names.has(name)) return false;
-    const targets = pathsWithName(data, note, name);
-    return targets.length === 0 || !targets.every(isShared);
-  });
-}
-
-/** What a note names now under a file's name. */
-function pathsWithName(data: DataLayerInternals, note: FileKey, name: string): readonly string[] {
+/** What a note names now. */
+function pathsIn(data: DataLayerInternals, note: FileKey): readonly string[] {
   const file = data.getFile(note);
   const record = file && data._referenceSources().index.get(notePath(file));
-  return pathsNamedBy(record?.references ?? []).filter((target) => fileNameOf(target) === name);
+  return pathsNamedBy(record?.references ?? []);
+}
+
+function pathsWithName(data: DataLayerInternals, note: FileKey, name: string): readonly string[] {
+  return pathsIn(data, note).filter((path) => nameKeyOf(path) === name);
 }
 
 /** Which files a text names, if it stands where `source` does. */
@@ -66,64 +182,52 @@ export async function filesNamedIn(
   return new Set(pathsNamedBy(record.references));
 }
 
-/**
- * Whether a note names a private file of a shared folder since others have named that. Into a note that was there before,
- * its owner has written it, unless others have named the file there, or their words have left the note in which they did.
- */
-export async function isOthersWish(data: DataLayerInternals, path: string, changedNote?: string): Promise<boolean> {
-  const name = fileNameOf(path);
-  const theirs = [...(await readNamedByOthers(data))].filter(([, names]) => names.has(name));
-  if (theirs.length === 0 || changedNote === undefined) return theirs.length > 0;
-  // Also what was typed a moment ago.
-  await data.getFileReferences([], { limit: 0 });
-  const here = data.index.getFileKey(changedNote);
-  return theirs.some(([note]) => note === here || pathsWithName(data, note, name).length === 0);
-}
-
-/** Those that others don't have, although they lie in a shared folder. */
-async function privateFiles(data: DataLayerInternals, folder: string, paths: Iterable<string>): Promise<string[]> {
+/** Those that others don't have, although they lie in shared folders. */
+async function privateFiles(
+  data: DataLayerInternals,
+  folders: readonly string[],
+  paths: Iterable<string>,
+): Promise<string[]> {
   const found: string[] = [];
   for (const path of paths) {
-    if (!isInFolder(path, folder) || data.index.getAssetMeta(path) === null) continue;
+    if (!isInAny(path, folders) || data.index.getAssetMeta(path) === null) continue;
     // While nobody can tell, it may well be one.
     if (await data.isSecretFile(path).catch(() => true)) found.push(path);
   }
   return found;
 }
 
-/** Takes note of what somebody else's text of a note names for the first time, and others don't have. */
-export async function noteNamedByOthers(
-  data: DataLayerInternals,
-  folder: string,
-  path: string,
-  bytes: Uint8Array,
-): Promise<void> {
-  // What lies beside notes can name no such file, or it isn't taken in.
-  if (!isMarkdownPath(path)) return;
-  const text = decodeNoteText(bytes);
-  const key = data.index.getFileKey(path) ?? fileKeyOf(path);
-  const { id = key } = parseFrontmatter(text).data;
-  const note = String(id);
-  const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
-  const all = await filesNamedIn(data, source, text);
-  const named = [...filesOutside(data, [folder], all), ...(await privateFiles(data, folder, all))];
-  if (named.length === 0) return;
-  const file = data.getFile(note);
-  const present = await data._referenceSources().look(file ? notePath(file) : path);
-  const known = new Set(pathsNamedBy(present?.references ?? []));
-  await noteNames(
-    data,
-    note,
-    named.filter((each) => !known.has(each)),
-  );
+interface Line {
+  /** All words, also those of its links, which are written otherwise in another folder. */
+  readonly words: string;
+  /** How many it has besides links. */
+  readonly ownWords: number;
 }
 
-/** From now on these files are among those that others have named in a note. */
-export async function noteNames(data: DataLayerInternals, note: FileKey, files: readonly string[]): Promise<void> {
-  if (files.length === 0) return;
-  await updateNames(data, (notes) => {
-    notes[note] = [...new Set([...namesIn(notes[note]), ...files.map(fileNameOf)])].toSorted();
+/** The lines of a note with links to a file of this name. */
+function linesNaming(name: string, bytes: Uint8Array): readonly Line[] {
+  const { content } = parseFrontmatter(decodeNoteText(bytes));
+  const links = extractLinkDestinations(content);
+  const named = links.filter(
+    ({ destination }) => nameKeyOf(decodeReadable(destination.replace(/[#?].*/s, ""))) === name,
+  );
+  return named.map(({ location }) => {
+    const line = content.slice(content.lastIndexOf("\n", location - 1) + 1).split("\n", 1)[0]!;
+    const own = line.replace(/!?\[\[.*?\]\]|!?\[[^\]]*\]\([^)]*\)/g, " ");
+    return { words: wordsOf(line.replace(/[^\s([<|]*\//g, "")).join(" "), ownWords: wordsOf(own).length };
   });
+}
+
+function wordsOf(line: string): readonly string[] {
+  return nameKeyOf(decodeReadable(line)).match(/[\p{L}\p{N}]+/gu) ?? [];
+}
+
+/** Whether lines say nothing that isn't said in these of others, or have a whole sentence from there. */
+function areAllSaidIn(theirs: readonly Line[], lines: readonly Line[]): boolean {
+  const isIn = (one: Line, other: Line) => ` ${other.words} `.includes(` ${one.words} `);
+  const isSaid = (line: Line) =>
+    theirs.some((each) => isIn(line, each) || (each.ownWords >= FEWEST_WORDS && isIn(each, line)));
+  return lines.every(isSaid);
 }
 
 /** A file that gets another name is named in the same notes as before: their links follow it. */
@@ -131,16 +235,14 @@ export function renamedFilesFollower(data: DataLayerInternals): FileFollower<tru
   return {
     name: "named-by-others",
     async plan({ moves }) {
-      const theirs = moves.some(isRename) ? [...(await readNamedByOthers(data)).values()] : [];
-      return moves.some((move) => isRename(move) && theirs.some((names) => names.has(fileNameOf(move.from))))
-        ? true
-        : null;
+      const theirs = moves.some(isRename) ? (await readNotes(data)).flatMap(([, names]) => names.map(nameKeyOf)) : [];
+      return moves.some((move) => isRename(move) && theirs.includes(nameKeyOf(move.from))) ? true : null;
     },
     async apply({ moves }) {
-      const newNames = new Map(moves.filter(isRename).map(({ from, to }) => [fileNameOf(from), fileNameOf(to)]));
+      const newNames = new Map(moves.filter(isRename).map(({ from, to }) => [nameKeyOf(from), fileNameOf(to)]));
       await updateNames(data, (notes) => {
         for (const [note, names] of Object.entries(notes)) {
-          const all = namesIn(names).flatMap((name) => [name, newNames.get(name) ?? name]);
+          const all = namesIn(names).flatMap((name) => [name, newNames.get(nameKeyOf(name)) ?? name]);
           notes[note] = [...new Set(all)].toSorted();
         }
       });
@@ -152,11 +254,21 @@ function isRename({ from, to }: FileMove): boolean {
   return fileNameOf(from) !== fileNameOf(to);
 }
 
+async function readNotes(data: DataLayerInternals): Promise<readonly (readonly [FileKey, readonly string[]])[]> {
+  const notes = Object.entries(asPlainObject((await readDocument(data, NAMED_PATH))["notes"]));
+  return notes.map(([note, names]) => [note, namesIn(names)]);
+}
+
+function namesIn(value: unknown): readonly string[] {
+  return Array.isArray(value) ? value.filter((name) => typeof name === "string") : [];
+}
+
 function updateNames(data: DataLayerInternals, change: (notes: PlainObject) => void): Promise<void> {
   return updateDocument(data, NAMED_PATH, (document) => {
-    const notes = recordFrom(Object.entries(asPlainObject(document["notes"])));
+    const known = asPlainObject(document["notes"]);
+    const notes = recordFrom(Object.entries(known));
     change(notes);
     Object.assign(document, { version: 1, notes });
-    return { changed: true, value: undefined };
+    return { changed: !jsonEqual(notes, known), value: undefined };
   });
 }

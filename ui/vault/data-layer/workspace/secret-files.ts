@@ -11,7 +11,7 @@ import { isWithheld } from "../../index/withheld";
 import { buildReferenceRecordInSlices, extractReferences } from "../../references/extract";
 import type { ReferenceKind, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
-import type { FileMarks, KnownFile } from "../operations/sharing";
+import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
 
@@ -42,7 +42,11 @@ export class SecretFiles {
     const mark = known ? known.mark : await this.marks?.markOf(path);
     if (mark !== undefined) return mark === "secret";
     const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
-    const audience = await this.audienceOf(path, (note) => isShared(note) && known?.isByOthers?.(note) !== true);
+    const audience = await this.audienceOf(
+      path,
+      (note) => isShared(note) && known?.isByOthers?.(note) !== true,
+      known?.isByOthers && ((note) => this.data.isOthersWish(path, note)),
+    );
     if (audience === null && (await known?.isCopyOfSecret?.())) return true;
     if (audience === null && known?.isNew) throw new UndecidedError("No note shows the file yet.");
     return audience === "owner";
@@ -126,12 +130,17 @@ export class SecretFiles {
     await fs.delete(FORMER_LIST_PATH);
   }
 
-  /** For whom the notes are that show a file. Null if none of either does. */
+  /**
+   * For whom the notes are that show a file. Null if none of either does. With `isOthersWish`, words that others have written
+   * count no more than their own notes if private ones show it, too.
+   */
   private async audienceOf(
     path: string,
     isForOthers: (notePath: string) => boolean,
+    isOthersWish?: (note: NoteText) => Promise<boolean>,
   ): Promise<"owner" | "others" | null> {
     let isShown = this.shownBySealedNotes().has(path);
+    let isWished = false;
     // Its disk may have room by now.
     await this.data._referenceSources().recover();
     for (let offset = 0, hasMore = true; hasMore; ) {
@@ -141,8 +150,13 @@ export class SecretFiles {
         if (!note) continue;
         if (isWithheld(note)) isShown = true;
         else if (!isForOthers(notePath(note))) continue;
-        else if (await this.isForOthersByNow(notePath(note))) return "others";
-        else isShown = true;
+        else {
+          const bytes = await this.readNow(notePath(note));
+          if (!checkNoteAdmission(bytes).ok) isShown = true;
+          else if (source.format === "markdown" && (await isOthersWish?.({ path: source.path, bytes })))
+            isWished = true;
+          else return "others";
+        }
       }
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
@@ -152,14 +166,14 @@ export class SecretFiles {
     if (!isShown && pendingSources > 0) throw new UndecidedError("A note that may show the file has just changed.");
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
-    return isShown ? "owner" : null;
+    return isShown ? "owner" : isWished ? "others" : null;
   }
 
   /** Another program may have made the note private just now, as the index is yet to find. */
-  private async isForOthersByNow(path: string): Promise<boolean> {
+  private async readNow(path: string): Promise<Uint8Array> {
     const bytes = await readOrNull(this.data.fs, path).catch(() => null);
     if (!bytes) throw new UndecidedError(`${path} has just moved, or can’t be read.`);
-    return checkNoteAdmission(bytes).ok;
+    return bytes;
   }
 
   /** Of several notes with one id, such as copies that another program has made, the index knows the links of one alone. */

@@ -2,7 +2,7 @@ import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
 import { ComingAlong, warnOfFiles } from "./coming-along";
-import { isOthersWish } from "./named-by-others";
+import { NamedByOthers } from "./named-by-others";
 import { NoteEditors } from "./note-editors";
 import { filesShownIn, findNoteOf, SecretFiles } from "./secret-files";
 import {
@@ -19,7 +19,8 @@ import { SharedLinks } from "./shared-links";
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const links = new SharedLinks(data);
   const editors = new NoteEditors();
-  const files = new ComingAlong(data);
+  const theirs = new NamedByOthers(data);
+  const files = new ComingAlong(data, theirs);
   const secrets = new SecretFiles(data);
   data.sharedScope = links;
   return {
@@ -44,7 +45,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     bringShownFiles: (folder, paths) => files.share(folder, paths),
     findFilesComingAlong: (paths, folder) => files.previewMove(paths, folder),
     findMissingFiles: (folder) => files.findMissing(folder),
-    isOthersWish: (...file) => isOthersWish(data, ...file),
+    heedPrivateFile: (...file) => theirs.heedPrivate(...file),
+    isOthersWish: (...file) => theirs.has(...file),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
     _takeOwnText: (...args) => files.wrote(...args),

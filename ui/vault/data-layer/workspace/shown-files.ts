@@ -11,7 +11,7 @@ import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
 import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
 
 export interface ShownChoice {
-  /** The names of files that others have written into notes, by the notes' keys: these never come along. */
+  /** The names of files that others have written into notes, as `nameKeyOf` has them, by the notes' keys: these never come along. */
   readonly theirs: ReadonlyMap<FileKey, ReadonlySet<string>>;
   /** Not what all notes show: with each note, which files, or all. */
   readonly notes?: ReadonlyMap<FileKey, ReadonlySet<string> | "all">;
@@ -77,7 +77,7 @@ async function sourcesByFile(
     if (key === undefined || !wanted || !isForOthers(data, shared, source)) continue;
     for (const path of filesOutside(data, shared, pathsNamedBy(references))) {
       const isWanted = (wanted === "all" || wanted.has(path)) && files?.has(path) !== false;
-      if (!isWanted || theirs.get(key)?.has(fileNameOf(path))) continue;
+      if (!isWanted || theirs.get(key)?.has(nameKeyOf(path))) continue;
       found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
@@ -122,7 +122,12 @@ export function isForOthers(data: DataLayerInternals, shared: readonly string[],
   return path !== null && !isWithheld(owner!) && isInAny(path, shared) && !isPersonalInbox(data, path);
 }
 
-function isInAny(path: string, folders: readonly string[]): boolean {
+/** A file's name, however a link writes it. */
+export function nameKeyOf(path: string): string {
+  return fileNameOf(path).normalize("NFC").toLowerCase();
+}
+
+export function isInAny(path: string, folders: readonly string[]): boolean {
   return folders.some((folder) => isInFolder(path, folder));
 }
 
