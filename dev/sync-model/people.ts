@@ -537,8 +537,9 @@ export class People {
       const word = this.words.next();
       this.tell(device, `types ${word} into ${path}`);
       const text = device.disk.texts()[path]!;
-      // Nobody may have noticed yet that another program has just made it private.
-      if (isPrivate(text) && this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
+      // Nobody may have noticed yet that another program has just made it private, or has put it in another note's place.
+      const isNoticed = this.hidden.get(idIn(text) ?? path) === device.owner && !this.hasReplaced(device, path, text);
+      if (isPrivate(text) && isNoticed) this.keep(device, path, text, word);
       // An editor rather keeps a line that another program removed beside the one that is typed.
       this.isTyped = true;
       this.typed.set(device.name + path, [...(this.typed.get(device.name + path) ?? []), word]);
@@ -1052,6 +1053,12 @@ export class People {
    */
   private isMovedNow(id: string): boolean {
     return [...this.moves.values()].some((move) => move.id === id);
+  }
+
+  /** Whether another note went from a place since all came to rest: an application may still open that one there. */
+  private hasReplaced(device: ModelDevice, path: string, text: string): boolean {
+    const isOther = (move: Move) => move.device === device && move.from === path && move.id !== idIn(text);
+    return [...this.moves.values()].some(isOther);
   }
 
   /** Whoever moves a note on has moved it from where others still have it. */

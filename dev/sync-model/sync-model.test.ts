@@ -11720,6 +11720,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "delete", 1538665262],
     ],
   ],
+  [
+    "what somebody types where two private notes were exchanged a moment ago may be in the one that another computer publishes",
+    folderSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [1, "create", 901509493],
+      [0, "create", 790192464],
+      [0, "hide", 1352750535],
+      [1, "hide", 196291938],
+      [1, "rest", 754980854],
+      [0, "swap", 786976283],
+      [1, "show", 1275009554],
+      [0, "type", 518575794],
+      [0, "swap", 95117083],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
