@@ -11736,6 +11736,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "swap", 95117083],
     ],
   ],
+  [
+    "a word stays that is only in a shared folder, as another computer has made the note private elsewhere and the server has lost it",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "backUp", 2015248359],
+      [0, "create", 924619543],
+      [0, "createLong", 280543274],
+      [0, "rest", 152046867],
+      [0, "type", 1771814736],
+      [1, "kill", 511199987],
+      [1, "hide", 1248272109],
+      [1, "create", 251632324],
+      [1, "setBack", 3362595],
+      [1, "move", 1519487971],
+      [0, "move", 1451671282],
+      [0, "connect", 446261982],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

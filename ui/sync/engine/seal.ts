@@ -6,6 +6,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
+import { hasNoteAt } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
@@ -51,12 +52,19 @@ async function sharedBefore(engine: EngineInternals, entry: ManifestEntry): Prom
   const { remote } = engine;
   const { file, path, serverRevId, contentHash } = entry;
   if (!remote.hasShares || serverRevId !== null || path === null) return null;
-  const bytes = (await remote.sharedContent(path, file)) ?? (await contentInShare(engine, entry));
+  const there = await remote.sharedContent(path, file);
+  const bytes = there ?? ((await isStillInShare(engine, entry)) ? null : await contentInShare(engine, entry));
   if (bytes) return hashOfFile(bytes);
   // Nobody keeps what a picture was before, but which one it was.
   const isPicture = syncedFileKind(path) === "opaque";
   const isShared = isPicture && remote.isInShare(path, { noteId: null, baseHash: contentHash });
   return isShared ? ((await remote.sharedHash(path, file)) ?? contentHash) : null;
+}
+
+/** Whether the very note still lies in a shared folder here. One outside didn't come from there, and may lack words of it. */
+async function isStillInShare({ remote, vault }: EngineInternals, { file, path, noteId }: ManifestEntry) {
+  const place = noteId === null ? null : remote.placeInShare(path!, null, file);
+  return place != null && place !== path && (await hasNoteAt(vault.fs, place, noteId));
 }
 
 export interface SealedPut {
