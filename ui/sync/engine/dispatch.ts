@@ -2,6 +2,7 @@ import { isMarkdownPath } from "../../../shared/fs/paths";
 import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { canBeMarked } from "../apply/secrecy";
 import { isInPlace } from "../safety/manifest-entry";
 import type { SealedContent } from "../safety/payload";
@@ -90,11 +91,12 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
 }
 
 /**
- * What somebody has written in notes, while much is still to be taken in: thousands of changes may have come meanwhile, and
- * the others needn't wait for the last one. What came for these very notes is taken in first.
+ * What somebody has written in notes, also in new ones, while much is still to be taken in: thousands of changes may have come
+ * meanwhile, and the others needn't wait for the last one. What came for these very notes is taken in first.
  */
 export function nextWritten(engine: EngineInternals): Work | null {
-  const { firstMeeting, forNobody, incoming, line, manifest, remote, resting, worklist } = engine;
+  const { firstMeeting, forNobody, incoming, line, manifest, olderCopy, remote, resting, shareWaits, worklist } =
+    engine;
   const isOpen = line === "live" || (line === "catching-up" && incoming.isWhole);
   if (!isOpen || firstMeeting.isOpen || forNobody.holds || remote.isHeld || remote.isReadOnly) return null;
   if (worklist.dirty.size === 0 || areNamesOpen(engine) || [...manifest.outbox()].length >= MAX_SEALED) return null;
@@ -103,11 +105,11 @@ export function nextWritten(engine: EngineInternals): Work | null {
   const behind = new Set<string>();
   for (const file of worklist.dirty) {
     const entry = manifest.get(file)!;
-    const isWritten = entry.path !== null && isMarkdownPath(entry.path) && isInPlace(entry) && !entry.doubt;
-    if (!isWritten || entry.serverRevId === null || entry.size > SHORT_BYTES || resting.has(file)) continue;
+    if (!isWritten(engine, entry) || resting.has(file)) continue;
     if (incoming.concerns(entry.serverPath, file)) behind.add(file);
     const step = planner.next(entry);
-    if (step.kind !== "put" || isShareToSend(engine, file, step.path)) continue;
+    if (step.kind !== "put" || step.entry.file !== file || isShareToSend(engine, file, step.path)) continue;
+    if (entry.serverRevId === null && (shareWaits.holdsNew(entry) || olderCopy.mayHave(entry))) continue;
     puts.push(step);
     if (puts.length === SEALED_AT_ONCE) break;
   }
@@ -116,6 +118,14 @@ export function nextWritten(engine: EngineInternals): Work | null {
     for (const { entry } of puts) engine.written.add(entry.file);
     return sendContents(engine, puts);
   };
+}
+
+/** A new canvas or the like goes with all that belongs to it: nobody is to find it empty. */
+function isWritten({ manifest }: EngineInternals, entry: ManifestEntry): boolean {
+  const { path, noteId, serverRevId, doubt, size } = entry;
+  if (path === null || !isMarkdownPath(path) || doubt || size > SHORT_BYTES) return false;
+  if (serverRevId !== null) return isInPlace(entry);
+  return noteId !== null && !NOTE_COMPANION_SUFFIXES.some((suffix) => manifest.at(pathBesideNote(path, suffix)));
 }
 
 /**

@@ -1251,7 +1251,7 @@ it.each([
   const write = there.write.bind(there);
   const taken: string[] = [];
   vi.spyOn(there, "write").mockImplementation(async (path, ...content) => {
-    if (!here.texts()["note.md"]!.includes("b")) taken.push(path);
+    if (!here.texts()["note.md"]!.includes("b") || !here.texts()["new.md"]) taken.push(path);
     now += 100;
     await new Promise((resolve) => setTimeout(resolve, 10));
     return write(path, ...content);
@@ -1264,8 +1264,9 @@ it.each([
   ours.look(["note.md"]);
   await exchanged(ours);
   there.put("note.md", "ab\n\nz\n");
+  there.put("new.md", "---\nid: n\n---\n");
   if (isBack) theirs = await server.connect("b", there, state, { now: () => now });
-  theirs.look(["note.md"]);
+  theirs.look(["note.md", "new.md"]);
   theirs.hurry();
   await expect.poll(() => Object.values(there.texts()).filter((text) => text === "new")).toHaveLength(90);
   expect(taken.length).toBeLessThan(80);

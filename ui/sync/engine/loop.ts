@@ -43,8 +43,8 @@ export class EngineLoop {
   isOutOfRoom = false;
   private failures = 0;
   private lastFailure = "";
-  /** When somebody last looked for what was written here, or nothing was left to be taken in. */
-  private writtenAt = 0;
+  /** When somebody last looked for what was written here, or anything began to come; null while nothing does. */
+  private writtenAt: number | null = null;
   private readonly waits = new Waits();
 
   constructor(private readonly engine: EngineInternals) {}
@@ -211,14 +211,16 @@ export class EngineLoop {
     return nextTakenBack(engine) ?? (engine.remote.isReadOnly ? nextUntoldChoice(engine) : nextOutgoing(engine));
   }
 
+  /** What comes is mostly taken in at once. */
   private nextWritten(): Work | null {
     const { engine } = this;
     const now = engine.now();
-    const isComing = engine.incoming.size > 0;
+    if (engine.incoming.size === 0) this.writtenAt = null;
+    else this.writtenAt ??= now;
     // The clock may have been set back.
-    if (isComing && Math.abs(now - this.writtenAt) < WRITTEN_MS) return null;
+    if (this.writtenAt === null || Math.abs(now - this.writtenAt) < WRITTEN_MS) return null;
     this.writtenAt = now;
-    return isComing ? nextWritten(engine) : null;
+    return nextWritten(engine);
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */
