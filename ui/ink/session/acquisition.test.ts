@@ -236,19 +236,49 @@ it("goes on while the vault stays open, also when its person signs out", async (
   expect(session.state()).toMatchObject({ status: "read-only", reason: "authority-lost" });
 });
 
-it("lets nobody write who may only read the folder, and shows them the page", async () => {
+/** A page in a folder that somebody else shares, under its first key. `share` tells what has changed there since. */
+async function openSharedPage(role: "editor" | "viewer") {
   const vault = await openInkVault();
   await vault.data.createInk(inkRequest({ subdir: "Ours" }));
   const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
-  const role = "viewer";
+  const share = (now: "editor" | "viewer", generation: number) => {
+    setActiveWorkspaceContext({
+      ...{ kind: "shared-workspace", shareSpaceId: "s", originVaultId: "v", role: now, keyGeneration: generation },
+      ...{ controlManifestGeneration: generation, active: true, authorization: "online-confirmed" },
+    });
+    const policy = { originVaultId: "v", role: now, controlGeneration: generation, roots };
+    vault.data.setWorkspacePolicy(createSharedWorkspacePolicy(policy));
+  };
   installActiveDataLayer(vault.data);
-  setActiveWorkspaceContext({
-    ...{ kind: "shared-workspace", shareSpaceId: "s", originVaultId: "v", role, keyGeneration: 1 },
-    ...{ controlManifestGeneration: 1, active: true, authorization: "online-confirmed" },
-  });
-  vault.data.setWorkspacePolicy(createSharedWorkspacePolicy({ originVaultId: "v", role, controlGeneration: 1, roots }));
-  const { session } = await openPage(vault);
+  share(role, 1);
+  return { ...(await openPage(vault)), share };
+}
+
+it("lets nobody write who may only read the folder, and shows them the page", async () => {
+  const { session, share } = await openSharedPage("viewer");
   expect(session.state()).toMatchObject({ status: "read-only", reason: "not-allowed" });
+  share("editor", 1);
+  await whenState(session, ({ status }) => status === "saved");
+  share("viewer", 1);
+  await whenState(session, ({ reason }) => reason === "not-allowed");
+});
+
+it("goes on in the same page as its shared folder gets a new key", async () => {
+  const { vault, session, share } = await openSharedPage("editor");
+  const { storageKey } = vault.data.captureInkRecoveryScope();
+  const states: string[] = [];
+  session.subscribe(({ status }) => states.push(status));
+  const token = session.takeInput();
+  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt" });
+  session.appendStroke(token, [{ x: 1, y: 1, pressure: 0.5, timeMs: 0 }]);
+  share("editor", 2);
+  session.endGesture(token);
+  const strokes = [session.state().lastGestureId, write(session)];
+  expect(await session.flush()).toMatchObject({ status: "saved" });
+  expect(strokesOf(await readReadyInk(vault))).toEqual(strokes);
+  expect(states).not.toContain("read-only");
+  // What a crash leaves is found under the next key, too.
+  expect(vault.data.captureInkRecoveryScope().storageKey).toBe(storageKey);
 });
 
 it("lets nobody write while sync holds two versions of the page", async () => {

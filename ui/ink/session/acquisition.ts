@@ -76,12 +76,7 @@ class Acquisition implements InkAcquisition {
     const { dataLayer } = scope;
     if (!dataLayer) throw new Error("No vault is open.");
     const binding = dataLayer.captureInkEditor(sheetId, check);
-    const workspaceKey = JSON.stringify([
-      this.ordinalOf(dataLayer),
-      scope.epoch,
-      binding.generation,
-      scope.workspaceKey,
-    ]);
+    const workspaceKey = JSON.stringify([this.ordinalOf(dataLayer), scope.epoch, scope.workspaceKey]);
     const identity = Object.freeze({ workspaceKey, sheetId, incarnation: binding.incarnation });
     this.captured.set(identity, { key: JSON.stringify([workspaceKey, sheetId]), scope, binding });
     return identity;

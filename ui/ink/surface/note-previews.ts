@@ -56,7 +56,7 @@ export function createInkNotePreviews(): InkNotePreviews {
         ordinal = lastOrdinal;
         ordinals.set(dataLayer, ordinal);
       }
-      return cache.acquire(JSON.stringify([ordinal, epoch, editor.generation, workspaceKey, noteId]), editor);
+      return cache.acquire(JSON.stringify([ordinal, epoch, workspaceKey, noteId]), editor);
     },
     stats: () => cache.stats(),
     close: () => cache.close(),

@@ -83,5 +83,5 @@ export interface InkNotes {
   /** Gives a copy of a note handwriting of its own. The answer is the header that the copy's file is to have. */
   claimInkOfCopy(path: string, header: NoteFrontmatter, noteId: string): Promise<NoteFrontmatter>;
   /** Tells open ink editors why they must stop or look again. */
-  notifyEditors(event: { readonly kind: "authority-lost" | "conflict" }): void;
+  notifyEditors(event: { readonly kind: "authority-restored" | "conflict" }): void;
 }

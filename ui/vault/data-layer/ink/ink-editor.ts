@@ -1,6 +1,6 @@
 import type { DataLayerInternals } from "../internals";
 import type { InkEditorBinding, InkRecoveryScope } from "../operations/ink";
-import { sameWorkspaceContext } from "../workspace/workspace-context";
+import { isSameWorkspace } from "../workspace/workspace-context";
 import { assertCanWriteInk, hasSyncConflict } from "./ink-commits";
 import { claimStrayInk } from "./ink-copies";
 import type { InkSources } from "./ink-sources";
@@ -15,20 +15,18 @@ export function captureInkRecoveryScope(
   check: () => void = NOTHING,
 ): InkRecoveryScope {
   const { inkStorageIdentity } = deps;
-  const { context, generation } = workspace;
+  const { context } = workspace;
   if (!inkStorageIdentity || context.kind === "unavailable") throw new Error("Ink storage identity unavailable");
+  // Whoever is writing as a shared folder gets a new key goes on, and finds later what was kept before.
   const key =
     context.kind === "personal"
       ? ["ink-v1", inkStorageIdentity, "personal"]
-      : ["ink-v1", inkStorageIdentity, context.shareSpaceId, context.originVaultId, context.keyGeneration];
+      : ["ink-v1", inkStorageIdentity, context.shareSpaceId, context.originVaultId];
   const scope = {
     storageKey: JSON.stringify(key),
-    generation,
     assertActive() {
       check();
-      if (workspace.generation !== generation || !sameWorkspaceContext(workspace.context, context)) {
-        throw new Error("Ink workspace changed");
-      }
+      if (!isSameWorkspace(workspace.context, context)) throw new Error("Ink workspace changed");
     },
   };
   scope.assertActive();
@@ -51,7 +49,7 @@ export function captureInkEditor(
       assertActive();
       if (!(await acquireInkWriter(data))) return false;
       // What is read here need not be read again.
-      const { status } = await data.readInk(noteId);
+      const { status } = await data.readInk(noteId, { check: assertActive });
       assertActive();
       if (status === "corrupt") await claimStrayInk(data, noteId);
       return true;
@@ -75,7 +73,7 @@ export function captureInkEditor(
     },
     async read(options) {
       assertActive();
-      const result = await data.readInk(noteId, options);
+      const result = await data.readInk(noteId, { ...options, check: assertActive });
       assertActive();
       return result;
     },

@@ -49,9 +49,9 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     canWriteInk: data.deps.inkWriteOwner !== undefined,
     captureInkRecoveryScope: (check) => captureInkRecoveryScope(data, check),
     captureInkEditor: (noteId, check) => captureInkEditor(data, sources, events, noteId, check),
-    async readInk(noteId, { signal } = {}) {
+    async readInk(noteId, { signal, check } = {}) {
       if (data.deps.deferSourceReconciliation) await data._ensureStartupNote(noteId);
-      const checkWorkspace = data.workspace.guard();
+      const checkWorkspace = check ?? data.workspace.guard();
       return sources.read(noteId, () => {
         signal?.throwIfAborted();
         checkWorkspace();

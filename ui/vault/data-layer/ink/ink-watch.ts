@@ -98,10 +98,9 @@ class OwnerWatch {
 
   private hear(event: InkWatchEvent): void {
     if (event.kind === "moving") this.isMoving = true;
-    if (event.kind === "moved") {
-      this.isMoving = false;
-      this.evaluate(event);
-    } else this.emit(event);
+    if (event.kind === "moved") this.isMoving = false;
+    if (event.kind === "moved" || event.kind === "authority-restored") this.evaluate(event);
+    else this.emit(event);
   }
 
   private evaluate(event: InkWatchEvent): void {

@@ -63,8 +63,6 @@ export interface InkWatchEvent {
 /** Whose unsaved handwriting is meant: that of this vault on this device. */
 export interface InkRecoveryScope {
   readonly storageKey: string;
-  /** Of the workspace. */
-  readonly generation: number;
   /** Throws once the workspace is another one. */
   assertActive(): void;
 }
@@ -166,7 +164,11 @@ export interface InkOperations {
   captureInkRecoveryScope(check?: () => void): InkRecoveryScope;
   /** What an editor of this note works on. `check` is called at every step, and throws to end it. */
   captureInkEditor(noteId: string, check?: () => void): InkEditorBinding;
-  readInk(noteId: string, options?: { readonly signal?: AbortSignal }): Promise<InkReadResult>;
+  /** `check` is called at every step, and throws to end it. */
+  readInk(
+    noteId: string,
+    options?: { readonly signal?: AbortSignal; readonly check?: () => void },
+  ): Promise<InkReadResult>;
   /** Writes handwriting, if the file is still what the edit began with. */
   commitInk(
     noteId: string,

@@ -17,6 +17,7 @@ import {
   WorkspacePolicyError,
 } from "./workspace-context";
 import { createSharedWorkspacePolicy, policyForContext } from "./workspace-policies";
+import type { WorkspaceReset } from "./workspace-state";
 
 /** Which workspace is open, and what may be read and changed in it. */
 export function workspaceOperations(data: DataLayerInternals): WorkspaceOperations {
@@ -110,7 +111,7 @@ function setWorkspaceContext(data: DataLayerInternals, context: WorkspaceContext
     policy.originVaultId === context.originVaultId;
   workspace.policy = policyForContext(context, keepsRoots ? policy.roots : []);
   // Whoever is writing as a shared folder gets a new key goes on in the same text.
-  workspace.reset(isSameWorkspace(before, context) ? "policy" : "context");
+  reset(data, isSameWorkspace(before, context) ? "policy" : "context");
   refreshObserver(data, false);
 }
 
@@ -125,12 +126,12 @@ function setWorkspacePolicy(data: DataLayerInternals, policy: WorkspacePolicy): 
           policy.role === context.role &&
           policy.controlGeneration === context.controlManifestGeneration)));
   if (!fits) {
-    data.workspace.reset("policy");
+    reset(data, "policy");
     throw new WorkspacePolicyError("owner-controlled-metadata", "metadata");
   }
   const before = data.workspace.policy;
   data.workspace.policy = policy;
-  data.workspace.reset("policy");
+  reset(data, "policy");
   const hasOtherRoots = JSON.stringify(before.roots) !== JSON.stringify(policy.roots);
   refreshObserver(data, hasOtherRoots || (data.deps.maintenancePolicy?.repairRoots ?? false));
   if (hasOtherRoots) showVaultAnew(data);
@@ -155,7 +156,7 @@ function suspendManagedRoot(data: DataLayerInternals, rootScopeId: string): void
     controlGeneration,
     roots: roots.map((root) => (isTarget(root) ? { ...root, state: "suspended" as const } : root)),
   });
-  data.workspace.reset("policy");
+  reset(data, "policy");
 }
 
 /** Lets the observer see which folders count now. Nobody waits for it. */
@@ -168,7 +169,12 @@ function refreshObserver(data: DataLayerInternals, scanManagedRoots: boolean): v
 /** From here on every check of running work throws, whatever becomes of the switch. */
 function endOldWork(data: DataLayerInternals): void {
   data.workspace.advance();
-  data.ink?.notifyEditors({ kind: "authority-lost" });
+}
+
+/** Has everybody forget what they remember of the workspace. Open handwriting finds out whether it may go on. */
+function reset(data: DataLayerInternals, kind: WorkspaceReset): void {
+  data.workspace.reset(kind);
+  data.ink?.notifyEditors({ kind: "authority-restored" });
 }
 
 function isActiveIndexPath(data: DataLayerInternals, path: string): boolean {
