@@ -221,3 +221,77 @@ it.each([
     }
   },
 );
+
+type Act = (one: ModelDevice, other: ModelDevice, guest: ModelDevice) => unknown;
+
+const makeBoard = ({ disk }: ModelDevice, maker: string, header = "") => {
+  disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker }));
+  disk.put("F/Board.md", `---\nid: ${maker}\ntitle: Board\ntype: canvas\n${header}---\nwords of ${maker}\n`);
+};
+
+/** Its owner's is private, and somebody else makes one of that name. Then this happens to them. */
+it.each<[string, number[], Act, string, string]>([
+  ["long before", [1], () => {}, "Board ada, Board-2 bob", "Board bob"],
+  ["at the same moment", [7, 23, 66], () => {}, "Board ada, Board-2 bob", "Board bob"],
+  [
+    "before; both write on theirs",
+    [1, 2],
+    ({ disk }, _, guest) => {
+      disk.put("F/Board-2.blocks.json", '{"version":1,"blocks":{}}');
+      guest.disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker: "bert" }));
+    },
+    "Board ada, Board-2 bert with blocks",
+    "Board bert with blocks",
+  ],
+  [
+    "before, and gives it another name",
+    [4, 5],
+    async (_, { disk }) => {
+      for (const ending of ["md", "canvas.json"]) await disk.rename(`F/Board.${ending}`, `F/Mine.${ending}`);
+    },
+    "Board bob, Mine ada",
+    "Board bob",
+  ],
+  [
+    "before, and deletes the note alone",
+    [1],
+    ({ disk }) => disk.delete("F/Board.md"),
+    "Board ada, Board-2 bob",
+    "Board bob",
+  ],
+])(
+  "people have a canvas of one name, each beside its note: the private one was made %s",
+  async (when, seeds, act, owners, theirs) => {
+    for (const seed of seeds) {
+      const friends = new Friends(guestSync, seed, true);
+      await onStillPlatform(friends.scheduler, async () => {
+        const rest = async () => {
+          for (let count = 0; count < 2; count += 1) await friends.rest();
+        };
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        one.disk.put(NOTE, "shared\n");
+        await rest();
+        const makers = [() => makeBoard(one, "ada", PRIVATE), () => makeBoard(guest, "bob")];
+        const random = createRandom(seed);
+        for (const make of when.startsWith("at") && random() >= 0.5 ? makers.toReversed() : makers) {
+          make();
+          if (when.startsWith("at")) await friends.work(Math.floor(random() * 60));
+          else await rest();
+        }
+        await act(one, other, guest);
+        await rest();
+        const boardsOf = ({ disk }: ModelDevice) => {
+          const files = disk.texts();
+          const names = Object.keys(files).flatMap((path) => /^F\/(.*)\.canvas\.json$/.exec(path)?.[1] ?? []);
+          const boards = names.sort().map((name) => {
+            const { maker } = JSON.parse(files[`F/${name}.canvas.json`]!);
+            return `${name} ${maker}${files[`F/${name}.blocks.json`] === undefined ? "" : " with blocks"}`;
+          });
+          return boards.join(", ");
+        };
+        expect(friends.devices.map(boardsOf)).toEqual([owners, owners, theirs]);
+        expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+      });
+    }
+  },
+);

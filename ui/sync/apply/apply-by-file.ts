@@ -7,6 +7,7 @@ import { leaveReports } from "../conflicts/report-file";
 import { newsOf } from "../safety/file-state";
 import { isNewer, neverSent, newManifestEntry } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
+import { placeBesideNote } from "./beside-notes";
 import { freePathBeside } from "./free-path";
 import { nameAfterMaker } from "./namesakes";
 import { isOtherFile, noteIdIn } from "./note-identity";
@@ -159,7 +160,8 @@ async function applyText(
     return { kind: "ignored" };
   }
   const noteId = noteIdIn(path, bytes);
-  const unsent = await asUnsent(context, manifest.at(path), noteId, file);
+  const wanted = placeBesideNote(context, path) ?? path;
+  const unsent = await asUnsent(context, manifest.at(wanted), noteId, file);
   const isUnknownThere =
     unsent?.serverRevId === null && unsent.serverPath === null && !(await isAskedAbout(context, unsent, revision));
   // What somebody keeps private is another file, unless its owner has published it on another device.
@@ -176,7 +178,7 @@ async function applyText(
   const isEmptied = unsent?.size === 0 && meta.size > 0 && unsent.file !== file && !isNumberOfPath(unsent.file, path);
   const isNamesake = async () => isEmptied || isOtherFile(context, unsent!, revision);
   const isOther = isKept || (isUnknownThere && !isSame && (await isNamesake()));
-  const isByChance = place === undefined ? isOther || known?.path !== path : isKept && known === unsent;
+  const isByChance = place === undefined ? isOther || known?.path !== wanted : isKept && known === unsent;
   if (isUnsent && isByChance) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);

@@ -24,11 +24,12 @@ import { agreedBytes } from "../safety/kept-bytes";
 import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN, withFormerNames } from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
+import { placeBesideNote } from "./beside-notes";
 import { clashesAfter } from "./clashing-values";
 import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, freePathHere, pathAsSpelledHere, spareNameHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, hasNoteAt, hasOwnFiles, isNoteAt, noteIdIn } from "./note-identity";
+import { areOtherNotes, hasNoteAt, isHandwritten, isNoteAt, noteIdIn } from "./note-identity";
 import { isHiddenNote, isPrivateNote, isPublished, withMark } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
@@ -50,6 +51,8 @@ export class Arrival {
   /** The entries that change with it, by the file's number. */
   private readonly files: Map<string, ManifestEntry | null>;
   private readonly isMovedThere: boolean;
+  /** Where it goes if the note beside which others have it has another name here. */
+  private readonly beside: string | null;
   /** The server has the file at two paths, and this is the older one. Its place goes once its words are here. */
   private readonly isSecondPlace: boolean;
   private clashes: ValueClashes | undefined;
@@ -75,6 +78,7 @@ export class Arrival {
     const hasPlaces = context.addressing === "by-path";
     this.isSecondPlace = hasPlaces && isElsewhere && latest != null && !isNewer(revision.revId, latest);
     this.isMovedThere = isElsewhere && !this.isSecondPlace;
+    this.beside = placeBesideNote(context, revision.path);
   }
 
   async run(): Promise<ApplyResult> {
@@ -118,7 +122,8 @@ export class Arrival {
 
   private wantedPlace(from: string | null): string {
     const { context, entry, revision } = this;
-    const { path: to, revId } = revision;
+    const { revId } = revision;
+    const to = this.beside ?? revision.path;
     if (from === null || !this.isMovedThere) return from ?? to;
     const { serverPath, staysAt } = entry!;
     if (staysAt !== undefined || this.choice) return to;
@@ -419,11 +424,13 @@ export class Arrival {
   /** Moves the file to its place on the server, and whatever is there to a free name. Private notes stay where they are. */
   private async takePlace(from: string | null, to: string, before: LocalContent | null): Promise<Place> {
     const { context, entry, local, isMovedThere } = this;
-    if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
+    const staysBeside = to === this.beside ? to : undefined;
+    if (from === to) return { path: to, staysAt: isMovedThere ? staysBeside : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
     if (isFixed) return { path: from, staysAt: from };
     const { bytes } = this.revision;
-    const hasName = canBeMarked(to) || (isMarkdownPath(to) && bytes !== null && !hasOwnFiles(bytes));
+    // Handwriting names its file. Everything else that belongs to a note has its name.
+    const hasName = canBeMarked(to) || (isMarkdownPath(to) && bytes !== null && !isHandwritten(bytes));
     if (hasName && context.manifest.at(to) && (await isSecretHere(context, to))) {
       // Everybody else has it under its own name. One that was here before gets the same as where it was given that name.
       const spare = await spareNameHere(context, to, entry?.file);
@@ -432,9 +439,12 @@ export class Arrival {
       const path = from === null || (await local.move(from, spare)) ? spare : from;
       return { path, staysAt: path };
     }
+    // The note beside which others have it by now is yet to come.
+    const isAhead = from !== null && !hasName && !isMarkdownPath(to) && (await isSecretHere(context, to));
+    if (isAhead) return { path: from, staysAt: from };
     // A shared folder has another file there by now. This one was taken out of it here, as the others are to hear.
     if (!(await this.makeRoomAt(to, from))) return { path: from, staysAt: this.isTakenOut(from) ? undefined : from };
-    if (from === null) return { path: to };
+    if (from === null) return { path: to, staysAt: staysBeside };
     if (before) await context.privatePlaces.leave(from, before.bytes);
     let at = from;
     if (isInFolder(to, from) || isInFolder(from, to)) {
@@ -442,7 +452,7 @@ export class Arrival {
       at = freePathBeside(context.manifest, isInFolder(to, from) ? from : to);
       if (!(await local.move(from, at))) return { path: from, staysAt: from };
     }
-    return (await local.move(at, to)) ? { path: to } : { path: at, staysAt: at };
+    return (await local.move(at, to)) ? { path: to, staysAt: staysBeside } : { path: at, staysAt: at };
   }
 
   private isTakenOut(from: string | null): boolean {

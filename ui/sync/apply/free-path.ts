@@ -1,8 +1,16 @@
-import { fileNameOf, joinPath, MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../shared/fs/paths";
+import {
+  fileNameOf,
+  isMarkdownPath,
+  joinPath,
+  MAX_COMPONENT_BYTES,
+  splitPath,
+  utf8Length,
+} from "../../../shared/fs/paths";
 import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
+import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { isSecretHere } from "./secrecy";
 
 /** Files beside a note end in two parts, by which they belong to it. */
@@ -44,7 +52,10 @@ export async function spareNameHere(
     const known = manifest.get(manifest.head(spare)?.file ?? "");
     // Where the others had what is private here, they soon have nothing any more.
     const isFree = !known || known.file === file || (known.path !== null && (await isSecretHere(context, known.path)));
-    if (!there && isFree && (await vault.fs.stat(spare)) === null) return spare;
+    // What has lost its note would become a part of this one.
+    const isBeside = (ending: string) => isMarkdownPath(spare) && manifest.at(pathBesideNote(spare, ending));
+    if (there || !isFree || NOTE_COMPANION_SUFFIXES.some(isBeside)) continue;
+    if ((await vault.fs.stat(spare)) === null) return spare;
   }
 }
 

@@ -209,9 +209,17 @@ async function isOtherNote(
 }
 
 /** Whether a note is more than its text. */
-export function hasOwnFiles(bytes: Uint8Array): boolean {
+function hasOwnFiles(bytes: Uint8Array): boolean {
+  return TYPES_WITH_OWN_FILES.has(typeIn(bytes));
+}
+
+export function isHandwritten(bytes: Uint8Array): boolean {
+  return typeIn(bytes) === "ink";
+}
+
+function typeIn(bytes: Uint8Array): string {
   const text = decodeUtf8(bytes);
-  return text !== null && TYPES_WITH_OWN_FILES.has(String(parseFrontmatter(text).data["type"]));
+  return text === null ? "" : String(parseFrontmatter(text).data["type"]);
 }
 
 function isEmptyNote(bytes: Uint8Array): boolean {

@@ -6,6 +6,7 @@ import type {
 } from "../../../shared/account/vault-frames";
 import type { ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
+import { placeForOthers } from "../apply/beside-notes";
 import { removeSections } from "../conflicts/report-file";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { isNewer, neverSent } from "../safety/manifest-entry";
@@ -128,11 +129,12 @@ function putAccepted(
   // It was sealed before this device knew whose the file is.
   const isMarkedSince = addressing === "by-path" && entry.mark === "secret" && !put.secret;
   const hasMoved = entry.serverPath !== null && entry.serverPath !== put.path;
+  const isBeside = entry.path !== null && placeForOthers({ addressing, manifest }, entry.path) === put.path;
   const accepted: ManifestEntry = {
     ...entry,
     serverPath: put.path,
     // One that also moved has the place there that it has here, even if it had none there any more.
-    staysAt: hasMoved || entry.path === put.path ? undefined : entry.staysAt,
+    staysAt: isBeside ? entry.path : hasMoved || entry.path === put.path ? undefined : entry.staysAt,
     serverRevId: revId,
     baseBytesRef: put.baseBytesRef,
     baseHash: put.contentHash,

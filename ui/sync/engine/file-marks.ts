@@ -13,7 +13,7 @@ import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { ContentOfFile } from "./remote";
 import type { Sight } from "./sight";
-import { moveHere, stepAside } from "./step-aside";
+import { bringTheirs, moveHere, stepAside } from "./step-aside";
 
 /** By then, both of two files are seen that somebody has exchanged. */
 const EXCHANGE_MS = 60_000;
@@ -250,7 +250,8 @@ export async function makeWay(engine: EngineInternals, path: string, { file, con
   // secret file, and not this one.
   const moved = isTakenBack(engine, entry) ? null : { ...movedAside(entry, to), ...(hasNameThere && { staysAt: to }) };
   await manifest.write({ files: new Map([[entry.file, moved]]) });
-  if (!moved) engine.lookNow([to]);
+  if (!moved) return engine.lookNow([to]);
+  await bringTheirs(engine, entry.file);
 }
 
 /**

@@ -1,6 +1,7 @@
+import { hasOthersBeside, placeBesideNote } from "../apply/beside-notes";
 import { isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
-import { moveHere, storeMoved } from "./step-aside";
+import { bringTheirs, moveHere, storeMoved } from "./step-aside";
 
 /** Gives a file the name that it has on the server, now that no other file here is in the way. */
 export async function giveName(engine: EngineInternals, file: string): Promise<void> {
@@ -14,11 +15,16 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   const { path, serverPath } = entry;
   if (path !== null) {
     isDone();
-    // One that has just gone from there may turn up elsewhere. Once that is known, the name is free.
-    if (manifest.at(serverPath)) return;
+    // What stands beside a note goes along with that.
+    if (placeBesideNote(engine, serverPath) !== null) return;
+    // One that has just gone from there may turn up elsewhere. Once that is known, the name is free. And what is still there of a
+    // private note would become a part of this one.
+    if (manifest.at(serverPath) || hasOthersBeside(engine, serverPath)) return;
     const isPromised = privatePlaces.has(serverPath) && isAwaited(engine, serverPath);
     const isMoved = !isPromised && !(await isSecretHere(engine, path)) && (await moveHere(engine, path, serverPath));
-    if (isMoved) await storeMoved(engine, entry, (present) => ({ ...present, path: serverPath, staysAt: undefined }));
+    if (!isMoved) return;
+    await storeMoved(engine, entry, (present) => ({ ...present, path: serverPath, staysAt: undefined }));
+    await bringTheirs(engine, file);
     return;
   }
   // It comes once more, as if this device had never heard of it.

@@ -9,6 +9,7 @@ import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-que
 import type { EngineInternals } from "./internals";
 import { deleteAgain } from "./lost-deletions";
 import { joinInShare } from "./moved-out";
+import { goesAfterNote } from "./outgoing";
 import { settleAgreement } from "./resolve";
 import { filesAt, outgoingFor, takeRevision } from "./take-revision";
 import { nextUnfinishedReport } from "./unfinished-reports";
@@ -76,7 +77,7 @@ function stateOf(
   { received, file, opened }: WaitingRevision,
   areNamesOpen: boolean,
 ): RevisionState {
-  const { missing, outbox, resting, longFiles, manifest, remote, worklist } = engine;
+  const { missing, outbox, resting, longFiles, manifest, worklist } = engine;
   const files = filesAt(engine, received.path, file);
   const isResting = resting.has(received.revId);
   const isReady =
@@ -95,7 +96,7 @@ function stateOf(
     concerns,
     isReady,
     isResting: isLeftBehind,
-    note: remote.followsNotes(received.path) ? noteBeside(received.path) : null,
+    note: goesAfterNote(engine, received.path) ? noteBeside(received.path) : null,
   };
 }
 

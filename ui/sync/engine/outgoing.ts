@@ -1,5 +1,6 @@
 import type { ManifestEntry } from "../../records/sync/manifest";
-import { noteBeside } from "../../vault/fs/classification";
+import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
+import { placeForOthers } from "../apply/beside-notes";
 import { freePathBeside } from "../apply/free-path";
 import { addressesOf } from "../safety/file-outbox";
 import { isInPlace, presentRevision } from "../safety/manifest-entry";
@@ -19,6 +20,14 @@ export type OutgoingStep =
   | { readonly kind: "wait" };
 
 const WAIT = { kind: "wait" } as const;
+
+/**
+ * Whether a canvas or the like travels after its note. So it does where the owner's vault brings a private one into a shared
+ * folder: beside another note of its name, everybody would get it.
+ */
+export function goesAfterNote({ remote }: Pick<EngineInternals, "remote">, path: string): boolean {
+  return remote.followsNotes(path) || (sidecarKindOf(path) !== null && remote.isInSharedFolder(path));
+}
 
 /**
  * Plans one step at a time for each file: first whatever is in the way on the server moves, and two files that exchange
@@ -55,14 +64,15 @@ export class OutgoingPlanner {
       // Another file wants its place on the server. Its own name can't be used there.
       return serverPath === null || before.size === 0 ? WAIT : this.move(entry, serverPath, this.freePath(serverPath));
     }
-    if (this.isBusy(path, file)) return WAIT;
-    const head = engine.manifest.head(path);
+    const to = (serverPath === null && placeForOthers(engine, path)) || path;
+    if (this.isBusy(to, file)) return WAIT;
+    const head = engine.manifest.head(to);
     if (head?.file != null && head.file !== file && !this.staysBehind(head.file))
-      return this.makeWay(entry, path, head.file, before);
-    if (serverPath !== null) return this.move(entry, serverPath, path);
+      return this.makeWay(entry, to, head.file, before);
+    if (serverPath !== null) return this.move(entry, serverPath, to);
     if (this.isAheadOfNote(path)) return WAIT;
     const last = this.isByFile ? engine.manifest.head(file) : head;
-    return { kind: "put", entry, path, baseRevId: last?.revId ?? null };
+    return { kind: "put", entry, path: to, baseRevId: last?.revId ?? null };
   }
 
   /** Where files keep their addresses, the next revision tells the new path. */
@@ -100,11 +110,11 @@ export class OutgoingPlanner {
    * whose note is there first keeps the name, and what lies beside the other one goes along with that.
    */
   private isAheadOfNote(path: string): boolean {
-    const { manifest, remote, withheld, worklist } = this.engine;
-    if (!remote.followsNotes(path)) return false;
+    const { handedOver, manifest, withheld, worklist } = this.engine;
+    if (!goesAfterNote(this.engine, path)) return false;
     const note = manifest.at(noteBeside(path));
     if (!note || note.serverRevId !== null || note.conflict) return false;
-    return worklist.dirty.has(note.file) && !withheld.has(note.file);
+    return worklist.dirty.has(note.file) && !withheld.has(note.file) && !handedOver.has(note.file);
   }
 
   /** What a shared folder no longer carries may be the very note that comes from another device. */

@@ -1,19 +1,24 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile } from "../../../shared/json/digest";
+import type { PresentEntry } from "../../records/sync/apply";
 import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
+import { UndecidedError } from "../../vault/fs/share-admission";
 import { hasNoteAt } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { isKnownInShare, isKnownInVault } from "./moved-out";
-import type { OutgoingStep } from "./outgoing";
+import { goesAfterNote, type OutgoingStep } from "./outgoing";
 import { type RevisionToSeal, WithheldError } from "./remote";
+
+/** By then, sync knows of a note that another program has written together with its canvas. */
+const NOTICED_MS = 2_000;
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
@@ -77,7 +82,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const { entry, path } = step;
   const { remote, revisions, vault, options } = engine;
   const { file } = entry;
-  if (entry.serverRevId === null) requireNoteBeside(engine, entry.path!);
+  if (entry.serverRevId === null) requireNoteBeside(engine, entry as PresentEntry);
   if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
   if (entry.serverRevId === null && !options.before && (await isKnownInShare(engine, entry))) return null;
   // Whatever the share brings from now on may not be in the text that leaves.
@@ -113,12 +118,18 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
  * A new canvas or the like may not leave before anybody has seen its note, which another program may have written just now:
  * somebody else's would seem to be the same file.
  */
-function requireNoteBeside({ manifest, remote, lookNow }: EngineInternals, path: string): void {
+export function requireNoteBeside(engine: EngineInternals, { path, mtime, changedAt = mtime }: PresentEntry): void {
+  const { manifest, remote, lookNow, now } = engine;
   const note = noteBeside(path);
   // Handwriting names its note, wherever that is.
-  if (!remote.followsNotes(path) || sidecarKindOf(path) === "ink" || manifest.at(note)) return;
+  if (!goesAfterNote(engine, path) || sidecarKindOf(path) === "ink" || manifest.at(note)) return;
+  if (remote.followsNotes(path)) {
+    lookNow([note]);
+    throw new WithheldError("sidecar-owner-unavailable");
+  }
+  if (Math.abs(now() - changedAt) > NOTICED_MS) return;
   lookNow([note]);
-  throw new WithheldError("sidecar-owner-unavailable");
+  throw new UndecidedError("Its note may have been written together with it.");
 }
 
 /** What brings content to the server that is sealed already. */

@@ -1,9 +1,10 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
-import type { NewFile } from "../../records/sync/apply";
+import type { NewFile, PresentEntry } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { movedAside } from "../apply/arrival";
+import { strayedFrom } from "../apply/beside-notes";
 import { isFromHere } from "../apply/decide";
 import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
@@ -14,6 +15,7 @@ import type { EngineInternals } from "./internals";
 import { isKnownInVault } from "./moved-out";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
+import { requireNoteBeside } from "./seal";
 import { untilGone } from "./until-gone";
 
 /** Whoever adds a picture to a note writes both, one soon after the other. */
@@ -27,6 +29,8 @@ export async function stepAside(
   { entry, to: wanted }: Pick<Extract<OutgoingStep, { kind: "step-aside" }>, "entry" | "to">,
 ): Promise<void> {
   if (entry.serverRevId === null) await engine.options.before?.hideSuccessor(entry.path!);
+  // Its note may be about to come, and be private.
+  if (entry.serverRevId === null) requireNoteBeside(engine, entry as PresentEntry);
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
     if (await isKnownInVault(engine, entry)) return;
@@ -62,6 +66,23 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
     const isMoved = await moveHere(engine, left, place);
     if (entry && isMoved) await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
     else if (entry || isMoved) engine.lookNow([left, place]);
+  }
+}
+
+/** The same for what others have beside a note that has another name here than there, or has that again. */
+export async function bringTheirs(engine: EngineInternals, file: string): Promise<void> {
+  const { manifest, vault } = engine;
+  const note = manifest.get(file);
+  for (const { entry, to } of note ? strayedFrom(engine, note) : []) {
+    // One that has just gone from there may turn up elsewhere. Once that is known, the name is free.
+    if (entry.conflict || entry.applying || manifest.at(to)) continue;
+    const from = entry.path!;
+    // The window may have been faster.
+    const isThere = async () => !(await vault.fs.stat(from)) && (await vault.fs.stat(to)) !== null;
+    if ((await moveHere(engine, from, to)) || (await isThere())) {
+      const staysAt = to === entry.serverPath ? undefined : to;
+      await storeMoved(engine, entry, (present) => ({ ...movedAside(present, to), staysAt }));
+    } else engine.lookNow([from, to]);
   }
 }
 

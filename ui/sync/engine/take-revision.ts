@@ -8,6 +8,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { noteBeside } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
+import { placeBesideNote } from "../apply/beside-notes";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasNoteAt, isNoteAt, sinceDeletion } from "../apply/note-identity";
@@ -29,7 +30,7 @@ import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
 import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
-import { bringBeside, bringLate, rememberSent } from "./step-aside";
+import { bringBeside, bringLate, bringTheirs, rememberSent } from "./step-aside";
 import { askWhereItGoes } from "./value-clashes";
 import {
   deletionBefore,
@@ -296,7 +297,9 @@ async function isBeforeItsNotes(engine: EngineInternals, one: Arriving): Promise
   if (known?.path === null && engine.livesElsewhere?.(meta.file, known)) return null;
   // Beside a private note, others' files would become a part of it.
   const isNew = (known?.path ?? null) === null;
-  const isTakenIn = !(isNew && (await isSecretHere(engine, path))) && (await remote.takesIn(path, bytes, one.received));
+  const place = placeBesideNote(engine, path) ?? path;
+  const isTakenIn =
+    !(isNew && (await isSecretHere(engine, place))) && (await remote.takesIn(place, bytes, one.received));
   return isTakenIn ? null : rest(engine, one, "not-beside-its-notes");
 }
 
@@ -461,6 +464,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
     const to = note && placeNow(engine, note);
     if (to != null && note!.path !== null) await bringBeside(engine, note!.path, to);
   }
+  for (const note of new Set([file, inTheWay?.file ?? file])) await bringTheirs(engine, note);
   await bringLate(engine);
   // Of old news, which came once more, nothing was taken in.
   if (result.kind !== "ignored") {
@@ -474,7 +478,8 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   for (const name of names) await engine.setAside.release(name);
   // A private note, which its owner may publish before the share has seen it.
   const applied = manifest.get(file);
-  if (applied?.path != null && before?.path == null) fetchBeside(engine, applied.path);
+  const isNewThere = before?.path == null || before.serverPath !== applied?.serverPath;
+  if (applied?.path != null && isNewThere) fetchBeside(engine, applied.serverPath ?? applied.path);
   if (applied && isCarriedByShare(engine, applied)) engine.handedOver.add(applied.file);
   // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
   if (moved || wasMoved) engine.lookNow([path, place]);

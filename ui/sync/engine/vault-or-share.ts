@@ -7,6 +7,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { deletionOf } from "../apply/apply-revision";
+import { placeBesideNote } from "../apply/beside-notes";
 import { isFromBefore } from "../apply/decide";
 import {
   areOtherNotes,
@@ -364,6 +365,8 @@ export async function whatWasAgreedBefore(
   }
   if (await isOfOtherCopy(engine, revision)) return null;
   const agreed = await options.before.agreedOn(file, path, contentHash);
+  // The vault knows no more than what has its name.
+  if (agreed?.place === undefined && (await hasNameOfPrivate(engine, revision))) return null;
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
   const isOfVault = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
   if (!agreed?.isGone && !isOfVault) return agreed;
@@ -372,6 +375,13 @@ export async function whatWasAgreedBefore(
   // Another file of the folder may hold the same.
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash, (entry) => mayBeOneFile(entry, agreed));
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/** Whether a note of others, or what stands beside it, has the name of a private one here, and is another one. */
+async function hasNameOfPrivate(engine: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
+  if (placeBesideNote(engine, path) !== null) return true;
+  const isOther = bytes !== null && areOtherNotes(engine.manifest.at(path)?.noteId ?? null, noteIdIn(path, bytes));
+  return isOther && isSecretHere(engine, path);
 }
 
 /**

@@ -4,6 +4,7 @@ import type { SyncConflictRecord } from "../../records/sync/conflict";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
 import { areAlike } from "../../records/sync/path-kinds";
+import { noteBeside } from "../../vault/fs/classification";
 import { hasOpenValues, isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */
@@ -181,7 +182,9 @@ export class Worklist {
   nameFreed(path: string): void {
     for (const file of this.odd) {
       const wanted = this.manifest.get(file)?.serverPath;
-      if (wanted != null && (isInFolder(path, wanted) || areAlike(wanted, path))) this.renamable.add(file);
+      // A note only has its name where nothing stands beside that of another one.
+      const isFree = (place: string) => isInFolder(place, wanted!) || areAlike(wanted!, place);
+      if (wanted != null && (isFree(path) || isFree(noteBeside(path)))) this.renamable.add(file);
     }
   }
 }
