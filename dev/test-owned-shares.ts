@@ -98,6 +98,7 @@ export async function openOn(
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
+          isLeftOutside: () => false,
           keepShared() {},
           hasFromShare: async () => false,
           hideSuccessor: async () => {},

@@ -479,6 +479,7 @@ class ModelOwnerEngine implements ModelEngine {
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bringBackMoved: (...note) => this.vault.bringBackMoved(...note),
         bring: (...move) => this.vault.bring(...move),
+        isLeftOutside: (...file) => this.vault.isLeftOutside(...file),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),
         isMovedBack: (...note) => this.vault.isMovedBack(...note),

@@ -79,7 +79,7 @@ import { hasLeftShare } from "./left-share";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { fileMeantBy, namesInNotes } from "./meant-files";
-import { joinMoved } from "./moved-out";
+import { isWhereItWas, joinMoved } from "./moved-out";
 import { namesakesOf, textMovedFrom } from "./moved-text";
 import {
   hasGoneToShare,
@@ -479,6 +479,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         throw error;
       }
     });
+  }
+
+  isLeftOutside(file: string, path: string): boolean {
+    const { manifest, isShared } = this.engine;
+    const entry = manifest.get(file);
+    return entry?.path != null && entry.path !== path && isWhereItWas(entry, path) && !isShared(entry.path);
   }
 
   private async takeAlong({ entry, to, deleted, bytes, isPrivate }: Follower): Promise<boolean> {

@@ -33,11 +33,11 @@ import { settleApplying } from "./settle-applying";
 import { bringBeside, bringLate, bringTheirs, rememberSent } from "./step-aside";
 import { askWhereItGoes } from "./value-clashes";
 import {
+  bringHere,
   deletionBefore,
   hideAsOwnerDid,
   isBeingPublished,
   isBesidePrivate,
-  isBroughtHere,
   isHidden,
   isLeavingShare,
   isPrivateAway,
@@ -338,9 +338,9 @@ async function isTakenOutSince(
 /** Whether the file comes from elsewhere in the owner's vault, and has just been moved here. */
 async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { received, revision } = one;
-  const isBrought = await isBroughtHere(engine, received, revision);
-  if (isBrought === "later") return mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
-  return isBrought ? { kind: "again", look: [received.path] } : null;
+  const brought = await bringHere(engine, received, revision);
+  if (brought === "later") return mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
+  return brought && { kind: "again", look: [brought.at] };
 }
 
 /** What was agreed on where the file was before? */

@@ -9,6 +9,7 @@ import { CARRIED_REVISION } from "../apply/apply-by-file";
 import { deletionOf } from "../apply/apply-revision";
 import { placeBesideNote } from "../apply/beside-notes";
 import { isFromBefore } from "../apply/decide";
+import { freePathHere } from "../apply/free-path";
 import {
   areOtherNotes,
   cameFromShare,
@@ -241,17 +242,22 @@ export function isHidden({ path, bytes }: IncomingRevision): boolean {
 
 /**
  * Another device of the owner has moved a file into a shared folder. Here it follows with all that was written meanwhile.
- * Nobody else gets at what lies outside.
+ * Nobody else gets at what lies outside. `at` is where it lies in the folder then.
  */
-export async function isBroughtHere(
+export async function bringHere(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   { path, bytes, meta: { file } }: IncomingRevision,
-): Promise<boolean | "later"> {
+): Promise<{ readonly at: string } | "later" | null> {
   const { manifest, remote, options } = engine;
-  if (bytes === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
-  if (hasLeftFirst(engine, file)) return false;
-  return (await options.before?.bring(file, path, noteIdIn(path, bytes))) ?? false;
+  if (bytes === null || manifest.get(file) || !remote.isByOwner(received)) return null;
+  // Where something else had its name, that gives way to it, and takes the next free one as on other devices.
+  const isTaken = manifest.at(path) !== undefined;
+  if (isTaken && !options.before?.isLeftOutside(file, path)) return null;
+  if (hasLeftFirst(engine, file)) return null;
+  const at = isTaken ? await freePathHere(engine, await freePathHere(engine, path)) : path;
+  const isBrought = await options.before?.bring(file, at, noteIdIn(path, bytes));
+  return isBrought === "later" ? "later" : isBrought ? { at } : null;
 }
 
 /**

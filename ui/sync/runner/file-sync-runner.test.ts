@@ -140,6 +140,7 @@ function openFolder() {
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
             isOtherFile: () => false,
+            isLeftOutside: () => false,
             keepShared() {},
             hasFromShare: async () => false,
             hideSuccessor: async () => {},

@@ -135,6 +135,7 @@ export class MountedVault implements SyncedVault {
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bringBackMoved: (file, from) => before.bringBackMoved(file, this.outside(from)),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
+      isLeftOutside: (file, path) => before.isLeftOutside(file, this.outside(path)),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (...note) => before.isMovedBack(...note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),

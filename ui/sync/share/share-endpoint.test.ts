@@ -153,6 +153,7 @@ class Device {
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
+          isLeftOutside: () => false,
           keepShared() {},
           hasFromShare: async (_, __, contentHash) => sha256Hex(this.brought!) === contentHash,
           hideSuccessor: async () => {},
