@@ -11790,6 +11790,29 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "mention", 1704207461],
     ],
   ],
+  [
+    "a file without an id that went into a shared folder keeps its words, whatever another device has in its old place",
+    folderSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "createLong", 2002403300],
+      [0, "rest", 1196000105],
+      [0, "renew", 43695429],
+      [1, "create", 581597520],
+      [0, "hide", 1130244296],
+      [0, "jot", 918720110],
+      [0, "rest", 1376007690],
+      [0, "jot", 1535785475],
+      [1, "mention", 1160546458],
+      [0, "type", 1201864324],
+      [0, "move", 171160188],
+      [1, "renew", 813848278],
+      [0, "remove", 1178920927],
+      [0, "move", 1099056755],
+      [1, "attach", 211510759],
+      [0, "connect", 158133004],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

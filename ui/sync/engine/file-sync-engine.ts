@@ -80,7 +80,7 @@ import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { fileMeantBy, namesInNotes } from "./meant-files";
 import { isWhereItWas, joinMoved } from "./moved-out";
-import { namesakesOf, textMovedFrom } from "./moved-text";
+import { namesakesOf, textMovedFrom, textsWithNumberOf } from "./moved-text";
 import {
   hasGoneToShare,
   hasUnreadFiles,
@@ -320,6 +320,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const gone: ManifestEntry[] = [];
     for (const entry of namesakesOf(this.engine, seen.text)) {
       if (entry.path === null || (await vault.fs.stat(entry.path)) === null) gone.push(entry);
+    }
+    // A new file may have its place by now.
+    for (const entry of textsWithNumberOf(this.engine, seen)) {
+      if (entry.path === null || (await vault.fs.stat(entry.path))?.inode !== seen.inode) gone.push(entry);
     }
     const moved = await textMovedFrom(this.engine, seen, gone);
     if (moved) this.departed.movedOver.set(moved.file, moved.inode);

@@ -27,14 +27,19 @@ export function namesakesOf({ manifest }: EngineInternals, text: MovedText | und
   return known;
 }
 
+/** The same by the number that the storage has for it, whatever name it had. */
+export function textsWithNumberOf({ manifest }: EngineInternals, { text, inode }: SeenFile): readonly ManifestEntry[] {
+  return text ? [...manifest.withInode(inode)].filter(isWithOthers) : [];
+}
+
 /** What only its owner has never goes on as a file that has other words, and may be for everybody. */
 function isWithOthers({ serverRevId, staysAt, conflict, mark, isWithdrawn }: ManifestEntry): boolean {
   return serverRevId !== null && staysAt !== null && !conflict && mark !== "secret" && !isWithdrawn;
 }
 
 /**
- * Which of these files, which have gone, a new text is: the one that had its name and most of its words. Taken for another
- * file, it would lack what others write in the old one just then.
+ * Which of these files, which have gone, a new text is: the one that had its name, or has its number, and most of its words.
+ * Taken for another file, it would lack what others write in the old one just then.
  */
 export async function textMovedFrom(
   engine: EngineInternals,
@@ -46,8 +51,12 @@ export async function textMovedFrom(
     const before = await acceptedContent(engine, entry.file, entry.serverRevId);
     if (!before || isHiddenNote(text!.name, before) !== isHiddenNote(text!.name, bytes!)) continue;
     // Some storages give the number of a deleted file to the next one.
-    const isLikely = inode !== undefined && inode === entry.inode;
+    const isLikely = inode !== undefined && inode === entry.inode && hasName(entry, text!.name);
     if (partLeftIn(bytes!, before) > (isLikely ? 0 : 0.5)) return entry;
   }
   return null;
+}
+
+function hasName({ path, serverPath }: ManifestEntry, name: string): boolean {
+  return fileNameOf(path ?? serverPath ?? "") === name;
 }

@@ -36,6 +36,8 @@ export class StoredManifest implements ManifestStore {
   private readonly byContent = new IdBuckets<string>();
   /** Only files without an id of which the last version is kept. */
   private readonly byName = new IdBuckets<string>();
+  /** The same by the numbers that the storage has for them. */
+  private readonly byInode = new IdBuckets<number>();
   /** Only those that no file's entry names: half as many records are read at each start. */
   private readonly otherHeads = new Map<string, ServerHead>();
   private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
@@ -133,6 +135,11 @@ export class StoredManifest implements ManifestStore {
     return this.filesIn(this.byName, name);
   }
 
+  /** The same that the storage calls by this number, or did when they were here last. */
+  withInode(inode: number | undefined): Iterable<ManifestEntry> {
+    return this.filesIn(this.byInode, inode ?? null);
+  }
+
   /** Whether a note lies here, or a file with this content if it isn't a note with an id. */
   hasLike(
     noteId: string | null,
@@ -147,7 +154,7 @@ export class StoredManifest implements ManifestStore {
     return false;
   }
 
-  private *filesIn(index: IdBuckets<string>, trait: string | null): Iterable<ManifestEntry> {
+  private *filesIn<Trait>(index: IdBuckets<Trait>, trait: Trait | null): Iterable<ManifestEntry> {
     for (const file of trait === null ? [] : index.ids(trait)) {
       // It may have gone while somebody looked at the one before.
       const entry = this.files.get(file);
@@ -324,12 +331,17 @@ export class StoredManifest implements ManifestStore {
     moveTrait(this.byNoteId, file, old?.noteId, entry?.noteId);
     moveTrait(this.byContent, file, old && lastHashOf(old), entry && lastHashOf(entry));
     moveTrait(this.byName, file, old && nameOfText(old), entry && nameOfText(entry));
+    moveTrait(this.byInode, file, old && inodeOfText(old), entry && inodeOfText(entry));
   }
 }
 
 function nameOfText({ path, serverPath, noteId, baseBytesRef }: ManifestEntry): string | null {
   const place = path ?? serverPath;
   return place !== null && noteId === null && baseBytesRef !== null ? fileNameOf(place) : null;
+}
+
+function inodeOfText(entry: ManifestEntry): number | undefined {
+  return nameOfText(entry) === null ? undefined : entry.inode;
 }
 
 function movePlace(
@@ -344,11 +356,11 @@ function movePlace(
 }
 
 /** Several files can have one trait. */
-function moveTrait(
-  files: IdBuckets<string>,
+function moveTrait<Trait>(
+  files: IdBuckets<Trait>,
   file: string,
-  from: string | null | undefined,
-  to: string | null | undefined,
+  from: Trait | null | undefined,
+  to: Trait | null | undefined,
 ): void {
   if (from === to) return;
   if (from != null) files.delete(from, file);
