@@ -11813,6 +11813,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "connect", 158133004],
     ],
   ],
+  [
+    "a note is no copy that lay in a shared folder all the time, also if the other one is gone as that is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "createLong", 137474093],
+      [2, "copy", 833460946],
+      [2, "edit", 64667834],
+      [1, "rest", 635378192],
+      [0, "delete", 89886440],
+      [1, "swap", 1142083046],
+      [0, "kill", 1897401829],
+      [0, "mention", 1089201786],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -601,6 +601,9 @@ class Observation {
     const isOfShare = remote.isInSharedFolder(path) || remote.isGivenBack(path);
     const known = isOfShare ? await remote.numberInShare(path, noteId) : null;
     if (known !== null && known !== gone.file) return true;
+    // Until the share is open that had the folder, only the storage's number tells if this note has always been there.
+    const isUnknown = known === null && remote.isGivenBack(path) && remote.placeInShare(path, noteId) === undefined;
+    if (isUnknown && inode !== undefined && inode !== gone.inode) return true;
     const { before } = options;
     if (!before) return isCopyOfPrivate(this.engine, gone, path, inode);
     // A shared folder has never sent a private note. Which one it was, the vault knows.
