@@ -313,10 +313,12 @@ export const readersSync: ModelSync = {
     return createShareServer("anna", "bert", "cleo");
   },
   createEngine(ports) {
-    const role = roles.get(ports.deviceId) ?? "editor";
     const engine = new ModelShareEngine({
       ...ports,
-      role,
+      // The application begins anew with each role, and so with the next key, too.
+      get role() {
+        return roles.get(ports.deviceId) ?? "editor";
+      },
       onStatus: (status) => void roles.set(ports.deviceId, status.role),
     });
     return Object.defineProperty(engine, "isReader", { get: () => roles.get(ports.deviceId) === "viewer" });

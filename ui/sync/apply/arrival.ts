@@ -21,7 +21,15 @@ import { recordConflict } from "../conflicts/record-conflict";
 import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
 import { agreedBytes } from "../safety/kept-bytes";
-import { isDirty, isNewer, NOWHERE, newManifestEntry, TAKEN_IN, withFormerNames } from "../safety/manifest-entry";
+import {
+  isDirty,
+  isNewer,
+  isStillOwn,
+  NOWHERE,
+  newManifestEntry,
+  TAKEN_IN,
+  withFormerNames,
+} from "../safety/manifest-entry";
 import { fileAbove } from "../safety/manifest-store";
 import { releaseBases } from "../safety/release-bases";
 import { placeBesideNote } from "./beside-notes";
@@ -341,6 +349,12 @@ export class Arrival {
     return (isSent || this.isJoined) && !losesMuch(bytes, after);
   }
 
+  /** Whether a shared folder whose server was set back has again what this device wrote. It alone sends that after the next time. */
+  private get isOnceMore(): boolean {
+    const { entry, revision } = this;
+    return entry?.mayBeLost === true && isFromHere(entry) && revision.meta.contentHash === entry.baseHash;
+  }
+
   private async finish(
     { path, staysAt }: Place,
     before: LocalContent | null,
@@ -372,7 +386,7 @@ export class Arrival {
         ...(accepted ? acceptedMembers(accepted) : acceptedMembers(newManifestEntry(file))),
         ...(isThere ? await this.local.describe(path, content, before) : this.nowhere()),
         staysAt,
-        lastAppliedRemoteAt: context.now(),
+        lastAppliedRemoteAt: this.isOnceMore ? entry!.lastAppliedRemoteAt : context.now(),
         conflict: null,
         clashes: isThere ? this.clashes : undefined,
         ...TAKEN_IN,
@@ -380,7 +394,7 @@ export class Arrival {
         settles,
         mustSend: settles || (this.isSecondPlace && entry?.mustSend) ? true : undefined,
         isOwn:
-          !this.choice && ((entry?.isOwn && isDirty(entry)) || (isThere && context.isForNobody?.(path, entry)))
+          !this.choice && ((entry && isStillOwn(entry)) || (isThere && context.isForNobody?.(path, entry)))
             ? true
             : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,

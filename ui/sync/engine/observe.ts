@@ -14,7 +14,7 @@ import { timesOf } from "../apply/local-files";
 import { areOtherNotes, hasNoteAt, identityIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
-import { isDirty, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
+import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
 import type { EngineInternals } from "./internals";
@@ -680,7 +680,7 @@ class Observation {
     // Its owner's other devices are to know, too.
     const isMarked = entry.mark !== "secret" && remote.isSecretInShare(path);
     // Something in it may be older that isn't for others.
-    const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || (entry.isOwn === true && isDirty(entry));
+    const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || isStillOwn(entry);
     for (const place of [path, entry.path]) forNobody.seen(place);
     if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime) && !isMarked) return;
     // Somebody has given it the server's place after all.

@@ -110,6 +110,15 @@ export function isDirty(entry: ManifestEntry): boolean {
   return entry.mustSend === true || !isInPlace(entry) || (!isGone && entry.contentHash !== entry.baseHash);
 }
 
+/**
+ * Whether something in a file is still for nobody else. After its folder has got a new key, only the next revision tells what the
+ * others have.
+ */
+export function isStillOwn(entry: ManifestEntry): boolean {
+  const isOpen = entry.serverRevId !== null && entry.serverPath === null;
+  return entry.isOwn === true && (isOpen || isDirty(entry));
+}
+
 /** What it holds, or held when it was agreed on last if it isn't here. */
 export function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | null {
   return contentHash ?? baseHash;

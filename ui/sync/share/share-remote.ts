@@ -1,4 +1,5 @@
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
+import { mayBeSetBack } from "../../../shared/account/revision-names";
 import type {
   ShareBlobDownload,
   ShareBlobUpload,
@@ -603,12 +604,14 @@ export class ShareRemote implements SyncRemote {
 
   /**
    * The server takes a revision only after the last one of its file, and tells no more about the way there. But the one
-   * before is sealed with it: an old revision that is given out as a new one follows nothing of what came since.
+   * before is sealed with it: an old revision that is given out as a new one follows nothing of what came since. And a server
+   * that was set back may have lost what this device knows before somebody else wrote.
    */
   async lineageOf({ revId, parentRevId, meta }: IncomingRevision): Promise<readonly RevisionAncestor[]> {
     const { serverRevId = null, baseHash = null } = this.manifest.get(meta.file) ?? {};
-    const follows =
-      serverRevId !== null && isNewer(revId, serverRevId) && !isNewer(serverRevId, parentRevId ?? CARRIED_REVISION);
+    if (serverRevId === null || !isNewer(revId, serverRevId)) return [];
+    const isLost = parentRevId !== serverRevId && mayBeSetBack(serverRevId, revId);
+    const follows = !isLost && !isNewer(serverRevId, parentRevId ?? CARRIED_REVISION);
     return follows ? [{ revId: serverRevId, contentHash: baseHash }] : [];
   }
 
