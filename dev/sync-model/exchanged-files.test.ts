@@ -63,21 +63,22 @@ it("a private file stays so that somebody exchanges with one of everybody's, cha
 });
 
 it("what is written in a private note stays private, though another computer has a new file for all in its place", async () => {
-  for (const seed of [1, 2, 3]) {
+  for (const seed of [1, 2, 3, 4]) {
     const friends = new Friends(guestSync, seed, true);
     await onStillPlatform(friends.scheduler, async () => {
       const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
-      for (const device of [one, other]) device.start();
-      const meet = async () => {
-        for (const device of [one, other]) device.connect();
+      const connect = async (device: ModelDevice) => {
+        device.connect();
         await friends.work(2000);
       };
+      for (const device of [one, other]) device.start();
       one.disk.put("F/p.md", "---\nprivate: true\n---\nred\n");
-      await meet();
-      other.disconnect();
+      for (const device of [one, other]) await connect(device);
+      for (const device of [one, other]) device.disconnect();
       one.disk.put("F/p.md", "---\nprivate: true\n---\nred\nmore red\n");
       other.disk.put("F/p.md", "green\n");
-      await meet();
+      // Whoever comes second joins both.
+      for (const device of seed % 2 === 0 ? [one, other] : [other, one]) await connect(device);
       for (let count = 0; count < 2; count += 1) await friends.rest();
       const hasAll = [one, other].map((device) => has(device, "more red") && has(device, "green"));
       expect({ isSeen: has(guest, "red"), hasAll }, `seed ${seed}`).toEqual({ isSeen: false, hasAll: [true, true] });

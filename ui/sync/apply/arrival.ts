@@ -226,15 +226,17 @@ export class Arrival {
   }
 
   /**
-   * Another device may have a new file for everybody where a private note was. Without an id, it comes as the next version of
-   * that. Joined with it, the private words from here stay private.
+   * On one of two devices, a new file for everybody may lie where a private note was. Without an id, it counts as the next version
+   * of that. Joined with it, what the other one has written in the note stays private.
    */
   private async withSecrets(path: string, joined: Uint8Array | null, before: LocalContent | null) {
     const { context, revision, entry } = this;
     if (!joined || !before || !entry || !revision.bytes || context.addressing === "by-file") return joined;
-    if (!isHiddenNote(path, before.bytes) || isHiddenNote(path, joined)) return joined;
-    const agreed = (await agreedBytes(context, entry)) ?? before.bytes;
-    return isPublished(path, agreed, revision.bytes) ? joined : withMark(joined);
+    const isHidden = (bytes: Uint8Array) => isHiddenNote(path, bytes);
+    const versions = [before.bytes, revision.bytes];
+    const [hidden, open] = [versions.find(isHidden), versions.find((bytes) => !isHidden(bytes))];
+    if (!hidden || !open || isHidden(joined)) return joined;
+    return isPublished(path, (await agreedBytes(context, entry)) ?? hidden, open) ? joined : withMark(joined);
   }
 
   /**
