@@ -295,3 +295,21 @@ it.each<[string, number[], Act, string, string]>([
     }
   },
 );
+
+it("everybody sees the picture of a note that its owner publishes just as it gets another name on their other computer", async () => {
+  for (const turns of [56, 72, 112, 136]) {
+    const friends = new Friends(guestSync, turns, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put("F/c.png", "red");
+      one.disk.put(NOTE, `---\nid: n\ntitle: Note\n${PRIVATE}---\nhush\n![[c.png]]\n`);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      await other.disk.rename("F/c.png", "F/d.png");
+      change(other, "c.png", "d.png");
+      await friends.work(turns);
+      change(one, PRIVATE, "");
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect(guest.disk.texts()).toMatchObject({ "F/d.png": "red", [NOTE]: expect.stringContaining("![[d.png]]") });
+    });
+  }
+});

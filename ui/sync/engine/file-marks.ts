@@ -1,10 +1,12 @@
 import { decodeReadable } from "../../../shared/decode-readable";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { hashOfFile } from "../../../shared/json/digest";
 import { inSlices } from "../../../shared/slices";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SecretFile } from "../../records/sync/share-routes";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extractInSteps } from "../../vault/references/extract";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
@@ -146,16 +148,31 @@ export async function keepSecret(engine: EngineInternals, path: string, contentH
 /** Its owner lets others see the file. */
 export async function reveal(engine: EngineInternals, path: string): Promise<void> {
   const { manifest, privatePlaces, resting, secretContents, lookNow } = engine;
-  const contentHash = manifest.at(path)?.contentHash ?? privatePlaces.expectedAt(path);
+  const { file = "" } = manifest.at(path) ?? (await findMovedTo(engine, path)) ?? {};
+  const contentHash = manifest.get(file)?.contentHash ?? privatePlaces.expectedAt(path);
   if (contentHash != null) await secretContents.forget(contentHash);
   if (canBeMarked(path) && privatePlaces.has(path)) await privatePlaces.settle(path);
   await manifest.write(() => {
-    const entry = manifest.at(path);
+    const entry = manifest.get(file);
     const shown = { mark: "shared", isWithdrawn: undefined } as const;
-    return entry?.mark === "secret" ? { files: new Map([[entry.file, { ...entry, ...shown }]]) } : {};
+    return entry?.mark === "secret" ? { files: new Map([[file, { ...entry, ...shown }]]) } : {};
   });
-  resting.delete(manifest.at(path)?.file ?? "");
+  resting.delete(file);
   lookNow([path]);
+}
+
+/** The private file that has just been moved to a path, as nobody has seen yet. */
+async function findMovedTo(
+  { manifest, vault, worklist }: EngineInternals,
+  path: string,
+): Promise<ManifestEntry | undefined> {
+  const bytes = worklist.secret.size > 0 ? await readOrNull(vault.fs, path) : null;
+  const contentHash = bytes && (await hashOfFile(bytes));
+  for (const entry of [...manifest.withContent(contentHash)]) {
+    const isIt = entry.mark === "secret" && entry.path !== null && entry.contentHash === contentHash;
+    if (isIt && (await vault.fs.stat(entry.path)) === null) return entry;
+  }
+  return undefined;
 }
 
 /**
