@@ -87,6 +87,7 @@ function linesAppended(base: string, written: string): string | null {
 
 /** One text with the words of both sides. "Ours" are those that are typed. */
 class JoinedText implements TextMerge {
+  readonly isTyping = true;
   text = "";
 
   agree(text: string): void {

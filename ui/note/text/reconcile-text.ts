@@ -1,10 +1,14 @@
 import { compareText } from "../../../shared/json/values";
 import { diffLists, mergeLists } from "./compare-lists";
+import { diffTextToEdits } from "./diff-text";
 
-/** Lines on which both versions agree once merged, or those on which they can't. */
+/**
+ * Lines on which both versions agree once merged, or those on which they can't. `both` has all that either side wrote, for a
+ * place where no clash can be marked.
+ */
 export type TextPart =
   | { readonly kind: "agreed"; readonly text: string }
-  | { readonly kind: "clash"; readonly ours: string; readonly theirs: string };
+  | { readonly kind: "clash"; readonly ours: string; readonly theirs: string; readonly both: string };
 
 /**
  * Brings two versions of a text together, first by lines, then by the words of lines that both changed. Where both
@@ -39,6 +43,8 @@ export interface TextMerge {
   clash(ours: string, theirs: string, base: string | null): void;
   /** Both added lines in the same place. */
   joinLines(ours: string, theirs: string): string;
+  /** "Ours" are being typed right now: what is behind them in the same word goes on with it. */
+  readonly isTyping?: boolean;
 }
 
 /** Merges two versions of a text. The last line gets a line break if it hasn't one: see `endsLine`. */
@@ -98,7 +104,11 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
     }
   } else if ((base?.length ?? 0) + ours.length + theirs.length <= MAX_COMPARED_LENGTH) {
     mergeWords(merged, base, ours, theirs);
-  } else mergeWritten(merged, base, ours, theirs);
+  } else {
+    const joined = base === null ? null : joinWritten(merged, base, [ours, theirs], false);
+    if (joined === null) merged.clash(ours, theirs, base);
+    else merged.agree(joined);
+  }
 }
 
 /**
@@ -290,65 +300,137 @@ function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs
   const [left, right] = [wordsOf(ours), wordsOf(theirs)];
   const words = base === null ? commonOf(left, right) : wordsOf(base);
   const changes = [...changesOf(words, left, "ours"), ...changesOf(words, right, "theirs")];
-  for (const { from, to, before, mine, other } of regionsOf(words, left, right, changes)) {
-    if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? before);
-    // Where only the space between the words differs, none of them is at stake.
-    else if (mine.trim() === other.trim()) merged.agree(compareText(mine, other) > 0 ? mine : other);
-    else if (from === to && base !== null && areWholeLines(words, to, mine, other)) {
-      merged.agree(merged.joinLines(mine, other));
-    } else if (base === null ? isTypedOn(...bySize(mine, other)) : isReadEarlier(before, ...bySize(mine, other))) {
-      merged.agree(bySize(mine, other)[1]);
-    } else mergeWritten(merged, base === null ? null : before, mine, other);
+  const regions = [...regionsOf(words, left, right, changes)];
+  const results = regions.map((region) => joinRegion(merged, words, region, base !== null));
+  // Where the same words come again and again, it's hard to tell which of them are new.
+  const joined = base !== null && results.includes(null) ? joinWritten(merged, base, [ours, theirs], true) : null;
+  if (joined !== null) {
+    merged.agree(joined);
+    return;
+  }
+  for (const [index, result] of results.entries()) {
+    const { before, mine, other } = regions[index]!;
+    if (result === null) merged.clash(mine!, other!, base === null ? null : before);
+    else merged.agree(result);
   }
 }
 
-/** Words of which neither side's version can be had from the other: both clash, unless each only wrote at its own place. */
-function mergeWritten(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
-  const joined = base === null ? null : joinInsertions(base, ours, theirs);
-  if (joined === null) merged.clash(ours, theirs, base);
-  else merged.agree(joined);
+/** What becomes of words that one side or both have changed. Null where they clash. */
+function joinRegion(
+  merged: TextMerge,
+  words: readonly string[],
+  { from, to, before, mine, other }: Region,
+  hasBase: boolean,
+): string | null {
+  if (mine === null || other === null || mine === other) return mine ?? other ?? before;
+  // Where only the space between the words differs, none of them is at stake.
+  if (mine.trim() === other.trim()) return compareText(mine, other) > 0 ? mine : other;
+  if (from === to && hasBase && areWholeLines(words, to, mine, other)) return merged.joinLines(mine, other);
+  const [shorter, longer] = bySize(mine, other);
+  if (!hasBase) return isTypedOn(shorter, longer) ? longer : null;
+  return isReadEarlier(before, shorter, longer)
+    ? longer
+    : joinWritten(merged, before, [mine, other], beginsLine(words, from));
 }
 
-/**
- * Both versions of some words into which each side only wrote, at different places. Whoever types in front of a word has no
- * blank behind their own at times: for a moment both look like one word, which seems changed once they have gone on. Null if
- * it isn't so, or if both were at work in one word: half of one number and half of another make a third.
- */
-function joinInsertions(before: string, ours: string, theirs: string): string | null {
-  const [mine, other] = [insertionIn(before, ours), insertionIn(before, theirs)];
-  if (!mine || !other) return null;
-  const [first, second] = mine.to < other.from ? [mine, other] : [other, mine];
-  if (first.to >= second.from || !areApart(before, first, second)) return null;
-  return (
-    before.slice(0, first.to) + first.text + before.slice(first.to, second.to) + second.text + before.slice(second.to)
-  );
+/** Whether a word is the first of its line, besides the signs of a heading, an item or a quote. */
+function beginsLine(words: readonly string[], at: number): boolean {
+  const before = words.slice(words.lastIndexOf("\n", at - 1) + 1, at);
+  return at === 0 || /^(?:[\s>*+-]|\d+[.)]|#+|\[.\])*$/.test(before.join(""));
 }
 
-/** Something that was written into a text. Where it begins like what follows it, it may stand anywhere between two places. */
-interface Insertion {
-  readonly from: number;
-  readonly to: number;
+/** A text with what either side wrote into it. Null if anything of it has gone, or if they were at work in the same words. */
+function joinWritten(
+  { isTyping = false }: TextMerge,
+  before: string,
+  [ours, theirs]: readonly [string, string],
+  isLineStart: boolean,
+): string | null {
+  const written = writtenByBoth(before, ours, theirs, isTyping);
+  return written && areApart(before, written, isLineStart) ? withWritten(before, written) : null;
+}
+
+/** Something that one side wrote into a text. */
+interface Written {
+  readonly side: "ours" | "theirs";
+  readonly at: number;
   readonly text: string;
 }
 
-function insertionIn(before: string, text: string): Insertion | null {
+/**
+ * What both sides wrote into some words, in its order. Whoever types in front of a word has no blank behind their own at times:
+ * for a moment both look like one word, which seems changed once they have gone on. Null if anything has gone.
+ */
+function writtenByBoth(before: string, ours: string, theirs: string, isTyping = false): readonly Written[] | null {
+  const written: Written[] = [];
+  for (const [side, text] of [
+    ["ours", ours],
+    ["theirs", theirs],
+  ] as const) {
+    for (const { position, removed, inserted } of diffTextToEdits(before, text)) {
+      const one = removed === "" ? { to: 0, text: inserted } : insertionIn(removed, inserted);
+      if (!one) return null;
+      written.push({ side, at: position + one.to, text: one.text });
+    }
+  }
+  // What goes on with a word stays with it.
+  const isOfWord = ({ side, at, text }: Written) =>
+    (isTyping ? side === "ours" : !/\s/.test(text)) && areLetters(before.charAt(at - 1), text.charAt(0));
+  return written.sort(
+    (a, b) => a.at - b.at || Number(isOfWord(b)) - Number(isOfWord(a)) || compareText(a.text, b.text),
+  );
+}
+
+const areLetters = (...signs: readonly string[]) => signs.every((sign) => /[\p{L}\p{N}]/u.test(sign));
+
+/** The text with all that was written into it. */
+function withWritten(before: string, written: readonly Written[]): string {
+  let [joined, at] = ["", 0];
+  for (const one of written) {
+    joined += before.slice(at, one.at) + one.text;
+    at = one.at;
+  }
+  return joined + before.slice(at);
+}
+
+/**
+ * Whether the sides were at work in different words, or each wrote words of its own. In one word, half of one number and half
+ * of another make a third; in one place, there may be two values for one thing.
+ */
+function areApart(before: string, written: readonly Written[], isLineStart: boolean): boolean {
+  return written.every((one, index) => {
+    const next = written[index + 1];
+    if (!next || next.side === one.side || hasBlank(before, one.at, next.at)) return true;
+    if (/[[`]/.test(before)) return false;
+    const isSame = one.at === next.at && (one.text.startsWith(next.text) || next.text.startsWith(one.text));
+    if (isSame) return false;
+    const areWords = [one, next].every(({ text }) => /\p{L}/u.test(text));
+    // In front of a line, both are about to begin one of their own.
+    if (isLineStart && areWords && !/\s/.test(before.slice(0, one.at))) return true;
+    if (one.at < next.at) return [one, next].some(({ text }) => /\s/.test(text));
+    return areWords && !areLetters(one.text.at(-1)!, next.text.charAt(0));
+  });
+}
+
+/** Whether there is a blank between two places of a text: those in links and code are a part of these. */
+function hasBlank(text: string, from: number, to: number): boolean {
+  let at = 0;
+  for (const word of from < to ? wordsOf(text) : []) {
+    const end = at + word.length;
+    if (from <= at && end <= to && word.trim() === "") return true;
+    at = end;
+  }
+  return false;
+}
+
+/** What was written into a word, behind its first `to` letters. Null if any of these has gone. */
+function insertionIn(before: string, text: string): { readonly to: number; readonly text: string } | null {
   const added = text.length - before.length;
   if (added <= 0) return null;
   let [to, end] = [0, 0];
   while (to < before.length && before[to] === text[to]) to += 1;
   while (end < before.length && before.at(-1 - end) === text.at(-1 - end)) end += 1;
-  const from = before.length - end;
-  return from <= to ? { from, to, text: text.slice(to, to + added) } : null;
-}
-
-function areApart(before: string, first: Insertion, second: Insertion): boolean {
-  let at = 0;
-  for (const word of wordsOf(before)) {
-    const end = at + word.length;
-    if (first.from <= at && end <= second.to && word.trim() === "") return true;
-    at = end;
-  }
-  return !/[[`]/.test(before) && [first, second].some(({ text }) => /\s/.test(text));
+  return before.length - end <= to ? { to, text: text.slice(to, to + added) } : null;
 }
 
 /** A part of the base, and what became of it on each side: null if nothing did. */
@@ -460,7 +542,7 @@ function changesOf(before: string[], after: string[], side: Change["side"]): Cha
 class PartsByLines implements TextMerge {
   private readonly parts: TextPart[] = [];
   private text = "";
-  private open: { ours: string; theirs: string } | null = null;
+  private open: { ours: string; theirs: string; both: string | null } | null = null;
 
   agree(text: string): void {
     if (!this.open) {
@@ -473,8 +555,9 @@ class PartsByLines implements TextMerge {
     const lineEnd = isAtLineStart ? 0 : text.indexOf("\n") + 1 || text.length;
     this.open.ours += text.slice(0, lineEnd);
     this.open.theirs += text.slice(0, lineEnd);
+    if (this.open.both !== null) this.open.both += text.slice(0, lineEnd);
     if (!isAtLineStart && !text.slice(0, lineEnd).endsWith("\n")) return;
-    this.parts.push({ kind: "clash", ...this.open });
+    this.close(this.open);
     this.open = null;
     this.text = text.slice(lineEnd);
   }
@@ -483,21 +566,30 @@ class PartsByLines implements TextMerge {
     return joinAdditions(ours, theirs);
   }
 
-  clash(ours: string, theirs: string): void {
+  clash(ours: string, theirs: string, base: string | null): void {
     if (!this.open) {
       const lineStart = this.text.lastIndexOf("\n") + 1;
       const begun = this.text.slice(lineStart);
       if (lineStart > 0) this.parts.push(agreed(this.text.slice(0, lineStart)));
       this.text = "";
-      this.open = { ours: begun, theirs: begun };
+      this.open = { ours: begun, theirs: begun, both: begun };
     }
     this.open.ours += ours;
     this.open.theirs += theirs;
+    const written = base === null ? null : writtenByBoth(base, ours, theirs);
+    if (!written) this.open.both = null;
+    else if (this.open.both !== null) this.open.both += withWritten(base!, written);
   }
 
   all(): TextPart[] {
-    if (this.open) this.parts.push({ kind: "clash", ...this.open });
+    if (this.open) this.close(this.open);
     else if (this.text !== "") this.parts.push(agreed(this.text));
     return this.parts;
+  }
+
+  private close({ ours, theirs, both }: NonNullable<PartsByLines["open"]>): void {
+    const [one, other] = compareText(ours, theirs) <= 0 ? [ours, theirs] : [theirs, ours];
+    const isEnded = one === "" || one.endsWith("\n");
+    this.parts.push({ kind: "clash", ours, theirs, both: both ?? one + (isEnded ? "" : "\n") + other });
   }
 }

@@ -31,7 +31,7 @@ export function writeClashBlocks(
   const text = new LinesInBlocks();
   for (const part of parts) {
     if (part.kind === "agreed") for (const line of part.text.match(LINES) ?? []) text.add(line);
-    else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? []);
+    else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? [], part.both.match(LINES) ?? []);
   }
   // The last line of a note may have no end, and the next marker needs a line of its own.
   const ended = (version: string) => (/[^\n]$/.test(version) ? version + lineEnd : version);
@@ -66,8 +66,9 @@ interface Version {
 }
 
 /**
- * Widens a clash to the whole block in which it is. Markers would be a part of the code there, and a clash in a clash
- * could not be told apart: the versions of the older one then stand below each other.
+ * Widens a clash to the whole block in which it is: markers would be a part of the code there. A clash in a clash could not be
+ * told apart, so what two people write at once into one version of an older clash stands there side by side. Where one of them
+ * has settled the older one, its versions stand below each other.
  */
 class LinesInBlocks {
   private readonly done: (string | { ours: string; theirs: string })[] = [];
@@ -84,11 +85,18 @@ class LinesInBlocks {
       this.closeIfBlocksEnd();
     } else {
       if (!goesOn(this.plain.block, line)) this.blockStart = this.plain.lines.length;
-      addLine(this.plain, line);
+      const behind = isMarker(line) ? textBehindMarker(line) : "";
+      // What stands behind a marker is a part of it for whoever reads the note, and would be lost.
+      if (behind) addLine(this.plain, `${line.slice(0, line.length - behind.length)}\n`);
+      addLine(this.plain, behind || line);
     }
   }
 
-  clash(ours: readonly string[], theirs: readonly string[]): void {
+  clash(ours: readonly string[], theirs: readonly string[], both: readonly string[]): void {
+    if (!this.open && this.plain.block === "clash" && ![...ours, ...theirs].some(isMarker)) {
+      for (const line of both) this.add(line);
+      return;
+    }
     if (!this.open) {
       const { lines } = this.plain;
       const isInside = [ours, theirs].some(([line]) => line !== undefined && goesOn(this.plain.block, line));
@@ -123,6 +131,8 @@ class LinesInBlocks {
 }
 
 const MARKER_START = `<!-- ${CLASH_MARKER_TEXT}`;
+
+const isMarker = (line: string) => line.startsWith(MARKER_START);
 
 function withoutMarkers(lines: readonly string[]): string {
   return lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join("");

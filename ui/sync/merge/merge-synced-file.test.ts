@@ -365,7 +365,7 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   // Nobody has chosen yet, and both go on in the lines that clash: there is never a clash in a clash.
   const again = merge("a.md", merged, merged.replace("Costs 12", "Costs 13"), merged.replace("Costs 12", "Costs 14"));
   const withoutMarkers = (again as string).replace(/<!-- quimbel:clash-.*\n/g, "");
-  expect(withoutMarkers).toMatch(/Costs 13 now.\nCosts 15 now.\nCosts 14 now.\nCosts 15 now.\n$/);
+  expect(withoutMarkers).toMatch(/Costs 13 now.\nCosts 14 now.\nCosts 15 now.\n$/);
   expect(parseClashBlocks((again as string).split("\n"))).toHaveLength(2);
   // Another program has taken away the last line break. What somebody writes below is no part of the clash.
   const trimmed = merged.trimEnd();

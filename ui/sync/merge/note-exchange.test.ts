@@ -98,3 +98,20 @@ it("brings every word that somebody wrote to all devices, and the same note to e
     { numRuns: 300 },
   );
 });
+
+it("has words once that two write at the top of a note again and again, although a clash stands there", () => {
+  let text = `${START}Price: 1\n`;
+  const merge = (ours: string, theirs: string) => {
+    const merged = mergeNoteText({ path: "a.md", base: text, ours, theirs });
+    if (merged.kind === "conflict") throw new Error(merged.reason);
+    text = merged.text;
+  };
+  merge(text.replace("one", "2"), text.replace("one", "3"));
+  expect(parseClashBlocks(text.split("\n"))).toHaveLength(1);
+  const write = (line: string) => text.replace(/(clash-start .*\n)/, `$1${line}`);
+  for (let round = 0; round < 8; round += 1) merge(write(`a${round} is a th`), write(`c${round} is a th`));
+  for (let round = 0; round < 8; round += 1) {
+    for (const word of [`a${round} `, `c${round} `]) expect(text.split(word), word).toHaveLength(2);
+  }
+  expect(parseClashBlocks(text.split("\n"))).toHaveLength(1);
+});
