@@ -43,6 +43,16 @@ function showsAnother(files: Files, note: string): boolean {
   return link !== undefined && files[link] !== "red";
 }
 
+/** Who made each of these notes, and its canvas. */
+function makersIn(files: Files): string[][] {
+  const notes = Object.keys(files).filter((path) => /^F\/Board[^.]*\.md$/.test(path));
+  const makersOf = (note: string) => [
+    /id: (\w+)/.exec(files[note]!)![1]!,
+    JSON.parse(files[note.replace(".md", ".canvas.json")]!).maker,
+  ];
+  return notes.map(makersOf).sort();
+}
+
 const has = (files: Files, word: string) => Object.values(files).some((text) => text.includes(word));
 
 const STORIES: Readonly<Record<string, Story>> = {
@@ -210,12 +220,7 @@ it.each([
         for (let count = 0; count < 2; count += 1) await friends.rest();
         expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
         for (const files of friends.devices.map(({ disk }) => disk.texts())) {
-          const notes = Object.keys(files).filter((path) => /^F\/Board[^.]*\.md$/.test(path));
-          const makersOf = (note: string) => [
-            /id: (\w+)/.exec(files[note]!)![1],
-            JSON.parse(files[note.replace(".md", ".canvas.json")]!).maker,
-          ];
-          expect(notes.map(makersOf).sort()).toEqual(makers.map(([, name]) => [name, name]).sort());
+          expect(makersIn(files)).toEqual(makers.map(([, name]) => [name, name]).sort());
         }
       });
     }
@@ -224,8 +229,9 @@ it.each([
 
 type Act = (one: ModelDevice, other: ModelDevice, guest: ModelDevice) => unknown;
 
-const makeBoard = ({ disk }: ModelDevice, maker: string, header = "") => {
-  disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker }));
+const makeBoard = ({ disk }: ModelDevice, maker: string, header = "", shown?: string) => {
+  const nodes = shown ? [{ id: "card", type: "item-card", props: { target: { kind: "meta", id: shown } } }] : [];
+  disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes, edges: [], maker }));
   disk.put("F/Board.md", `---\nid: ${maker}\ntitle: Board\ntype: canvas\n${header}---\nwords of ${maker}\n`);
 };
 
@@ -310,6 +316,30 @@ it("everybody sees the picture of a note that its owner publishes just as it get
       change(one, PRIVATE, "");
       for (let count = 0; count < 2; count += 1) await friends.rest();
       expect(guest.disk.texts()).toMatchObject({ "F/d.png": "red", [NOTE]: expect.stringContaining("![[d.png]]") });
+    });
+  }
+});
+
+it("two computers of an owner make a canvas of one name that others don't get, and each has its note's cards", async () => {
+  for (const seed of [1, 5, 14, 25]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put(NOTE, "shared\n");
+      // What shows it stays with the vault.
+      one.disk.put("diary.md", "---\nid: diary\ntitle: Diary\n---\n");
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const random = createRandom(seed);
+      const makers = [() => makeBoard(one, "ada", "", "diary"), () => makeBoard(other, "eve", "", "diary")];
+      for (const make of random() < 0.5 ? makers : makers.toReversed()) {
+        make();
+        await friends.work(Math.floor(random() * 60));
+      }
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      for (const { disk } of [one, other]) {
+        expect(makersIn(disk.texts()), `seed ${seed}`).toEqual(["ada", "eve"].map((name) => [name, name]));
+      }
+      expect(has(guest.disk.texts(), "diary")).toBe(false);
     });
   }
 });

@@ -1,5 +1,6 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
+import { sidecarKindOf } from "../../vault/fs/classification";
 import { BlobRefusedError } from "../safety/blobs";
 import { FilePayloadError, type SealedBytes } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
@@ -56,7 +57,9 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   // knew of the share, or moved it out here.
   const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
   const isOut = last !== undefined && hasLeftShare(engine, last);
-  const isNew = async () => isMarkdownPath(path) || (await engine.vault.fs.stat(path)) === null;
+  // Beside a note, there may be what belongs to another one of its name.
+  const isOfNote = isMarkdownPath(path) || sidecarKindOf(path) !== null;
+  const isNew = async () => isOfNote || (await engine.vault.fs.stat(path)) === null;
   // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here. And
   // the vault alone tells if that one was deleted before.
   const isSecretOrOther = async () => {

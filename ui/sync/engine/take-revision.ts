@@ -5,7 +5,7 @@ import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { DISK_FULL } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { noteBeside } from "../../vault/fs/classification";
+import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision } from "../apply/apply-revision";
 import { placeBesideNote } from "../apply/beside-notes";
@@ -276,6 +276,9 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
     engine.remote.makeWayInShare(path, meta);
     if (mayRest(engine, one, MAX_TRIES)) return AGAIN;
   }
+  // A canvas or the like that isn't for all waits until that of another note has gone along with its own.
+  const isBehindOther = await hasOthersPlace(engine, revision);
+  if (isBehindOther && mayRest(engine, one, MAX_TRIES)) return AGAIN;
   // What has the name of a private note may get another one.
   if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
   // Only once its share is open, and the notes are here that show the file, can anybody tell if it is for all. One that the
@@ -283,8 +286,13 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   const isNowhere = async () =>
     (await engine.vault.fs.stat(path)) === null && engine.remote.placeInShare(path, null, meta.file) == null;
   const isMissing = bytes !== null && !isMarkdownPath(path) && (await isNowhere());
-  const isAskedFor = isMissing || isSecret || isBeside;
+  const isAskedFor = isMissing || isSecret || isBeside || isBehindOther;
   return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor };
+}
+
+async function hasOthersPlace({ vault, remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
+  if (bytes === null || sidecarKindOf(path) === null || (await vault.fs.stat(path)) === null) return false;
+  return remote.isRefusedInShare(path, bytes);
 }
 
 /** Whether the notes are yet to come that show the file. */
