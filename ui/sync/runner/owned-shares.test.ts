@@ -27,9 +27,6 @@ afterEach(async () => {
   for (const end of endings.splice(0)) await end();
 });
 
-/** What lies on it would come to lie beside a private note of that name, so that it waits for the name. */
-const herBoard = noteText("hers", "Secret", "her words").replace("---\n", "---\ntype: canvas\n");
-
 it("shares a folder of the vault with others, wherever it is moved, and nothing else", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");
@@ -372,7 +369,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
   const { fs, people, share, engines } = await openVault(core, {
-    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+    "Projects/Box.csv/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
     "Projects/Scan.pdf": "%PDF-1",
     "Projects/List.csv": "one",
   });
@@ -384,7 +381,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
     copies.push(await join(core, person));
     await expect.poll(() => copies.at(-1)!.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
   }
-  copies[0]!.put("Projects/Secret.md", herBoard);
+  copies[0]!.put("Projects/Box.csv", "her words");
   await expect.poll(() => engines()[0]!.progress().takenNames).toHaveLength(1);
   fs.put("Projects/Scan.pdf", "half of it");
   const { encode } = ShareRemote.prototype;
@@ -401,7 +398,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   await expect.poll(() => engines()[0]!.progress().blockedUploads).toHaveLength(1);
   await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
-  await expect.poll(() => later.texts()["Projects/Secret.md"]).toContain("her words");
+  await expect.poll(() => later.texts()["Projects/Box.csv"]).toBe("her words");
   await expect.poll(() => later.texts()).toMatchObject({ "Projects/Scan.pdf": "%PDF-1", "Projects/List.csv": "one" });
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(engines()[0]!.progress().conflicts).toEqual([]);
@@ -817,7 +814,7 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   const rita = await signUp(core, "rita");
   const { data, fs, people, share, engines } = await openVault(core, {
     "Projects/Scan.pdf": "%PDF-1",
-    "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+    "Projects/Box.csv/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
@@ -829,7 +826,7 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   const unseen = vi.spyOn(engine!, "look").mockReturnValue();
   fs.put("Projects/Scan.pdf", "%PDF-ours");
   hers.put("Projects/Scan.pdf", "%PDF-theirs");
-  hers.put("Projects/Secret.md", herBoard);
+  hers.put("Projects/Box.csv", "her words");
   await expect.poll(() => engine!.progress().takenNames).toHaveLength(1);
   await expect.poll(() => engine!.progress().conflicts).toHaveLength(1);
   unseen.mockRestore();
@@ -840,15 +837,15 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   await expect.poll(rolesInside).toEqual(["owner"]);
   expect(await shares.find(shareSpaceId)).not.toBeNull();
 
-  await expect(keepSharedCopies(engine!, data, stopBlockers(engine!.progress()))).rejects.toThrow("your own Secret.md");
-  await data.renameVaultFile("Projects/Secret.md", "Diary.md");
+  await expect(keepSharedCopies(engine!, data, stopBlockers(engine!.progress()))).rejects.toThrow("your own Box.csv");
+  await data.renameFolder("Projects/Box.csv", "Box");
   await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   const scans = Object.entries(fs.texts()).filter(([path]) => path.endsWith(".pdf"));
   expect(scans.sort()).toEqual([
     [expect.stringMatching(/^Projects\/Scan \(shared copy \w{8}\)\.pdf$/), "%PDF-theirs"],
     ["Projects/Scan.pdf", "%PDF-ours"],
   ]);
-  expect(fs.texts()["Projects/Secret.md"]).toContain("her words");
+  expect(fs.texts()["Projects/Box.csv"]).toBe("her words");
 });
 
 /** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */
