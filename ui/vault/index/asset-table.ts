@@ -1,14 +1,17 @@
-import { folderOf, splitPath } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, splitPath } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import { canonicalPath } from "./path-rules";
 import type { AssetLookup, AssetMeta } from "./records";
 
 /**
- * Of files with one name, those whose folder ends like the one that a link names, the likeliest first. In another letter
- * case they are meant only where none is written like that.
+ * Of files that have the name in a reference, in whatever letter case, those whose folder ends like the one that it names,
+ * the likeliest first. In another letter case a folder is meant only where none is written like that, and a file comes
+ * after those whose names are.
  */
-export function chooseByFolder(paths: readonly string[], folder: string): readonly string[] {
-  const sorted = [...paths].sort(compareText);
+export function chooseByFolder(paths: readonly string[], reference: string): readonly string[] {
+  const { subdir: folder, filename } = splitPath(reference);
+  const isOther = (path: string) => Number(fileNameOf(path) !== filename);
+  const sorted = [...paths].sort((one, other) => isOther(one) - isOther(other) || compareText(one, other));
   if (folder === "") return sorted;
   const exact = sorted.filter((path) => `/${folderOf(path)}`.endsWith(`/${folder}`));
   if (exact.length > 0) return exact;
@@ -51,12 +54,21 @@ export class AssetTable {
     if (!this.complete) return { state: "unknown" };
     const exact = canonicalPath(reference);
     if (this.assets.has(exact)) return { state: "found", path: exact, ambiguous: false };
-    const { subdir, filename } = splitPath(reference.normalize("NFC"));
-    const named = (this.names().get(filename.toLowerCase()) ?? []).map((asset) => asset.path);
-    const found = chooseByFolder(named, subdir);
-    return found[0] === undefined
-      ? { state: "missing" }
-      : { state: "found", path: found[0], ambiguous: found.length > 1 };
+    const written = reference.normalize("NFC");
+    const name = fileNameOf(written);
+    const [path, next] = chooseByFolder(this.named(name), written);
+    if (path === undefined) return { state: "missing" };
+    const isOnlyOne = next === undefined || (fileNameOf(path) === name && fileNameOf(next) !== name);
+    return { state: "found", path, ambiguous: !isOnlyOne };
+  }
+
+  /** Whether another file has the name of this one, in whatever letter case. */
+  hasNamesake(path: string): boolean {
+    return this.named(fileNameOf(path)).some((other) => other !== path);
+  }
+
+  private named(name: string): readonly string[] {
+    return (this.names().get(name.toLowerCase()) ?? []).map((asset) => asset.path);
   }
 
   private names(): Map<string, AssetMeta[]> {

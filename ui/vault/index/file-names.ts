@@ -66,10 +66,13 @@ export class FileNames {
   lookup(target: string): string | null {
     let key = this.lookedUp.get(target);
     if (key === undefined) {
+      const written = target.trim().normalize("NFC");
+      const isTitled = ({ title }: NamedFile) => Number(title === written);
+      const isNamed = ({ filename }: NamedFile) => Number(baseNameOf(filename) === baseNameOf(written));
       key = target.includes("/")
-        ? (this.lookupPath(target) ?? this.shallowest(this.withTitle(target)))
-        : (this.shallowest(this.withTitle(target)) ??
-          this.shallowest(this.names.ids(baseNameOf(noteTitleKey(target)))));
+        ? (this.lookupPath(target) ?? this.shallowest(this.withTitle(target), isTitled))
+        : (this.shallowest(this.withTitle(target), isTitled) ??
+          this.shallowest(this.names.ids(baseNameOf(noteTitleKey(target))), isNamed));
       this.lookedUp.set(target, key);
     }
     return key;
@@ -98,7 +101,10 @@ export class FileNames {
       if (baseNameOf(notePath(file)) === baseNameOf(path)) return namesFile ? 7 : 4;
       const title = noteTitleKey(file.title);
       const isFile = noteTitleKey(baseNameOf(file.filename)) === name;
-      return (title === filename || title === name ? 2 : 0) + (isFile ? (namesFile ? 3 : 1) : 0);
+      const isSpelled = baseNameOf(file.filename) === baseNameOf(splitPath(path).filename);
+      return (
+        (title === filename || title === name ? 2 : 0) + (isFile ? (namesFile ? 3 : 1) : 0) + Number(isSpelled) / 2
+      );
     };
     return this.shallowest(
       (exact.length > 0 ? exact : ending).map(([key]) => key),
@@ -106,7 +112,7 @@ export class FileNames {
     );
   }
 
-  /** Of several at the same depth always the same, whichever was there first. */
+  /** Of several at the same depth, and of the same rank, always the same, whichever was there first. */
   private shallowest(keys: Iterable<string>, rank: (file: NamedFile) => number = () => 0): string | null {
     let best: { readonly key: string; readonly file: NamedFile } | null = null;
     for (const key of keys) {

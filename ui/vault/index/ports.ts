@@ -80,6 +80,8 @@ export interface IndexLookups {
   isAssetIndexComplete(): boolean;
   /** Finds an asset by its path, or by its name and the end of its folder. */
   lookupAssetPath(reference: string): AssetLookup;
+  /** Whether another asset has the name of this one, in whatever letter case. */
+  hasAssetNamesake(path: string): boolean;
 
   /** Known folders, with those that hold no note. */
   listFolders(): string[];

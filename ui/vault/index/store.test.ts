@@ -39,6 +39,22 @@ it("finds the note a link means: the shallowest of that title, or the one in the
   expect(index.lookupNoteIdByTitle("plan")).toBe("projects");
 });
 
+it("tells notes whose names differ only in letter case by how a link is written", () => {
+  const index = indexOf(
+    note("big", "Work/Plan B.md"),
+    note("small", "Work/plan b.md"),
+    note("deep", "Work/Old/plan b.md"),
+    note("E", "Caf\u00c9.md"),
+    note("e", "caf\u00e9.md"),
+  );
+  const links = ["Plan B", "plan b", "PLAN b", "Work/plan b", "ork/Plan B", "Old/Plan B", "CAFE\u0301", "cafe\u0301"];
+  const found = links.map((link) => index.lookupFile(link));
+  expect(found).toEqual(["big", "small", "big", "small", null, "deep", "E", "e"]);
+  index.upsertNoteMeta(note("inner", "In/Work/plan b.md"));
+  index.upsertNoteMeta(note("other", "In/Work/Plan B.md"));
+  expect(["In/work/plan b", "In/work/Plan B"].map((link) => index.lookupFile(link))).toEqual(["inner", "other"]);
+});
+
 it("keeps each path for one entry, and replaces records instead of changing them", () => {
   const index = indexOf(note("a", "A.md", { status: "open", due: "2026-01-01" }));
   index.putBareFile(buildBareFileMeta(null, "B.md", "", 1));
@@ -94,12 +110,15 @@ it("finds assets by their path or the end of it, once all are known", async () =
   const { index } = await openTestIndex({
     "Projects/img/A.PNG": "",
     "Areas/img/a.png": "",
+    "Work/img/a.png": "",
     "b.pdf": "",
     "x/ü.png": "",
   });
   expect(index.lookupAssetPath("u\u0308.png")).toMatchObject({ path: "x/ü.png" });
   expect(index.lookupAssetPath("img/a.png")).toEqual({ state: "found", path: "Areas/img/a.png", ambiguous: true });
   expect(index.lookupAssetPath("Projects/img/a.png")).toMatchObject({ path: "Projects/img/A.PNG", ambiguous: false });
+  expect(index.lookupAssetPath("A.PNG")).toEqual({ state: "found", path: "Projects/img/A.PNG", ambiguous: false });
+  expect(index.lookupAssetPath("A.png")).toMatchObject({ path: "Areas/img/a.png", ambiguous: true });
   expect(index.lookupAssetPath("mg/a.png")).toEqual({ state: "missing" });
   index.removeAsset("b.pdf");
   expect(index.lookupAssetPath("b.pdf")).toEqual({ state: "missing" });

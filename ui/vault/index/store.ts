@@ -385,6 +385,10 @@ export class IndexStore implements StoreOperations {
     return this.assets.lookup(reference);
   }
 
+  hasAssetNamesake(path: string): boolean {
+    return this.assets.hasNamesake(path);
+  }
+
   putAsset(meta: AssetMeta): void {
     this.assets.put(meta);
     this.dirty = true;

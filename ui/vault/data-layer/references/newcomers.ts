@@ -25,10 +25,8 @@ export function keepFilesShown(data: DataLayerInternals, changes: readonly Synce
   const newcomers = changes.flatMap((change): Newcomer[] => {
     if (change.kind === "delete" || change.othersSince === undefined) return [];
     const path = change.kind === "move" ? change.to : change.path;
-    if (isMarkdownPath(path)) return [];
-    const found = data.index.lookupAssetPath(fileNameOf(path));
-    const hasNamesake = found.state === "found" && (found.ambiguous || found.path !== path);
-    return hasNamesake ? [{ path, since: change.othersSince }] : [];
+    if (isMarkdownPath(path) || !data.index.hasAssetNamesake(path)) return [];
+    return [{ path, since: change.othersSince }];
   });
   if (newcomers.length === 0 || !data.workspace.isPersonal || !data.deps.listSharedFolders) return;
   inLinkTurn(data, () => nameOwnFilesInFull(data, newcomers)).catch((error) =>

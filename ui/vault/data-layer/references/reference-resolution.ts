@@ -1,4 +1,4 @@
-import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
@@ -33,9 +33,7 @@ export class ReferenceTargets {
         return key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
       },
       findInAnyCase: (path) => this.findInAnyCase(path),
-      // As `lookupAssetPath` chooses, by which they are shown.
-      assetCandidates: (reference) =>
-        chooseByFolder([...(this.names().get(nameKey(reference)) ?? [])], folderOf(reference)),
+      assetCandidates: (reference) => this.assetCandidates(reference),
       propertyDefinitions,
     };
   }
@@ -49,8 +47,13 @@ export class ReferenceTargets {
     const { index } = this.data;
     const file = index.getFile(index.findFileKey(path) ?? "");
     if (file) return notePath(file);
-    const wanted = path.toLowerCase();
-    return [...(this.names().get(nameKey(path)) ?? [])].find((asset) => asset.toLowerCase() === wanted) ?? null;
+    const [asset] = this.assetCandidates(path);
+    return asset?.toLowerCase() === path.toLowerCase() ? asset : null;
+  }
+
+  /** As `lookupAssetPath` chooses, by which they are shown. */
+  private assetCandidates(reference: string): readonly string[] {
+    return chooseByFolder([...(this.names().get(nameKey(reference)) ?? [])], reference);
   }
 
   /** Takes note of an asset that may have come or gone. False when it surely did neither. */

@@ -1,4 +1,4 @@
-import { folderOf, isInFolder, splitPath } from "../../../../shared/fs/paths";
+import { isInFolder, splitPath } from "../../../../shared/fs/paths";
 import { chooseByFolder } from "../../index/asset-table";
 import { isNotePath } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
@@ -42,7 +42,7 @@ export class VaultBefore {
         ];
         return chooseByFolder(
           [...new Set(known)].filter((path) => isNamed(path, filename)),
-          folderOf(reference),
+          reference,
         );
       },
     };
