@@ -38,7 +38,7 @@ export interface MemoryVaultFsOptions {
 }
 
 type Node =
-  | { readonly kind: "dir"; readonly path: string }
+  | { readonly kind: "dir"; readonly path: string; readonly createdAt: number }
   | ({ readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes } & Traits);
 
 type Traits = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt" | "inode">>;
@@ -54,6 +54,8 @@ class WatchedNodes extends Map<string, Node> {
   changedAt = 0;
   /** The last number that a file has got. */
   inode = 0;
+  /** How many folders were made. */
+  folders = 0;
   onFile: (path: string) => void = () => {};
 
   override set(key: string, node: Node): this {
@@ -260,7 +262,7 @@ export class MemoryVaultFs implements IVaultFs {
     const moved = [folder, ...this.below(folder.path)];
     for (const node of moved) this.disk.nodes.delete(this.key(node.path));
     this.putFolder(target);
-    for (const node of moved.slice(1)) {
+    for (const node of moved) {
       const path = target + node.path.slice(folder.path.length);
       this.disk.nodes.set(this.key(path), { ...node, path });
     }
@@ -358,7 +360,7 @@ export class MemoryVaultFs implements IVaultFs {
     this.putFolder(folderOf(path));
     const present = this.disk.nodes.get(this.key(path));
     if (present?.kind === "file") throw systemError("ENOTDIR", `Not a folder: ${path}`);
-    if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path });
+    if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path, createdAt: ++this.disk.nodes.folders });
   }
 
   private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now(), inode?: number): void {
@@ -376,7 +378,7 @@ export class MemoryVaultFs implements IVaultFs {
 }
 
 function statOf(node: Node): VaultFsStat {
-  if (node.kind === "dir") return { kind: "dir", size: 0, modifiedAt: 0 };
+  if (node.kind === "dir") return { kind: "dir", size: 0, modifiedAt: 0, createdAt: node.createdAt };
   const { bytes, modifiedAt, changedAt, inode } = node;
   return { kind: "file", size: bytes.length, modifiedAt, changedAt, inode };
 }

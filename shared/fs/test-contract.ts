@@ -145,10 +145,10 @@ const CONTRACT: readonly ContractCase[] = [
       expect(stat).toMatchObject({ kind: "file", size: 3 });
       expect(stat?.modifiedAt).toBeGreaterThan(0);
       expect(stat?.symbolicLink).toBeUndefined();
-      expect(await fs.stat("a")).toEqual({ kind: "dir", size: 0, modifiedAt: 0 });
+      expect(await fs.stat("a")).toMatchObject({ kind: "dir", size: 0, modifiedAt: 0 });
       expect(await fs.stat("")).toMatchObject({ kind: "dir" });
       const many = await fs.statMany(["gone.md", "a/one.md", "a"]);
-      expect([...many]).toEqual([
+      expect([...many]).toMatchObject([
         ["a/one.md", stat],
         ["a", { kind: "dir", size: 0, modifiedAt: 0 }],
       ]);

@@ -250,7 +250,10 @@ export class HostVaultFs implements IVaultFs {
 
   async stat(path: string): Promise<VaultFsStat | null> {
     try {
-      return await this.tree.at(path, {}, async ({ stats }) => stats && describe(stats));
+      return await this.tree.at(path, {}, async ({ stats }) => {
+        const createdAt = stats?.isDirectory() ? stats.birthtimeMs : undefined;
+        return createdAt ? { ...FOLDER, createdAt } : describe(stats);
+      });
     } catch (error) {
       if (isMissing(error)) return null;
       throw error;

@@ -5,7 +5,10 @@ import { ThreadPool } from "./thread-pool";
 export type EntryStats = Pick<
   fs.Stats,
   "dev" | "ino" | "mode" | "size" | "mtimeMs" | "ctimeMs" | "isFile" | "isDirectory" | "isSymbolicLink"
->;
+> & {
+  /** Missing where many entries are looked at. */
+  readonly birthtimeMs?: number;
+};
 
 type Look = EntryStats | null | NodeJS.ErrnoException;
 

@@ -134,6 +134,8 @@ export class OwnedShares implements RunningShares {
         planAfter: async ({ moves }) => (moves.some(({ isMerged }) => isMerged) ? null : {}),
         apply: async ({ moves }) => {
           const pathNow = (path: string) => pathAfterMoves(path, moves);
+          const folders = Object.values(this.entries).flatMap(({ roots }) => Object.values(roots));
+          this.places.leave(folders.map(({ sourcePath }) => sourcePath).filter((path) => pathNow(path) !== path));
           await shares.moveFolders(pathNow);
           this.noteMoved(pathNow);
         },

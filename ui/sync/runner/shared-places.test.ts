@@ -9,6 +9,8 @@ function openPlaces(files: Readonly<Record<string, string>>) {
   const handwriting = {} as never;
   const options = { vault: new PlainVault(fs), records: new MemorySyncStateStore(), localStateId: "here", handwriting };
   const released: string[] = [];
+  /** Folders that were moved here since the last look. */
+  const movedHere: string[] = [];
   /** Begun anew each time, as after a start. Each folder has a share of its own. */
   const follow = async (...folders: readonly string[]) => {
     const spaces = folders.map((sourcePath, at) => {
@@ -17,9 +19,10 @@ function openPlaces(files: Readonly<Record<string, string>>) {
     });
     const document = { spaces: Object.fromEntries(spaces), trustedKeys: {} };
     const places = new SharedPlaces(options);
+    places.leave(movedHere.splice(0));
     await places.follow(await places.findMoved(document), async (id) => void released.push(id));
   };
-  return { fs, follow, released };
+  return { fs, follow, movedHere, released };
 }
 
 it("moves the files of a shared folder to where another device has moved it, and nothing that comes to its old name", async () => {
@@ -42,6 +45,17 @@ it("moves the files of a shared folder to where another device has moved it, and
   fs.put("Garden/New.md", "mine");
   await follow("Park");
   expect(fs.texts()).toEqual({ ...moved, "Garden/New.md": "mine" });
+});
+
+it("leaves what has the old name of a folder that another program has renamed on this device", async () => {
+  const { fs, follow, movedHere } = openPlaces({ "Garden/Roses.md": "r" });
+  await follow("Garden");
+  await fs.renameDir("Garden", "Park");
+  fs.put("Garden/Diary.md", "mine");
+  movedHere.push("Garden");
+  await follow("Park");
+  await follow("Park");
+  expect(fs.texts()).toEqual({ "Garden/Diary.md": "mine", "Park/Roses.md": "r" });
 });
 
 it("goes on with what was typed in a note that the vault has brought to the new place, too", async () => {

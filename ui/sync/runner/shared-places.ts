@@ -45,6 +45,8 @@ export class SharedPlaces {
   private readonly scope: string;
   /** Where folders lay that were gone from there as another device had moved them: somebody here may have been sooner. */
   private readonly gone = new Map<string, { readonly place: string; readonly at: number }>();
+  /** Where folders lay until they were moved on this very device. What lies there by now is another one. */
+  private readonly left = new Set<string>();
 
   constructor(private readonly options: SharedPlacesOptions) {
     this.scope = `shared-places:${options.localStateId}`;
@@ -80,7 +82,8 @@ export class SharedPlaces {
         places.delete(to);
         let isHere = false;
         for (const from of places) {
-          if (typeof from !== "string" || from === "" || (await vault.fs.stat(from)) === null) continue;
+          if (typeof from !== "string" || from === "" || this.left.delete(from)) continue;
+          if ((await vault.fs.stat(from)) === null) continue;
           moved.push({ key, shareSpaceId, from, to });
           isHere = true;
         }
@@ -92,6 +95,11 @@ export class SharedPlaces {
     }
     // One that lies in another one would be gone with that.
     return moved.sort((a, b) => b.from.length - a.from.length);
+  }
+
+  /** To be called before anybody hears that folders lie elsewhere, which were moved on this device. */
+  leave(folders: readonly string[]): void {
+    for (const folder of folders) this.left.add(folder);
   }
 
   /**
@@ -109,6 +117,7 @@ export class SharedPlaces {
     const moved = [...places].filter(([, place]) => pathNow(place) !== place);
     for (const [key, place] of moved) {
       this.gone.delete(key);
+      this.left.delete(place);
       await this.remember(key, pathNow(place));
     }
     return moved.length > 0;

@@ -197,9 +197,11 @@ class OperationRunner {
   /** A folder that another program has moved. */
   async followOutside(move: PlannedMove): Promise<void> {
     const { data } = this;
-    const present = await data.fs.statMany([move.from, move.to]);
-    // Told late, a move may be over: something else is where the file was, or it has gone on.
-    if (present.has(move.from) || !present.has(move.to)) return;
+    const [from, to] = [await data.fs.stat(move.from), await data.fs.stat(move.to)];
+    // Told late, a move may be over, or all was only taken out of a folder that is still there. One that has the old name
+    // of another is no older than that.
+    const isReplaced = (from?.createdAt ?? 0) >= (to?.createdAt ?? Number.POSITIVE_INFINITY);
+    if (!to || (from && !isReplaced)) return;
     const operation = { id: crypto.randomUUID(), moves: [move], deleted: [], restored: [], options: {} };
     const plans: Record<string, unknown> = {};
     for (const { name, planAfter } of this.followers) {

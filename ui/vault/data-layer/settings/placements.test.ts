@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
+import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import type { SavedViewError } from "../../../records/search/saved-views";
 import { noteText, openTestVault } from "../test-vault";
 
@@ -56,6 +57,58 @@ describe("places in the navigation", () => {
       expect(links.map(({ parent }) => parent)).toEqual([{ kind: "folder", path: "Job" }]);
       expect(tops[0]?.target).toEqual({ kind: "file", path: "Job/p.png" });
     });
+  });
+
+  it.each([
+    ["is made anew at once", (fs: MemoryVaultFs) => fs.mkdir("Home")],
+    [
+      "comes back with a file that was open",
+      async (fs: MemoryVaultFs) => fs.put("Home/x.md", noteText("x", "x", "more")),
+    ],
+    ["comes back with a picture", async (fs: MemoryVaultFs) => fs.put("Home/p.png", "new")],
+  ])("follows a folder that another program renames, also if its old name %s", async (_, takeName) => {
+    const { data, fs } = await open();
+    await data.createFolder("Home");
+    for (const name of ["x", "y", "In/z"]) fs.put(`Home/${name}.md`, noteText(name, name));
+    for (const name of ["p", "q"]) fs.put(`Home/${name}.png`, name);
+    await data._catchUpVault();
+    await data.addFileLinks([PLAN], { kind: "folder", path: "Home" });
+    await fs.renameDir("Home", "House");
+    await takeName(fs);
+    await data._catchUpVault();
+    const parent = async () => (await data.getFilePlacements()).links.map((link) => link.parent);
+    await vi.waitFor(async () => expect(await parent()).toEqual([{ kind: "folder", path: "House" }]));
+  });
+
+  it("follows a folder that another program moves into a new one", async () => {
+    const { data, fs } = await open();
+    fs.put("Home/In/x.md", noteText("x", "x"));
+    await data._catchUpVault();
+    await data.addFileLinks([PLAN], { kind: "folder", path: "Home/In" });
+    await fs.mkdir("House");
+    await fs.renameDir("Home/In", "House/In");
+    await data._catchUpVault();
+    const parent = async () => (await data.getFilePlacements()).links.map((link) => link.parent);
+    await vi.waitFor(async () => expect(await parent()).toEqual([{ kind: "folder", path: "House/In" }]));
+  });
+
+  it("stays with a folder out of which another program takes all files", async () => {
+    const { data, fs } = await open();
+    await data.createFolder("Empty");
+    await data.createFolder("Home");
+    for (const name of ["x", "y"]) fs.put(`Home/${name}.md`, noteText(name, name));
+    await data._catchUpVault();
+    await data.addFileLinks([PLAN], { kind: "folder", path: "Home" });
+    for (const [from, to] of [
+      ["Home", "New"],
+      ["New", "Home"],
+      ["Home", "Empty"],
+    ] as const) {
+      for (const name of ["x", "y"]) await fs.rename(`${from}/${name}.md`, `${to}/${name}.md`);
+      await data._catchUpVault();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      expect((await data.getFilePlacements()).links).toMatchObject([{ parent: { kind: "folder", path: "Home" } }]);
+    }
   });
 
   it("follows a folder that another program moves, also if half of it is only known a moment later", async () => {
