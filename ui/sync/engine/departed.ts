@@ -1,7 +1,9 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { keepLast } from "../../../shared/keep-last";
-import { SHORT_BYTES } from "../../records/sync/constants";
+import { MOVE_WINDOW_MS, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { extensionOf } from "../../vault/fs/classification";
 import { isNewer } from "../safety/manifest-entry";
 import { SharedVersions, type Versions } from "./shared-versions";
 
@@ -35,6 +37,8 @@ export class Departed {
   readonly movedOver = new Map<string, number | undefined>();
   /** What the storage calls private files in whose places others lie, with the time since when: they are elsewhere by now. */
   readonly exchanged = new Map<number, number>();
+  /** Private files that another program has taken from where they were, or moved and changed, and when. */
+  private secretsGone: readonly { readonly path: string; readonly at: number }[] = [];
   /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
   readonly copies = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */
@@ -57,6 +61,16 @@ export class Departed {
   private readonly numbers = new Map<string, string>();
   /** What notes said as they left, until words of others joined them. */
   private readonly sent = new Map<string, string>();
+
+  loseSecret(path: string, at: number): void {
+    this.secretsGone = [...this.secretsGone, { path, at }].slice(-MAX_KEPT);
+  }
+
+  /** Whether a new file came just as a private one was gone of its kind, or of its name: pictures are converted, too. */
+  mayBeSecret(path: string, cameAt: number): boolean {
+    const isAlike = (other: string) => extensionOf(other) === extensionOf(path) || stemOf(other) === stemOf(path);
+    return this.secretsGone.some((gone) => isAlike(gone.path) && Math.abs(gone.at - cameAt) < MOVE_WINDOW_MS);
+  }
 
   keepSent(file: string, bytes: Uint8Array): void {
     keepLast(this.sent, file, new TextDecoder().decode(bytes), MAX_KEPT);
@@ -182,4 +196,9 @@ export class Departed {
   numberOf(noteId: string | null): string | null {
     return this.numbers.get(noteId ?? "") ?? null;
   }
+}
+
+/** A file's name without what tells its kind. */
+function stemOf(path: string): string {
+  return fileNameOf(path).replace(/\.[^.]*$/, "");
 }

@@ -69,13 +69,15 @@ export function isMadeOfDoubtful(
 }
 
 /**
- * The same of one that came together with the file of which it is a copy: nobody may have asked yet whose that is. Fails
- * with an `UndecidedError` while nobody can tell.
+ * The same of one that came together with the file of which it is a copy, or as a private one of its kind was gone: nobody may
+ * have asked yet whose that is. Fails with an `UndecidedError` while nobody can tell.
  */
 export async function isCopyOfSecret(engine: EngineInternals, file: string): Promise<boolean> {
-  const { manifest } = engine;
-  const { contentHash = null, size = 0, serverRevId } = manifest.get(file) ?? {};
+  const { departed, manifest } = engine;
+  const { contentHash = null, size = 0, serverRevId, path = null, made } = manifest.get(file) ?? {};
   if (contentHash === null || size === 0 || serverRevId !== null) return false;
+  // Nothing else tells one that somebody has renamed and changed from a new one.
+  if (path !== null && made && departed.mayBeSecret(path, made.at)) return true;
   for (const other of [...manifest.withContent(contentHash)]) {
     if (other.file === file || other.path === null) continue;
     await learnWhose(engine, other.path);

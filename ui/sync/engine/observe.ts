@@ -547,11 +547,20 @@ class Observation {
       const entry = newManifestEntry(known ?? createNumber(path, this.sights.get(path)!.noteId));
       const sight = this.sights.get(path)!;
       const made = addressing === "by-file" && { made: { at: now() } };
-      const mark = isBornSecret(this.engine, path, sight) && ({ mark: "secret" } as const);
+      const isSecret = isBornSecret(this.engine, path, sight) || this.isExchangedWithSecret(path, lost);
+      const mark = isSecret && ({ mark: "secret" } as const);
       const doubt = isMadeOfDoubtful(this.engine, path, sight) && ({ doubt: "shown" } as const);
       this.found({ ...entry, ...made, ...mark, ...doubt }, path, sight, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
+  }
+
+  /** Whether the file that was here lies in the place of one that only its owner may see, and that is nowhere: it was changed. */
+  private isExchangedWithSecret(path: string, lost: ReadonlyMap<string, ManifestEntry>): boolean {
+    const { manifest } = this.engine;
+    const place = this.files.get(manifest.at(path)?.file ?? "")?.path;
+    const there = place == null || place === path ? undefined : manifest.at(place);
+    return canBeMarked(path) && there?.mark === "secret" && lost.has(there.file);
   }
 
   /** Somebody may have written in a text without an id as they moved it. */
@@ -733,6 +742,10 @@ class Observation {
     if (since === undefined) {
       missing.set(entry.file, now());
       departed.miss(entry.file, now());
+      // What somebody deletes in a window is gone, and the storage may tell where it is now.
+      const isMeant = (this.engine.vault.writtenAt?.(path) ?? 0) > entry.lastSeenAt;
+      const isElsewhere = entry.inode !== undefined && this.byInode.has(entry.inode);
+      if (entry.mark === "secret" && !isMeant && !isElsewhere) departed.loseSecret(path, now());
     }
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;

@@ -1286,6 +1286,39 @@ it("keeps a private table here that another program copies, or moves and changes
   await expect.poll(() => mine.progress.withheldFiles).toHaveLength(3);
 });
 
+it.each([
+  ["renames and changes", [["pay.png", "raise.png"]], "raise.png"],
+  [
+    "exchanges with that of the others, and changes",
+    [
+      ["pay.png", "x.png"],
+      ["ours.png", "pay.png"],
+      ["x.png", "ours.png"],
+    ],
+    "ours.png",
+  ],
+] as const)("keeps a private picture here that another program %s before anybody looks", async (_, moves, now) => {
+  const { mine, his } = await openFolder({
+    "Projects/a.md": "---\nid: a\nprivate: true\n---\n![[pay.png]]",
+    "Projects/pay.png": "my pay",
+    "Projects/b.md": "![[ours.png]]",
+    "Projects/ours.png": "ours",
+  });
+  await expect.poll(() => his.files).toEqual({ "b.md": "![[ours.png]]", "ours.png": "ours" });
+  await expect.poll(() => mine.progress.withheldFiles).toHaveLength(2);
+  for (const [from, to] of moves) await mine.fs.rename(`Projects/${from}`, `Projects/${to}`);
+  // Programs write a file anew, and give that its name.
+  await mine.fs.write("Projects/new.tmp", bytesOf("my next pay"));
+  await mine.fs.delete(`Projects/${now}`);
+  await mine.fs.rename("Projects/new.tmp", `Projects/${now}`);
+  mine.endpoint.look(moves.flat().map((name) => `Projects/${name}`));
+  await mine.endpoint.settled();
+  mine.put("c.md", "last");
+  await expect.poll(() => his.files).toMatchObject({ "c.md": "last" });
+  expect(Object.values(his.files)).not.toContain("my next pay");
+  expect(mine.files[now]).toBe("my next pay");
+});
+
 it("keeps a member's private picture here whose new name follows in a note of the others, also after a start", async () => {
   const { mine, his } = await openFolder({ "Projects/b.md": "two" });
   await expect.poll(() => Object.keys(his.files)).toHaveLength(1);
