@@ -1471,7 +1471,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       sharedContent: (path, file) => remote.sharedContent(path, file),
       broughtContent: (path, file) => this.departed.contentBroughtTo(path, file),
       isInShareAs: (path, file) => remote.placeInShare(path, null, file) === path,
-      isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
+      isSyncedHere: (path) =>
+        remote.refusalOf(path) === null && !ignoreRules.has(path) && remote.isOfAnother?.(path) !== true,
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
       createNumber: (path, noteId) =>
         remote.addressing === "by-file"

@@ -119,3 +119,15 @@ it.each([
   if (to !== null) expect(fs.texts()[`${to}/Hers.md`]).toBeUndefined();
   expect(herFiles()).toContain("Team/Recipes/Hers.md");
 });
+
+it("takes a note from the people of a shared folder that moves into another one inside it", async () => {
+  const { data, fs, engines, recipes, team, health, herFiles } = await shareTwoFolders();
+  await data._catchUpVault();
+  await fs.renameDir("Recipes", "Team/Recipes");
+  await data._catchUpVault();
+  await expect.poll(health).toEqual({ [recipes]: "online", [team]: "around-another" });
+  await fs.rename("Team/Plan.md", "Team/Recipes/Plan.md");
+  await expect.poll(herFiles, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => engines().every(({ isSettled }) => isSettled)).toBe(true);
+  expect(fs.texts()["Team/Recipes/Plan.md"]).toContain("one");
+});
