@@ -112,7 +112,7 @@ export async function openOwnedFolders() {
       await controller.flushLiveDocs();
       return share({ sourcePath, name });
     },
-    stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
+    stop: (folder: string) => shares.stopAll(folder),
     followStopping(folder: string, listener: (progress: StopProgress) => void) {
       const tell = () => listener({ isOffline: sync.status().kind === "offline", blockers: blockersIn(folder) });
       tell();

@@ -12,7 +12,7 @@ import { lastSyncStatus } from "../../records/sync/sync-status";
 import { isAccountError } from "../../sync/account/account-error";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../sync/share/owner-people";
-import { isStopping, type OwnerShares, sharesAround } from "../../sync/share/owner-shares";
+import { isStopping, type OwnerShares, sharesAround, sharesOf } from "../../sync/share/owner-shares";
 import { OwnerSharingError } from "../../sync/share/owner-sharing-error";
 import type { ShareContentPreview } from "../../vault/data-layer/operations/sharing";
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
@@ -46,8 +46,8 @@ export interface FolderSharing extends StoppingFolders {
   preview(folder: string): Promise<ShareContentPreview>;
   /** Gives the id of the new share. */
   create(folder: string, name: string): Promise<string>;
-  /** The folder syncs with the vault again, and its share ends. */
-  stop(shareSpaceId: string): Promise<void>;
+  /** The folder syncs with the vault again, and whatever shares it has end. */
+  stop(folder: string): Promise<void>;
   /** What was deleted from shared folders; null while the vault doesn't sync. */
   trash(): SharedTrash | null;
   /** Tells of each change of what is shared. Gives the way to end that. */
@@ -158,7 +158,7 @@ class FolderShareDialog {
     try {
       const owned = await this.sharing.shares.read();
       const around = sharesAround(owned, this.folder);
-      this.shareSpaceId = around.find(({ sourcePath }) => sourcePath === this.folder)?.shareSpaceId ?? null;
+      this.shareSpaceId = sharesOf(owned, this.folder)[0] ?? null;
       const isOverlapping = this.shareSpaceId === null && around.length > 0;
       this.setObstacle("overlap", isOverlapping);
       if (isOverlapping) {
@@ -176,6 +176,11 @@ class FolderShareDialog {
       if (this.obstacles.has("offline") && isAccountError(error, "AccountTransportError")) return;
       this.form.showError(messageOf(error) || "Sharing details could not be loaded. Try again.");
     }
+  }
+
+  /** Another device may have shared the folder at the same moment: then one of the two shares has ended since. */
+  private async findShare(): Promise<string | null> {
+    return sharesOf(await this.sharing.shares.read(), this.folder)[0] ?? null;
   }
 
   private async loadPeople(shareSpaceId: string): Promise<SharePeople> {
@@ -213,6 +218,7 @@ class FolderShareDialog {
     const look = async () => {
       const { shareSpaceId, nextLook } = this;
       if (this.shell.isClosed() || shareSpaceId === null) return;
+      if ((await this.findShare()) !== shareSpaceId) return this.load();
       const isDue = people.pendingInvites.length > 0 && Date.now() - this.lastDeliveryAt >= WAITING_LOOK_MS;
       const load = isDue ? this.loadPeople(shareSpaceId) : this.sharing.people.load(shareSpaceId);
       const now = await load.catch(() => people);
@@ -267,6 +273,7 @@ class FolderShareDialog {
       this.password = null;
     }
     try {
+      this.shareSpaceId = await this.findShare();
       if (this.shareSpaceId === null && !(await this.shareFolder())) return;
       const isInvited = await this.invite(this.shareSpaceId!, email);
       if (!isInvited) return;
@@ -340,7 +347,7 @@ class FolderShareDialog {
 
   private async stopSharing(): Promise<void> {
     const outer = sharesAround(await this.sharing.shares.read(), this.folder).find(
-      ({ shareSpaceId, sourcePath }) => shareSpaceId !== this.shareSpaceId && isInFolder(this.folder, sourcePath),
+      ({ sourcePath }) => sourcePath !== this.folder && isInFolder(this.folder, sourcePath),
     );
     const next = outer && ` Then they go to everybody with whom you share “${fileNameOf(outer.sourcePath)}”.`;
     const isSure = await confirmSharingChange({
@@ -349,7 +356,7 @@ class FolderShareDialog {
       confirmText: "Stop sharing",
     });
     if (!isSure) return;
-    await this.changes().run(() => this.sharing.stop(this.shareSpaceId!));
+    await this.changes().run(() => this.sharing.stop(this.folder));
   }
 
   /** Nothing can be changed about a share that is ending. */

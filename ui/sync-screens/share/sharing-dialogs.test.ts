@@ -48,7 +48,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     signer: (shareSpaceId: string) => keys.signer(shareSpaceId),
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
-    stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
+    stop: (folder: string) => shares.stopAll(folder),
     trash: () => null,
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
     followStopping(_: string, listener: (progress: StopProgress) => void) {

@@ -3,7 +3,7 @@ import { hashOf } from "../../../shared/json/digest";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { noteIdIn } from "../apply/note-identity";
 import type { OwnedShareRecords } from "../share/owned-state";
-import type { OwnerShareDocument } from "../share/owner-shares";
+import { isStopping, type OwnerShareDocument } from "../share/owner-shares";
 
 export interface NestedSharesOptions {
   readonly vault: Pick<SyncedVault, "fs">;
@@ -14,6 +14,7 @@ interface SharedFolder {
   readonly shareSpaceId: string;
   readonly root: string;
   readonly folder: string;
+  readonly isEnding: boolean;
 }
 
 interface KnownFiles {
@@ -38,27 +39,44 @@ export class NestedShares {
   constructor(private readonly options: NestedSharesOptions) {}
 
   replace({ spaces }: Pick<OwnerShareDocument, "spaces">): void {
-    this.folders = Object.entries(spaces).flatMap(([shareSpaceId, { roots }]) =>
-      Object.entries(roots).map(([root, { sourcePath: folder }]) => ({ shareSpaceId, root, folder })),
-    );
+    this.folders = Object.entries(spaces).flatMap(([shareSpaceId, entry]) => {
+      const isEnding = isStopping(entry);
+      return Object.entries(entry.roots).map(([root, { sourcePath: folder }]) => ({
+        ...{ shareSpaceId, root, folder, isEnding },
+      }));
+    });
   }
 
-  /** The shared folders that lie in those of a share. */
+  /** The shared folders that lie in those of a share. Two devices may also have shared one of its own once more. */
   foldersIn(shareSpaceId: string): readonly string[] {
     const outer = this.folders.filter((folder) => folder.shareSpaceId === shareSpaceId);
-    return this.folders.flatMap((inner) => (outer.some((folder) => isInside(inner, folder)) ? inner.folder : []));
+    const isInner = ({ folder }: SharedFolder) => outer.some((one) => isInFolder(folder, one.folder));
+    return this.folders.flatMap((inner) =>
+      inner.shareSpaceId !== shareSpaceId && isInner(inner) && this.isOfAnother(shareSpaceId, inner.folder)
+        ? inner.folder
+        : [],
+    );
   }
 
   /** Whether a path in a folder of a share belongs to another one, which lies in that. */
   isOfAnother(shareSpaceId: string, path: string): boolean {
+    const carrier = this.carrierOf(path);
+    if (!carrier || carrier.shareSpaceId === shareSpaceId) return false;
+    // What others have written there is still to come here.
+    const isTwin = (one: SharedFolder) => one.shareSpaceId === shareSpaceId && one.folder === carrier.folder;
+    return !this.folders.some((one) => one.isEnding && isTwin(one));
+  }
+
+  /** Of several shares of one folder, the first one has it. */
+  private carrierOf(path: string): SharedFolder | undefined {
     const around = this.folders.filter(({ folder }) => isInFolder(path, folder));
-    const [innermost] = around.sort((a, b) => b.folder.length - a.folder.length);
-    return innermost !== undefined && innermost.shareSpaceId !== shareSpaceId;
+    return around.sort((a, b) => b.folder.length - a.folder.length)[0];
   }
 
   /** The same also for a file of a folder that isn't where it was, and has just been moved here. */
   async hasAnother(shareSpaceId: string, path: string, bytes: Uint8Array): Promise<boolean> {
-    if (this.isOfAnother(shareSpaceId, path)) return true;
+    const carrier = this.carrierOf(path);
+    if (carrier && carrier.shareSpaceId !== shareSpaceId) return true;
     for (const other of this.folders) {
       if (other.shareSpaceId === shareSpaceId || (await this.isPresent(other))) continue;
       const { traits, some } = await this.filesOf(other);
@@ -120,8 +138,4 @@ export class NestedShares {
     reading.catch(() => this.gone.delete(root));
     return reading;
   }
-}
-
-function isInside(inner: SharedFolder, outer: SharedFolder): boolean {
-  return inner.shareSpaceId !== outer.shareSpaceId && isInFolder(inner.folder, outer.folder);
 }

@@ -32,6 +32,7 @@ import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares } from "./sync-source";
+import { TWINS_MS, TwinShares } from "./twin-shares";
 import { UnmetShares } from "./unmet-shares";
 
 /** Whatever keeps a share from working is tried again after so long. */
@@ -59,6 +60,7 @@ export class OwnedShares implements RunningShares {
   private readonly left: LeftPlaces;
   private readonly gone: GoneFolders;
   private readonly nested: NestedShares;
+  private readonly twins: TwinShares;
   private readonly unmet: UnmetShares;
   private readonly open = new Map<string, ShareConnection>();
   private readonly endings: (() => void)[] = [];
@@ -99,6 +101,7 @@ export class OwnedShares implements RunningShares {
     this.left = new LeftPlaces({ ...ports, places: this.places, now: Date.now });
     this.unmet = new UnmetShares(ports.records, ports.localStateId);
     this.nested = new NestedShares({ ...ports, recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId) });
+    this.twins = new TwinShares({ ...this.tools, now: Date.now });
     this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
@@ -166,9 +169,13 @@ export class OwnedShares implements RunningShares {
 
   health(): Readonly<Record<string, ShareHealth>> {
     const healthOf = (id: string) =>
-      this.stuck.get(id) ??
-      (this.nested.foldersIn(id).length > 0 ? "around-another" : (this.open.get(id)?.health ?? "offline"));
+      this.stuck.get(id) ?? (this.surroundsAnother(id) ? "around-another" : (this.open.get(id)?.health ?? "offline"));
     return Object.fromEntries(Object.keys(this.entries).map((id) => [id, healthOf(id)]));
+  }
+
+  private surroundsAnother(shareSpaceId: string): boolean {
+    const own = Object.values(this.entries[shareSpaceId]!.roots).map(({ sourcePath }) => sourcePath);
+    return this.nested.foldersIn(shareSpaceId).some((folder) => !own.includes(folder));
   }
 
   finishMoves(): void {
@@ -187,12 +194,13 @@ export class OwnedShares implements RunningShares {
     if (!this.hasAllOf(shareSpaceId) || this.finished.has(shareSpaceId)) return;
     this.finished.add(shareSpaceId);
     const end = async () => {
-      if (!isGivenBack(this.entries[shareSpaceId]!)) {
+      const isCarried = this.twins.successorOf(shareSpaceId) !== null;
+      if (!isCarried && !isGivenBack(this.entries[shareSpaceId]!)) {
         await this.tools.shares.giveBack(shareSpaceId);
         this.finished.delete(shareSpaceId);
         return;
       }
-      const hasVaultAll = await this.ports.vaultSettled();
+      const hasVaultAll = isCarried || (await this.ports.vaultSettled());
       if (this.isStopped) return;
       // Others may have written meanwhile: that comes first.
       if (hasVaultAll && this.hasAllOf(shareSpaceId)) await this.tools.end(shareSpaceId);
@@ -254,6 +262,7 @@ export class OwnedShares implements RunningShares {
     const moved = await this.places.findMoved(document);
     await this.left.note(document, moved);
     this.nested.replace(document);
+    this.twins.replace(document);
     // What waited there may go to the others now, or come from them, and rests for minutes otherwise.
     for (const [id, folders] of wereInside) if (!jsonEqual(folders, this.nested.foldersIn(id))) await this.close(id);
     await this.places.follow(moved, (id) => this.close(id));
@@ -285,6 +294,7 @@ export class OwnedShares implements RunningShares {
       await this.closeToOthers(id);
       this.finishStopping(id);
     }
+    if (!(await this.twins.join())) this.tryAgain(new Error("Two devices have shared one folder."), TWINS_MS);
   }
 
   /** What is still written where a shared folder was follows it, too. */

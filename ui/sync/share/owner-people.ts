@@ -185,6 +185,18 @@ export class OwnerPeople {
     }
   }
 
+  /** Invites everybody to another share who is in this one, or was invited to it. */
+  async inviteAllTo(other: string, shareSpaceId: string): Promise<void> {
+    await this.requireKey(await this.details(other));
+    const [{ people }, present] = [await this.entry(shareSpaceId), everybodyIn(await this.load(other))];
+    for (const { email, role } of everybodyIn(await this.load(shareSpaceId))) {
+      const known = ownValue(people, email);
+      const isNew = known !== undefined && role !== "owner" && !present.some((person) => person.email === email);
+      if (isNew) await this.addPendingInvite(other, email, role, known.message);
+    }
+    await this.deliverPendingInvites(other);
+  }
+
   async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {
     await this.call((shares, token) => shares.revokeShareInvite(token, shareSpaceId, inviteId));
     await this.forgetInvited(shareSpaceId, inviteeEmail);
@@ -268,11 +280,7 @@ export class OwnerPeople {
 
   /** Those whom the server has neither in the share nor invited. */
   private async absentOf(shareSpaceId: string, people: readonly string[]): Promise<readonly string[]> {
-    const { members, invites, pendingInvites } = await this.load(shareSpaceId);
-    const present = [
-      ...[...members, ...pendingInvites].map(({ email }) => email),
-      ...invites.map(({ inviteeEmail }) => inviteeEmail),
-    ].map(normalizeEmail);
+    const present = everybodyIn(await this.load(shareSpaceId)).map(({ email }) => email);
     return people.filter((email) => !present.includes(email));
   }
 
@@ -394,6 +402,13 @@ export class OwnerPeople {
     const { session, client } = this.ports;
     return session.withSession((token) => call(client.shares, token));
   }
+}
+
+/** Whoever the server has in a share, or invited. */
+function everybodyIn({ members, invites, pendingInvites }: SharePeople) {
+  const invited = invites.map(({ inviteeEmail: email, role }) => ({ email, role }));
+  const all = [...members, ...pendingInvites, ...invited];
+  return all.map(({ email, role }) => ({ email: normalizeEmail(email), role }));
 }
 
 /** Of everybody whom the owner let into a share. */

@@ -1,7 +1,7 @@
 import { filledTextUpTo, holding, isSha256, isText, isWhole, oneOf, optional } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import { fileNameOf, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
-import { asPlainObject, type PlainObject } from "../../../shared/json/values";
+import { asPlainObject, compareText, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { OWNER_SHARES_PATH } from "../../records/sync/constants";
 import { SHARE_ROUTE_STATES, type ShareRouteState } from "../../records/sync/share-routes";
@@ -76,8 +76,18 @@ export function sharesAround(
   );
 }
 
+/**
+ * The shares of a folder. There are several if two devices have shared it at the same moment: all agree that the first one
+ * carries it.
+ */
+export function sharesOf({ spaces }: OwnerShareDocument, folder: string): readonly string[] {
+  return Object.entries(spaces).flatMap(([shareSpaceId, { roots }]) =>
+    Object.values(roots).some(({ sourcePath }) => sourcePath === folder) ? [shareSpaceId] : [],
+  );
+}
+
 export interface OwnerShareDocument {
-  /** By their `shareSpaceId`. */
+  /** By their `shareSpaceId`, in the same order everywhere: what is ending comes last. */
   readonly spaces: Readonly<Record<string, OwnerShareEntry>>;
   /** The last key of everybody who was ever let into a share, so that another one doesn't pass unseen. */
   readonly trustedKeys: Readonly<Record<string, string>>;
@@ -160,6 +170,11 @@ export class OwnerShares {
     return this.updateShare(shareSpaceId, (entry) => entry && { ...entry, isStopping: true });
   }
 
+  /** The same with all shares that a folder has. */
+  async stopAll(folder: string): Promise<void> {
+    for (const shareSpaceId of sharesOf(await this.read(), folder)) await this.stop(shareSpaceId);
+  }
+
   /** The vault carries the folders again, and the share ends once it has nothing of its own any more. */
   giveBack(shareSpaceId: string): Promise<void> {
     return this.updateShare(shareSpaceId, (entry) => {
@@ -203,7 +218,11 @@ function parseSpaces(spaces: unknown): OwnerShareDocument["spaces"] {
     const entry: OwnerShareEntry = { ...stored, roots: pick(roots, isRoot), people: pick(people, isPerson) };
     return [id, entry] as const;
   });
-  return recordFrom(entries);
+  return recordFrom(entries.sort(([a, one], [b, other]) => order(one) - order(other) || compareText(a, b)));
+}
+
+function order(entry: OwnerShareEntry): number {
+  return isStopping(entry) ? 1 : 0;
 }
 
 function pick<T>(record: unknown, check: (value: unknown) => value is T): Readonly<Record<string, T>> {
