@@ -12,6 +12,7 @@ export const SHARE_REFUSALS = {
   "personal-inbox": { text: "in your Inbox", isWanted: true },
   withdrawn: { text: "its owner has made it private", isWanted: true },
   "of-another-share": { text: "in a folder that you share with others", isWanted: true },
+  "deleted-folder": { text: "in a folder that you have deleted for everyone", isWanted: true },
   "kept-here": { text: "named by .quimbelignore", isWanted: true },
   "sidecar-owner-unavailable": { text: "its note isn’t shared", isWanted: true },
   "invalid-collaborative-links": { text: "leads to notes that aren’t shared", isWanted: true },

@@ -40,7 +40,7 @@ export interface FolderSharing extends StoppingFolders {
     setUp(password: string): Promise<void>;
   };
   readonly people: OwnerPeople;
-  readonly shares: Pick<OwnerShares, "read">;
+  readonly shares: Pick<OwnerShares, "read" | "noteDeleted">;
   /** The public key that signs a share's keys; null if this device doesn't have it yet. */
   signer(shareSpaceId: string): Promise<string | null>;
   preview(folder: string): Promise<ShareContentPreview>;
@@ -316,7 +316,9 @@ class FolderShareDialog {
   }
 
   private async invite(shareSpaceId: string, email: string): Promise<boolean> {
-    const { people } = this.sharing;
+    const { people, shares } = this.sharing;
+    // Whoever had the folder before its files were deleted for everybody is in the list above.
+    if ((await shares.read()).spaces[shareSpaceId]?.deletedOn) await shares.noteDeleted(shareSpaceId, undefined);
     const role = this.role.value as InviteeRole;
     const message = this.message.value.trim();
     const invitee = await people.resolveInvitee(shareSpaceId, email).catch((error: unknown) => {

@@ -5,19 +5,21 @@ import type { OwnerShareEntry } from "../share/owner-shares";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
 
 it.each([
-  ["delete", { isHere: true, isForgotten: false, hasConsent: true }],
-  ["bring-back", { isHere: true, isForgotten: true, hasConsent: false }],
-  ["later", { isHere: false, isForgotten: false, hasConsent: false }],
+  ["delete", { isHere: true, isForgotten: false, hasConsent: true, deleted: ["root"] }],
+  ["bring-back", { isHere: true, isForgotten: true, hasConsent: false, deleted: [] }],
+  ["later", { isHere: false, isForgotten: false, hasConsent: false, deleted: [] }],
 ] as const)("asks what it means that a shared folder is gone with its files: %s", async (answer, expected) => {
   const fs = new MemoryVaultFs({ "Diary.md": "dear" });
   const asked: unknown[] = [];
+  const deleted: string[] = [];
   let [now, isForgotten] = [0, false];
   const decided = new Promise<void>((onDecision) => {
     const askForDeletions = async (...question: unknown[]) => {
       asked.push(question);
       return answer;
     };
-    gone = new GoneFolders({ vault: { fs }, askForDeletions, now: () => now, onDecision });
+    const noteDeleted = async (root: string) => void deleted.push(root);
+    gone = new GoneFolders({ vault: { fs }, askForDeletions, now: () => now, noteDeleted, onDecision });
   });
   const records = {
     async *listFiles() {
@@ -42,7 +44,7 @@ it.each([
   await decided;
   expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects", expect.any(AbortSignal)]]);
   const isHere = await areHere();
-  expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]) }).toEqual(expected);
+  expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]), deleted }).toEqual(expected);
   expect((await fs.stat("Work/Projects")) !== null).toBe(expected.isHere);
 });
 

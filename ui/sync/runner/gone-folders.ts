@@ -11,6 +11,8 @@ export interface GoneFoldersOptions {
   readonly vault: Pick<SyncedVault, "fs">;
   readonly askForDeletions: AskForDeletions;
   now(): number;
+  /** To be kept first: what lies in the folder by now, or will, is for nobody else. */
+  noteDeleted(root: string): Promise<void>;
   /** Somebody has decided. */
   onDecision(): void;
 }
@@ -50,6 +52,33 @@ export class GoneFolders {
   takeConsent(roots: readonly string[]): boolean {
     const root = roots.find((id) => this.answers.get(id) === "delete");
     return root !== undefined && this.answers.delete(root);
+  }
+
+  /** Whether somebody has also deleted the empty folders that were left of a share. */
+  async areDeletedAgain({ roots }: OwnerShareEntry, records: Pick<KnownFiles, "pathsIn">): Promise<boolean> {
+    for (const [root, { sourcePath }] of Object.entries(roots)) {
+      if ((await this.options.vault.fs.stat(sourcePath)) !== null) return false;
+      if ((await records.pathsIn(root)).length > 0) return false;
+    }
+    return true;
+  }
+
+  /**
+   * Whether a share's engine has noticed all files that are gone from its folders. On another device than the one that has
+   * deleted them, they are here until the others have heard.
+   */
+  async hasNotedAll(
+    { roots }: OwnerShareEntry,
+    records: Pick<KnownFiles, "listFiles">,
+    isDeletedHere: boolean,
+  ): Promise<boolean> {
+    for (const [root, { sourcePath }] of Object.entries(roots)) {
+      for await (const { path, serverRevId } of records.listFiles(root)) {
+        if (serverRevId === null) continue;
+        if (!isDeletedHere || (await this.options.vault.fs.stat(joinPath(sourcePath, path!))) === null) return false;
+      }
+    }
+    return true;
   }
 
   /** Once a folder was gone, private notes that the vault brings there make none of its other files deleted. */
@@ -102,6 +131,7 @@ export class GoneFolders {
       );
       // Somebody may have put the folder back meanwhile.
       if (!this.since.has(root)) return;
+      if (answer === "delete") await this.options.noteDeleted(root);
       this.answers.set(root, answer);
       this.options.onDecision();
     };

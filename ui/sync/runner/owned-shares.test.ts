@@ -809,6 +809,29 @@ it("has the vault go on without a stopped share that a device can't open", async
   await expect.poll(() => routes.placeOf("Projects/Plan.md", null)).toBeNull();
 });
 
+it("gives nobody what comes to lie in a folder that its owner has deleted for everybody", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
+  const { data, fs, people, share } = await openVault(core, plan);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect.poll(() => hers.texts()["Projects/Plan.md"]).toContain("one");
+
+  const shares = new OwnerShares(data);
+  await shares.noteDeleted(shareSpaceId, "olga");
+  await fs.delete("Projects/Plan.md");
+  await expect.poll(() => hers.texts()["Projects/Plan.md"], { timeout: 10_000 }).toBeUndefined();
+  // Whoever has yet to come is to hear of that as well.
+  expect((await people.load(shareSpaceId)).members).toHaveLength(2);
+  fs.put("Projects/Diary.md", noteText("diary", "Diary", "dear"));
+  await expect.poll(() => shares.find(shareSpaceId), { timeout: 10_000 }).toBeNull();
+  expect(fs.texts()["Projects/Diary.md"]).toContain("dear");
+  expect(hers.texts()["Projects/Diary.md"]).toBeUndefined();
+});
+
 it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");

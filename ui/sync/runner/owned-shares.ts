@@ -102,7 +102,13 @@ export class OwnedShares implements RunningShares {
     this.unmet = new UnmetShares(ports.records, ports.localStateId);
     this.nested = new NestedShares({ ...ports, recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId) });
     this.twins = new TwinShares({ ...this.tools, now: Date.now });
-    this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
+    this.gone = new GoneFolders({
+      ...{ ...ports, now: Date.now, onDecision: () => this.refresh() },
+      noteDeleted: async (root) => {
+        const [id] = Object.entries(this.entries).find(([, { roots }]) => root in roots) ?? [];
+        if (id !== undefined) await this.tools.shares.noteDeleted(id, ports.localStateId);
+      },
+    });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
     this.newKeys = new NewKeys({
@@ -212,6 +218,25 @@ export class OwnedShares implements RunningShares {
     });
   }
 
+  /**
+   * Ends a share whose folder its owner has deleted for everybody, as soon as there is something new in it. Until then, whoever
+   * comes still hears that the files are gone.
+   */
+  private async finishDeleting(shareSpaceId: string): Promise<void> {
+    const [entry, endpoint] = [this.entries[shareSpaceId]!, this.open.get(shareSpaceId)?.endpoint];
+    const isDeleted = entry.deletedOn !== undefined && !isStopping(entry);
+    if (!isDeleted || !endpoint?.isSettled || this.finished.has(shareSpaceId)) return;
+    if (!endpoint.progress().withheldFiles.some(({ reason }) => reason === "deleted-folder")) return;
+    this.finished.add(shareSpaceId);
+    try {
+      const isDeletedHere = entry.deletedOn === this.ports.localStateId;
+      const hasNotedAll = await this.gone.hasNotedAll(entry, this.recordsOf(shareSpaceId), isDeletedHere);
+      if (hasNotedAll && endpoint.isSettled) await this.tools.shares.stop(shareSpaceId);
+    } finally {
+      this.finished.delete(shareSpaceId);
+    }
+  }
+
   /** Whether nothing is lost with a share that nobody writes in any more. */
   private hasAllOf(shareSpaceId: string): boolean {
     const share = this.open.get(shareSpaceId);
@@ -278,10 +303,12 @@ export class OwnedShares implements RunningShares {
       const before = ownValue(this.entries, id);
       if (before && offeredNames(before) !== offeredNames(entry)) this.renamed.add(id);
     }
+    const ended = Object.entries(this.entries).filter(([id]) => !(id in document.spaces));
     this.entries = document.spaces;
     for (const id of this.renamed) if (this.open.has(id)) void this.tellNames(id);
     const wanted = Object.keys(this.entries);
     for (const id of [...this.open.keys()]) if (!wanted.includes(id)) await this.close(id);
+    await this.removeDeleted(ended.map(([, entry]) => entry));
     for (const id of this.unrenewed) {
       this.unrenewed.delete(id);
       // Those that are only about to be opened say so themselves.
@@ -295,6 +322,14 @@ export class OwnedShares implements RunningShares {
       this.finishStopping(id);
     }
     if (!(await this.twins.join())) this.tryAgain(new Error("Two devices have shared one folder."), TWINS_MS);
+  }
+
+  /** A share needs its folder until it ends. One that was deleted for everybody goes then, if there is nothing new in it. */
+  private async removeDeleted(ended: readonly OwnerShareEntry[]): Promise<void> {
+    for (const { roots } of ended.filter(({ deletedOn }) => deletedOn !== undefined)) {
+      for (const { sourcePath } of Object.values(roots))
+        await this.ports.vault.fs.deleteDir(sourcePath).catch(() => {});
+    }
   }
 
   /** What is still written where a shared folder was follows it, too. */
@@ -338,7 +373,12 @@ export class OwnedShares implements RunningShares {
   }
 
   private async start(shareSpaceId: string): Promise<void> {
-    if (!(await this.gone.areHere(this.entries[shareSpaceId]!, this.recordsOf(shareSpaceId)))) {
+    const [entry, known] = [this.entries[shareSpaceId]!, this.recordsOf(shareSpaceId)];
+    const isDeletedHere = entry.deletedOn === this.ports.localStateId && !isStopping(entry);
+    if (isDeletedHere && (await this.gone.areDeletedAgain(entry, known))) {
+      return this.tools.shares.stop(shareSpaceId);
+    }
+    if (!(await this.gone.areHere(entry, known))) {
       this.stuck.set(shareSpaceId, "folder-gone");
       this.ports.onProgress();
       return this.tryAgain(new Error("The folder isn’t in the vault."), RENAMING_MS);
@@ -428,6 +468,7 @@ export class OwnedShares implements RunningShares {
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
     const { data } = this.options;
+    const isDeleted = () => ownValue(this.entries, shareSpaceId)?.deletedOn !== undefined;
     return ShareConnection.open({
       ...this.options,
       ...this.presence.options,
@@ -445,6 +486,7 @@ export class OwnedShares implements RunningShares {
           this.followWithheld();
           const entry = ownValue(this.entries, shareSpaceId);
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
+          else if (entry) this.finishDeleting(shareSpaceId).catch((error: unknown) => this.tryAgain(error));
           if (!this.open.get(shareSpaceId)?.endpoint.isSettled) {
             wasBusy = true;
             return;
@@ -467,6 +509,7 @@ export class OwnedShares implements RunningShares {
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
       isOfAnother: (path) => this.nested.isOfAnother(shareSpaceId, path),
       admit: async (path, bytes, known) => {
+        if (isDeleted()) throw new WithheldError("deleted-folder");
         if (await this.nested.hasAnother(shareSpaceId, path, bytes)) throw new WithheldError("of-another-share");
         if (this.left.has(path)) throw new UndecidedError("A shared folder was here until a moment ago.");
         await orWithhold(data.prepareOwnerSharePublication(path, bytes, roots.map(folderOf), known));
@@ -480,6 +523,7 @@ export class OwnedShares implements RunningShares {
       onPrivateFile: (...file) => data.heedPrivateFile(...file),
       onMembersText: (path, bytes) => data.heedMembersText(path, bytes),
       describeLinks: async () => {
+        if (isDeleted()) return new TextEncoder().encode("{}");
         const { document } = await this.options.data.buildOwnerShareScopeLinkProjection(roots.map(folderOf));
         const links = Object.entries(document).filter(([, link]) => !this.isLinkOfAnother(shareSpaceId, link));
         return new TextEncoder().encode(JSON.stringify(Object.fromEntries(links)));

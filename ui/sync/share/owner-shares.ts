@@ -33,6 +33,11 @@ export interface OwnerShareEntry {
   readonly name: string;
   /** Its owner has stopped sharing. Until all that others wrote has come, the share carries its folders all the same. */
   readonly isStopping?: true;
+  /**
+   * The device on which its owner has deleted the folder for everybody. Nothing new goes there. It stays for those who have
+   * yet to hear of that, until something else lies in the folder.
+   */
+  readonly deletedOn?: string | undefined;
   /** What its notes show from elsewhere came along, or its owner was asked about it. Missing where neither was known yet. */
   readonly hasShownFiles?: true;
   /** By their `rootScopeId`. */
@@ -99,9 +104,10 @@ const isRoot = holding<OwnerShareRoot>({
   name: isName,
   route: oneOf(...SHARE_ROUTE_STATES),
 });
-const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping" | "hasShownFiles">>({
+const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping" | "deletedOn" | "hasShownFiles">>({
   name: isName,
   isStopping: optional(oneOf(true)),
+  deletedOn: optional(isText),
   hasShownFiles: optional(oneOf(true)),
 });
 const isPerson = holding<KnownPerson>({
@@ -173,6 +179,11 @@ export class OwnerShares {
   /** The same with all shares that a folder has. */
   async stopAll(folder: string): Promise<void> {
     for (const shareSpaceId of sharesOf(await this.read(), folder)) await this.stop(shareSpaceId);
+  }
+
+  /** Whatever comes to lie in the folder from now on is for nobody else. Without a device, its owner shares it anew. */
+  noteDeleted(shareSpaceId: string, deletedOn: string | undefined): Promise<void> {
+    return this.updateShare(shareSpaceId, (entry) => entry && { ...entry, deletedOn });
   }
 
   /** The vault carries the folders again, and the share ends once it has nothing of its own any more. */
