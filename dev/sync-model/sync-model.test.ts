@@ -11891,6 +11891,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 728399368],
     ],
   ],
+  [
+    "what an owner publishes reaches their other computer, although the server has lost that it was private before",
+    ownerSync,
+    { devices: 2 },
+    [
+      [1, "create", 2045788407],
+      [1, "rest", 1166909242],
+      [0, "backUp", 508463232],
+      [1, "delete", 774434909],
+      [0, "hide", 1338281013],
+      [0, "rest", 815447453],
+      [1, "trouble", 1506648639],
+      [1, "create", 1342099169],
+      [0, "kill", 753227255],
+      [0, "setBack", 173979081],
+      [0, "set", 2103676496],
+      [0, "show", 148430010],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

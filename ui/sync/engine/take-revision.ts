@@ -1,3 +1,4 @@
+import { mayBeSetBack } from "../../../shared/account/revision-names";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
@@ -196,14 +197,15 @@ function mayRest({ resting }: EngineInternals, { received }: Arriving, tries: nu
 
 /**
  * Whether a shared folder's server gives out once more what was there before the file was deleted. Whoever brings that back
- * names the deletion.
+ * names the deletion, unless the server was set back, and has lost that.
  */
 async function wasDeletedSince({ addressing, manifest }: EngineInternals, { revision }: Arriving): Promise<End | null> {
   const { revId, parentRevId, bytes, meta } = revision;
   const { file } = meta;
   const head = addressing === "by-file" && bytes !== null ? manifest.head(file) : undefined;
   if (!head || head.file !== null || manifest.get(file)?.serverRevId != null) return null;
-  if (!isNewer(revId, head.revId) || (parentRevId !== null && !isNewer(head.revId, parentRevId))) return null;
+  if (!isNewer(revId, head.revId) || mayBeSetBack(head.revId, revId)) return null;
+  if (parentRevId !== null && !isNewer(head.revId, parentRevId)) return null;
   await manifest.write({ heads: new Map([[file, { ...head, revId }]]) });
   return DONE;
 }
