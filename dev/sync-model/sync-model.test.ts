@@ -11910,6 +11910,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "show", 148430010],
     ],
   ],
+  [
+    "two devices that delete a file once more on a server that was set back come to rest",
+    vaultSync,
+    { devices: 3 },
+    [
+      [0, "rest", 1537273516],
+      [1, "create", 265147040],
+      [0, "delete", 1613963825],
+      [1, "backUp", 768091150],
+      [1, "delete", 544795775],
+      [1, "rest", 1242846292],
+      [0, "setBack", 1738032416],
+      [1, "choose", 1033063007],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

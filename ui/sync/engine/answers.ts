@@ -167,16 +167,17 @@ function moveAccepted(
 }
 
 /**
- * Whether this device knew already what the server has in place of a file that it deletes: another one, or a newer version that it
- * has noted of the place but not of the file, since an older one came last. Sent again, the deletion would be refused for ever.
+ * Whether this device knew already what the server has in place of a file that it deletes: another one, a newer version that it
+ * has noted of the place but not of the file, since an older one came last, or a deletion that came as this device began with its
+ * own. Sent again, the deletion would be refused for ever.
  */
 function isNoNews(
   { addressing, manifest }: EngineInternals,
   { serverRevId, conflict }: ManifestEntry,
-  { path, revId }: FileRevision,
+  { path, revId, deleted }: FileRevision,
 ): boolean {
   const head = addressing === "by-path" && !conflict ? manifest.head(path) : undefined;
-  return head?.revId === revId && head.file !== null && serverRevId !== revId;
+  return head?.revId === revId && (head.file !== null || deleted) && serverRevId !== revId;
 }
 
 function withoutPlaceThere(entry: ManifestEntry, outgoing: FileOutboxEntry): ManifestEntry | null {
@@ -199,9 +200,11 @@ function refused(
     // An earlier answer came late, after which this device took that for lost.
     const isStillThere = entry.lost !== undefined && current.revId === entry.serverRevId;
     if (outgoing.kind === "put" && outgoing.deleted && isNoNews(engine, entry, current)) {
+      const files = new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]);
+      if (current.deleted) return { files };
       // What is there comes anew.
       const heads = new Map([[current.path, { path: current.path, revId: outgoing.baseRevId!, file: null }]]);
-      return { files: new Map([[entry.file, withoutPlaceThere(entry, outgoing)]]), heads };
+      return { files, heads };
     }
     return isStillThere ? { files: new Map([[entry.file, { ...entry, lost: undefined }]]) } : {};
   }

@@ -1,4 +1,5 @@
 import { MAX_IN_FLIGHT } from "../../records/sync/constants";
+import type { ServerHead } from "../../records/sync/manifest";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import { Lanes } from "./lanes";
@@ -15,14 +16,14 @@ export function deleteAgain(engine: EngineInternals, lost: readonly string[]): v
     const head = manifest.head(path);
     if (head?.file !== null || (remote.hasShares && !head.isDeleted)) continue;
     lanes
-      .run(() => deleteAt(engine, path))
+      .run(() => deleteAt(engine, head))
       .catch((error: unknown) => {
         if (!(error instanceof LineLostError)) options.onError(error);
       });
   }
 }
 
-async function deleteAt(engine: EngineInternals, path: string): Promise<void> {
+async function deleteAt(engine: EngineInternals, { path, revId: lost }: ServerHead): Promise<void> {
   const { lookNow, manifest, remote } = engine;
   const revision = await remote.askForHead(path);
   if (!revision || revision.deleted) return;
@@ -30,10 +31,9 @@ async function deleteAt(engine: EngineInternals, path: string): Promise<void> {
   const { file, contentHash: baseHash, size: baseSize, compression: baseCompression } = await remote.openMeta(revision);
   const there = { serverPath: path, serverRevId: revId, baseHash, baseSize, baseCompression };
   await manifest.write(() => {
-    const deletion = manifest.head(path);
-    const isDeletedSince = deletion?.file === null && isNewer(deletion.revId, revId);
-    // A new file there meets what the server has, like any other.
-    if (!isDeletedSince || manifest.at(path)) return {};
+    // Another device may have deleted it once more meanwhile. A new file there meets what the server has, like any other.
+    const isStillLost = manifest.head(path)?.revId === lost && isNewer(lost, revId);
+    if (!isStillLost || manifest.at(path)) return {};
     const heads = new Map([[path, { path, revId, file }]]);
     // It was moved from there, and the older one of its two places goes.
     if (manifest.get(file)) return { heads };
