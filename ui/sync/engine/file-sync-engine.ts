@@ -259,6 +259,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
       if (!isKnown(here)) return null;
       if (noteId === here.noteId) return here.file;
+      if (isBeforeWrite(here, seen)) return null;
       // Neither the vault nor a share may have noticed yet that the note lies elsewhere. Under one number for both, the new
       // file would come back after its deletion, as if it had only moved out.
       if (await isNewInPrivatePlace(this.engine, here, path)) return null;
@@ -1662,6 +1663,12 @@ function isOnlyVersion({ versions, after, isCutShort }: FileHistory, contentHash
   const hasLeft = versions[0] === null || versions[0] === SHARED;
   const known = hasLeft ? versions.slice(1) : versions;
   return !isCutShort && after === undefined && known.length > 0 && known.every((version) => version === contentHash);
+}
+
+/** Whether something else had the place of a new note here before that could be written: then it is another file. */
+function isBeforeWrite({ serverRevId, conflict, applying }: ManifestEntry, seen: SeenFile | undefined): boolean {
+  const isNew = serverRevId === null && !conflict && applying !== undefined;
+  return isNew && seen !== undefined && seen.contentHash !== applying.contentHash;
 }
 
 function agreedAt({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): number {
