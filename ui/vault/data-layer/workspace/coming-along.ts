@@ -26,7 +26,7 @@ import { BareFileMoves } from "./bare-file-moves";
 import { type BroughtFile, bringShownFiles, takeBackFiles } from "./bring-files";
 import { isAddedElsewhere } from "./link-authors";
 import { filesNamedIn, type NamedByOthers } from "./named-by-others";
-import { filesOutside, findShownFiles, pathsNamedBy } from "./shown-files";
+import { filesOutside, findShownFiles, nameKeyOf, pathsNamedBy } from "./shown-files";
 import { activeFolders, refusalOfChange } from "./workspace-policies";
 
 /** An import makes thousands of notes, one after the other. */
@@ -194,13 +194,17 @@ export class ComingAlong {
     const folders = this.isActive ? await listSharedFolders(this.data) : [];
     const shared = written.filter(({ note }) => whereSeen(this.data, note, folders) !== null);
     if (shared.length === 0) return;
+    // Somebody may still be typing the sentence around a link.
+    setTimeout(() => void this.tellOfKept(shared, folders).catch(warnOfFiles), TYPING_MS);
     // Also what was typed a moment ago.
     await this.data.getFileReferences([], { limit: 0 });
     const named: (readonly [FileKey, readonly string[]])[] = [];
     for (const text of shared) {
       const own: string[] = [];
       const copied: string[] = [];
-      const files = await this.findNamedSince(text, folders);
+      const files = await this.findNamedSince(text, folders, (paths, folder) =>
+        filesOutside(this.data, [folder], paths),
+      );
       const written = files.length > 0 ? await this.textNow(text) : undefined;
       for (const file of files) ((await this.theirs.has(file, written)) ? copied : own).push(file);
       await this.theirs.add(text.note, copied);
@@ -217,18 +221,41 @@ export class ComingAlong {
     else this.run(() => this.bring());
   }
 
-  /** The files from elsewhere that a note, or a file beside it, names now, and didn't with its text before. */
-  private async findNamedSince({ note, format, before }: OwnText, folders: readonly string[]) {
+  /** Private files stay here that notes show in words of others, which somebody has copied. They look as if others saw them. */
+  private async tellOfKept(texts: readonly OwnText[], folders: readonly string[]): Promise<void> {
+    const { data, theirs } = this;
+    const names = new Set([...(await theirs.read()).values()].flatMap((each) => [...each]));
+    if (names.size === 0 || !this.isActive) return;
+    const kept: LeftFile[] = [];
+    for (const text of texts) {
+      const isWished = (path: string) => names.has(nameKeyOf(path)) && data.index.getAssetMeta(path) !== null;
+      const files = await this.findNamedSince(text, folders, (paths, folder) =>
+        paths.filter((path) => isInFolder(path, folder) && isWished(path)),
+      );
+      for (const path of files) {
+        const isKept = (await theirs.has(path, await this.textNow(text))) && (await data.isSecretFile(path));
+        if (isKept) kept.push({ path, error: new Error("private until you share it in Settings → Sync.") });
+      }
+    }
+    this.tell(kept);
+  }
+
+  /** The files that a note, or a file beside it, names now, and didn't with its text before: those of them that `pick` gives. */
+  private async findNamedSince(
+    { note, format, before }: OwnText,
+    folders: readonly string[],
+    pick: (paths: readonly string[], folder: string) => Iterable<string>,
+  ): Promise<readonly string[]> {
     const { data } = this;
     const file = data.getFile(note);
     const path = file && referencePathOf(data, file, format);
     const record = path === null ? undefined : data._referenceSources().index.get(path);
     const folder = whereSeen(data, note, folders);
     if (!record || folder === null) return [];
-    const files = filesOutside(data, [folder], pathsNamedBy(record.references));
-    if (files.size === 0) return [];
+    const files = [...pick(pathsNamedBy(record.references), folder)];
+    if (files.length === 0) return [];
     const known = await filesNamedIn(data, record.source, before);
-    return [...files].filter((each) => !known.has(each));
+    return files.filter((each) => !known.has(each));
   }
 
   private async textNow({ note, format }: OwnText): Promise<NoteText | undefined> {

@@ -5,8 +5,8 @@ const encode = (text: string) => new TextEncoder().encode(text);
 const secret = (text: string) => noteText("secret", "Secret", text, "private: true\n");
 
 /** The owner's vault, in which somebody else writes notes of the shared folder "Team". */
-async function openOwned(files: Record<string, string>) {
-  const vault = await openTestVault(files, { listSharedFolders: async () => ["Team"] });
+async function openOwned(files: Record<string, string>, onFilesLeftBehind = (_: string) => {}) {
+  const vault = await openTestVault(files, { listSharedFolders: async () => ["Team"], onFilesLeftBehind });
   const { data, fs } = vault;
   data.setFileMarks({
     sharedFolders: ["Team"],
@@ -83,4 +83,28 @@ it("remembers names that lead nowhere, but no picture that comes a moment later,
   expect(await named()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(60_000);
   await vi.waitFor(async () => expect(await named()).toEqual({ bob: ["pay.csv"] }));
+});
+
+it("says that private files stay here which somebody shows others in copied words, and nothing of their own ones", async () => {
+  const files = {
+    "Team/Secret.md": secret("![[pay.csv]]"),
+    "Team/pay.csv": "a",
+    "Team/Plan.md": noteText("plan", "Plan", ""),
+  };
+  const onFilesLeftBehind = vi.fn();
+  const { data, takeTheirs } = await openOwned(files, onFilesLeftBehind);
+  await takeTheirs("bob", "![[pay.csv]]");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const write = async (body: string) => {
+    await data.update("plan", {}, body);
+    await vi.advanceTimersByTimeAsync(10_000);
+  };
+  await write("So here is ![[pay.csv]]");
+  await write("");
+  expect(onFilesLeftBehind).not.toHaveBeenCalled();
+  await write("![[pay.csv]]");
+  await vi.waitFor(() =>
+    expect(onFilesLeftBehind).toHaveBeenCalledWith(expect.stringContaining("“pay.csv”: private until")),
+  );
 });
