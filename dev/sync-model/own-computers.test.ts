@@ -343,3 +343,75 @@ it("two computers of an owner make a canvas of one name that others don't get, a
     });
   }
 });
+
+/** What all have in the end but for notes, after the owner of a folder has let others see it or a file in it. */
+async function filesAfter(seed: number, act: (friends: Friends, random: () => number) => Promise<void>) {
+  const friends = new Friends(guestSync, seed, true);
+  return onStillPlatform(friends.scheduler, async () => {
+    await act(friends, createRandom(seed));
+    for (let count = 0; count < 3; count += 1) await friends.rest();
+    const isMeant = (path: string) => !path.startsWith(".") && /\.(csv|png)$/.test(path);
+    const filesOf = ({ disk }: ModelDevice) => Object.entries(disk.texts()).filter(([path]) => isMeant(path));
+    return { asked: friends.devices.flatMap(({ engine }) => engine!.conflicts()), files: friends.devices.map(filesOf) };
+  });
+}
+
+const sameFile = (path: string, text: string) => ({ asked: [], files: Array(3).fill([[path, text]]) });
+
+it.each(["csv", "png"])(
+  "a private .%s file is one for everybody once its note is published, whichever computer changes it just then",
+  async (ending) => {
+    const path = `F/x.${ending}`;
+    for (let seed = 1; seed <= 24; seed += 1) {
+      const result = await filesAfter(seed, async (friends, random) => {
+        const [one, other] = friends.devices as [ModelDevice, ModelDevice];
+        one.disk.put(path, "old\n");
+        one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\nhush\n![[x.${ending}]]\n`);
+        for (let count = 0; count < 3; count += 1) await friends.rest();
+        const publish = () => change(one, PRIVATE, "");
+        const write = () => [other, one][seed % 2]!.disk.put(path, "old\nnew\n");
+        const acts = seed % 3 === 0 ? [write, publish] : [publish, write];
+        if (seed % 4 === 0) other.disconnect();
+        for (const act of acts) {
+          act();
+          await friends.work(Math.floor(random() * 60));
+        }
+      });
+      expect(result, `seed ${seed}`).toEqual(sameFile(path, "old\nnew\n"));
+    }
+  },
+);
+
+it.each([
+  ["changed", "csv"],
+  ["changed", "png"],
+  ["renamed", "csv"],
+  ["renamed", "png"],
+])(
+  "a file stays one that a computer has %s (.%s) before it hears that the other one has shared the folder",
+  async (what, ending) => {
+    const path = `F/x.${ending}`;
+    for (let seed = 1; seed <= 8; seed += 1) {
+      const result = await filesAfter(seed, async (friends, random) => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        one.disk.put(path, "old\n");
+        one.disk.put(NOTE, `---\nid: n\n---\n![[x.${ending}]]\n`);
+        for (const device of [one, other]) {
+          device.start();
+          device.connect();
+        }
+        await friends.work(2000);
+        expect(other.disk.texts()[path]).toBe("old\n");
+        other.disconnect();
+        if (what === "changed") other.disk.put(path, "old\nnew\n");
+        else await other.disk.rename(path, `F/y.${ending}`);
+        for (let count = 0; count < 2; count += 1) await friends.rest([one, guest]);
+        // It may take in what has left the vault before it knows to where.
+        other.connect();
+        await friends.work(Math.floor(random() * 300));
+      });
+      const same = what === "changed" ? sameFile(path, "old\nnew\n") : sameFile(`F/y.${ending}`, "old\n");
+      expect(result, `seed ${seed}`).toEqual(same);
+    }
+  },
+);

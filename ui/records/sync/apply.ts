@@ -221,9 +221,9 @@ export interface SyncedBefore {
   numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
   /**
    * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
-   * `theirs` relates to that. Null when nothing is known.
+   * `theirs` relates to that. Null when nothing is known. `isOwn` if the share has it from another device of its owner.
    */
-  agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null>;
+  agreedOn(file: string, path: string, theirs: string, isOwn: boolean): Promise<AgreedBefore | null>;
   /** Has the note take up the other version, if the vault has it elsewhere by now. Then nothing of it is left in the folder. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /**

@@ -166,14 +166,17 @@ async function applyText(
     unsent?.serverRevId === null && unsent.serverPath === null && !(await isAskedAbout(context, unsent, revision));
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const hasItsNumber = unsent?.file === file && !isNumberOfPath(file, path);
-  const isSameFile = hasItsNumber || unsent?.contentHash === meta.contentHash;
+  // A private file may have changed here since the owner's devices agreed on it, as the vault knows.
+  const { theirs = "unknown" } = revision.agreedBefore ?? {};
+  const isAsAgreed = unsent?.mark === "secret" && revision.isOwn === true && theirs !== "unknown";
+  const isSameFile = hasItsNumber || isAsAgreed || unsent?.contentHash === meta.contentHash;
   const isPublished = noteId === null ? revision.isOwn && isSameFile : unsent?.noteId === noteId;
   const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   // It is the very file that was synced before, and may have been moved here since.
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
-  const isSame = place !== undefined && known === unsent;
+  const isSame = isAsAgreed || (place !== undefined && known === unsent);
   // Without a word, only its number tells that it isn't the one that comes, and that others may have it as it was.
   const isEmptied = unsent?.size === 0 && meta.size > 0 && unsent.file !== file && !isNumberOfPath(unsent.file, path);
   const isNamesake = async () => isEmptied || isOtherFile(context, unsent!, revision);

@@ -317,8 +317,7 @@ export class Arrival {
       const noteId = entry?.noteId ?? noteIdIn(path, after);
       // Somebody may move a new one before this device says that it is there. Whatever was written earlier isn't that.
       const next = { ...this.known(), path, noteId, applying, ...(!entry && { lastSeenAt: context.now() }) };
-      const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
-      await context.manifest.write({ files });
+      await this.record({ files: new Map<string, ManifestEntry | null>(this.files).set(file, next) });
     }
     const run = before && this.isOneOfMany(before, after) ? editRun(context.now()) : undefined;
     const isWritten = await local.write(path, before, after, run).catch(async (error: unknown) => {
@@ -431,8 +430,21 @@ export class Arrival {
     if (mayHaveBoth && serverPath != null && serverRevId != null && !heads.has(serverPath)) {
       heads.set(serverPath, { path: serverPath, revId: serverRevId, file: file! });
     }
-    await context.manifest.write({ files, heads });
+    await this.record({ files, heads });
     await releaseBases(context, revision.meta.file);
+  }
+
+  /** The owner of a private file may let others see it at this very moment. */
+  private record(change: SyncRecordsChange): Promise<void> {
+    const { context, revision, entry } = this;
+    const { manifest, addressing } = context;
+    const { file } = revision.meta;
+    if (addressing === "by-file" || entry?.mark !== "secret") return manifest.write(change);
+    return manifest.write(() => {
+      const next = change.files?.get(file);
+      if (next?.mark !== "secret" || manifest.get(file)?.mark !== "shared") return change;
+      return { ...change, files: new Map(change.files).set(file, { ...next, mark: "shared" }) };
+    });
   }
 
   // Where the file lies

@@ -356,10 +356,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return known.find(isMoved) ?? null;
   }
 
-  async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
+  async agreedOn(file: string, path: string, theirs: string, isOwn: boolean): Promise<AgreedBefore | null> {
     const { manifest, line, remote, vault } = this.engine;
     // As long as the vault writes what others did to it, nobody can tell.
-    if (manifest.get(file)?.applying) await this.loop.do(async () => {});
+    const isWriting = manifest.get(file)?.applying || (isOwn && manifest.at(path)?.applying);
+    if (isWriting) await this.loop.do(async () => {});
     await this.recallBrought(file, path);
     const same = this.departed.brought.get(file)?.entry ?? manifest.get(file);
     // The share may have got to know a private note by another number.
@@ -375,7 +376,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const contentHash = isFromHere ? theirs : entry.baseHash;
     if (contentHash === null) return null;
     // What others call like a file that its owner keeps to themselves is another one.
-    if (!same && entry.mark === "secret" && entry.baseHash !== theirs) return null;
+    if (!same && !isOwn && entry.mark === "secret" && entry.baseHash !== theirs) return null;
     const { staysAt } = entry;
     const place = entry.serverPath ?? (isFromHere ? entry.path : null);
     const isGone =

@@ -82,6 +82,6 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
 
 /** Whether both are what a folder had there while it was shared, or nobody can tell before its share is open. */
 async function wasShared(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const agreed = engine.remote.hasShares ? await whatWasAgreedBefore(engine, revision) : null;
+  const agreed = engine.remote.hasShares ? await whatWasAgreedBefore(engine, revision, false) : null;
   return agreed === "later" || wasSharedAt(revision.path, agreed);
 }

@@ -6,6 +6,7 @@ import { ShareWaits } from "./share-waits";
 it("has new files wait for a shared folder that opens, but for the one that tells other devices of it", () => {
   const share = {
     isChangingInShare: () => true,
+    isSecretInShare: () => false,
     isSendingInShare: () => false,
     isUndecidedInShare: () => false,
     placeInShare: () => null,

@@ -22,7 +22,12 @@ export class ShareWaits {
   constructor(
     private readonly remote: Pick<
       SyncRemote,
-      "isChangingInShare" | "isSendingInShare" | "isUndecidedInShare" | "placeInShare" | "isHandedOver"
+      | "isChangingInShare"
+      | "isSecretInShare"
+      | "isSendingInShare"
+      | "isUndecidedInShare"
+      | "placeInShare"
+      | "isHandedOver"
     >,
     /** The vault, for a shared folder in it. */
     private readonly before: Pick<SyncedBefore, "isLooking"> | undefined,
@@ -34,6 +39,11 @@ export class ShareWaits {
   /** Whether a revision waits that comes to a path in such a folder. */
   holds(revId: string, path: string): boolean {
     return this.waits(revId, this.remote.isChangingInShare(path));
+  }
+
+  /** Whether a folder's share still keeps a file private that its owner has published elsewhere, as this revision says. */
+  holdsPublished(revId: string, path: string): boolean {
+    return this.waits(revId, this.remote.isSecretInShare(path));
   }
 
   /**

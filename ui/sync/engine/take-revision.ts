@@ -43,6 +43,7 @@ import {
   isLeavingShare,
   isPrivateAway,
   isShareToTell,
+  staysPublished,
   whatWasAgreedBefore,
 } from "./vault-or-share";
 
@@ -233,10 +234,31 @@ async function isLeftOutside(engine: EngineInternals, one: Arriving): Promise<En
   const { manifest, remote, isShared } = engine;
   const { path, bytes, meta } = one.revision;
   const known = bytes === null && meta.moved ? manifest.get(meta.file) : undefined;
-  if (known?.path == null || known.path === path || !isWhereItWas(known, path) || isShared(known.path)) return null;
+  if (known?.path == null) return null;
+  if (mayBeOfNewShare(engine, path) || isYetToBePublished(engine, one, known))
+    return { kind: "not-ours", reason: "moved-to-share", isAskedFor: true };
+  if (known.path === path || !isWhereItWas(known, path) || isShared(known.path)) return null;
   const place = remote.placeInShare(path, known.noteId, meta.file);
   if (place === undefined) return { kind: "not-ours", reason: "moved-to-share" };
   return place === null && mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
+}
+
+/**
+ * Whether a file may have gone to a shared folder of which this device is yet to hear: what it has missed comes in any order.
+ * Until then, only the vault knows what was agreed on, and which file has changed or moved here meanwhile.
+ */
+function mayBeOfNewShare({ line, remote }: EngineInternals, path: string): boolean {
+  return line === "catching-up" && !remote.isInSharedFolder(path) && !remote.isGivenBack(path);
+}
+
+/**
+ * Whether a shared folder still keeps a file from the others that its owner has published on another device. It brings that in a
+ * moment, and asks what was agreed on.
+ */
+function isYetToBePublished({ remote, shareWaits }: EngineInternals, { revision }: Arriving, { mark }: ManifestEntry) {
+  const { path, revId } = revision;
+  if (mark !== "secret") return false;
+  return remote.placeInShare(path, null) === undefined || shareWaits.holdsPublished(revId, path);
 }
 
 /** Whether the file that a shared folder has here was deleted before another one took its name. It goes first. */
@@ -355,7 +377,7 @@ async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<E
 
 /** What was agreed on where the file was before? */
 async function wasElsewhere(engine: EngineInternals, one: Arriving): Promise<End | null> {
-  const agreed = await whatWasAgreedBefore(engine, one.revision);
+  const agreed = await whatWasAgreedBefore(engine, one.revision, isOwn(engine, one));
   if (agreed === "later") return { kind: "not-ours", reason: "moved-to-share" };
   one.agreedBefore = agreed;
   const unseen = unseenPlace(engine, one);
@@ -434,8 +456,10 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   if (before && revision.bytes !== null) await rememberSent(engine, before);
   await askWhereItGoes(engine, before, revision);
   const skippedFrom = before && revision.bytes !== null ? await contentBeforeSkipped(engine, before, revision) : null;
+  const isStillShown = revision.meta.secret === true && (await staysPublished(engine, revision));
   const result = await applyRevision(engine, {
     ...revision,
+    ...(isStillShown && { meta: { ...revision.meta, secret: undefined } }),
     ...(wasMoved && { meta: { ...revision.meta, moved: "share" } }),
     ...(isOwn(engine, one) && { isOwn: true }),
     ...(agreedBefore && { agreedBefore }),

@@ -22,7 +22,7 @@ import {
   sinceDeletion,
 } from "../apply/note-identity";
 import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
-import { isSecretHere, isTakenBack } from "../apply/secrecy";
+import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
 import { isNewer, mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
 import { acceptedContent, contentInShare } from "./accepted-content";
@@ -110,33 +110,48 @@ async function wasInShare(engine: EngineInternals, revision: IncomingRevision): 
 }
 
 /**
- * Whether this device has published a note in which the owner's other one has written before it knew. Whoever writes in it
- * there says nothing of who may see it, since it was private already.
+ * Whether this device has published a file that the owner's other one has changed before it knew. Whoever changes it there
+ * says nothing of who may see it, since it was private already.
  */
-async function staysPublished(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const { manifest, vault, remote } = engine;
+export async function staysPublished(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { manifest, remote } = engine;
   const known = manifest.get(revision.meta.file);
-  if (!known || known.conflict || !isHidden(revision)) return false;
+  if (!known || known.conflict || !(isHidden(revision) || isMarked(revision))) return false;
+  // Its folder's share may not have taken it yet.
+  if (isMarked(revision)) return known.mark === "shared" && followsAgreed(engine, revision, known);
   // It may have moved into the folder as well.
   const place = known.path ?? (known.noteId === null ? null : remote.placeInShare(revision.path, known.noteId));
   if (place == null || !isCarriedByShare(engine, { ...known, path: place })) return false;
   const before = await acceptedContent(engine, known.file, known.serverRevId);
   if (!before || !isHiddenNote(revision.path, before)) return false;
-  // Somebody may have published it in between, and made it private anew. Outside a shared folder, no deletion tells of that,
-  // but nobody has if there was no other text in between, as with a note that was moved there and then changed.
-  const { serverRevId, baseHash } = known;
-  const isNext = async () => {
-    const versions = sinceDeletion(await engine.lineageOf(revision));
-    const last = versions.findIndex(({ revId }) => revId === serverRevId);
-    const between = versions.slice(0, last).map(({ contentHash }) => contentHash);
-    const isSame = (hash: string | null) => hash === baseHash || hash === revision.meta.contentHash;
-    return last >= 0 && (engine.isShared(revision.path) || between.every(isSame));
-  };
+  if (!(await followsAgreed(engine, revision, known))) return false;
+  const here = await readOrNull(engine.vault.fs, place);
+  return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
+}
+
+/** Whether a file that is no note comes as one that only its owner may see. */
+function isMarked({ path, bytes, meta }: IncomingRevision): boolean {
+  return bytes !== null && meta.secret === true && canBeMarked(path);
+}
+
+/**
+ * Whether nobody can have published a private file, and made it private anew, since this device agreed on it. Outside a shared
+ * folder, no deletion tells of that, but nobody has if there was no other text in between, as with a note that was moved there
+ * and then changed.
+ */
+async function followsAgreed(
+  engine: EngineInternals,
+  revision: IncomingRevision,
+  { serverRevId, baseHash }: ManifestEntry,
+): Promise<boolean> {
   // One that comes late was taken in along with what followed it.
   const isKnown = serverRevId !== null && !isNewer(revision.revId, serverRevId);
-  if (!isKnown && revision.parentRevId !== serverRevId && !(await isNext())) return false;
-  const here = await readOrNull(vault.fs, place);
-  return here !== null && !isHiddenNote(place, here) && isPublished(place, before, here);
+  if (isKnown || revision.parentRevId === serverRevId) return true;
+  const versions = sinceDeletion(await engine.lineageOf(revision));
+  const last = versions.findIndex(({ revId }) => revId === serverRevId);
+  const between = versions.slice(0, last).map(({ contentHash }) => contentHash);
+  const isSame = (hash: string | null) => hash === baseHash || hash === revision.meta.contentHash;
+  return last >= 0 && (engine.isShared(revision.path) || between.every(isSame));
 }
 
 /**
@@ -339,6 +354,7 @@ async function isDeletedPrivate(engine: EngineInternals, revision: IncomingRevis
 export async function whatWasAgreedBefore(
   engine: EngineInternals,
   revision: IncomingRevision,
+  isOwn: boolean,
 ): Promise<AgreedBefore | "later" | null> {
   const { manifest, options, remote } = engine;
   const { path, bytes, meta, revId } = revision;
@@ -370,7 +386,7 @@ export async function whatWasAgreedBefore(
     return agreed ?? agreedBeforeShared(engine, revision);
   }
   if (await isOfOtherCopy(engine, revision)) return null;
-  const agreed = await options.before.agreedOn(file, path, contentHash);
+  const agreed = await options.before.agreedOn(file, path, contentHash, isOwn);
   // The vault knows no more than what has its name.
   if (agreed?.place === undefined && (await hasNameOfPrivate(engine, revision))) return null;
   // Once the folder is shared no longer, the vault alone tells where its notes lie.

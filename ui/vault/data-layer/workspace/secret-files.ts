@@ -148,8 +148,10 @@ export class SecretFiles {
       for (const { source } of found.rows) {
         const note = this.noteThatShows(source);
         if (!note) continue;
-        if (isWithheld(note)) isShown = true;
-        else if (!isForOthers(notePath(note))) continue;
+        if (isWithheld(note)) {
+          if (isForOthers(notePath(note))) await this.requireStillPrivate(notePath(note));
+          isShown = true;
+        } else if (!isForOthers(notePath(note))) continue;
         else {
           const bytes = await this.readNow(notePath(note));
           if (!checkNoteAdmission(bytes).ok) isShown = true;
@@ -174,6 +176,12 @@ export class SecretFiles {
     const bytes = await readOrNull(this.data.fs, path).catch(() => null);
     if (!bytes) throw new UndecidedError(`${path} has just moved, or can’t be read.`);
     return bytes;
+  }
+
+  /** Or it may have published that: whoever took the file for private now would keep it from the others for good. */
+  private async requireStillPrivate(path: string): Promise<void> {
+    const bytes = await readOrNull(this.data.fs, path).catch(() => null);
+    if (bytes && checkNoteAdmission(bytes).ok) throw new UndecidedError(`${path} has just been published.`);
   }
 
   /** Of several notes with one id, such as copies that another program has made, the index knows the links of one alone. */
