@@ -122,6 +122,8 @@ import { Worklist } from "./worklist";
 const START_RETRY_MS = 5000;
 /** By then, whoever has moved a note has told that it isn't at its old place any more. */
 const LEFT_BEHIND_MS = 60_000;
+/** Whoever writes a canvas and its note has written both by then. */
+const JUST_MADE_MS = 60_000;
 /** Timers may ring a moment before the clock has come so far. Whatever waits for its time would wait on for ever then. */
 const EARLY_MS = 20;
 /** Another program may have a file to itself for a moment. */
@@ -1597,13 +1599,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
    * is about to hear.
    */
   private async isNoteMoving(file: string): Promise<boolean> {
-    const { manifest, options } = this.engine;
-    const { path = null, serverRevId = null } = manifest.get(file) ?? {};
-    if (path === null) return false;
-    const note = manifest.at(noteBeside(path));
-    return serverRevId === null
-      ? !note
-      : note?.noteId != null && (await options.before?.isOutside(note.noteId)) === true;
+    const { manifest, now, options, vault } = this.engine;
+    const entry = manifest.get(file);
+    if (entry?.path == null) return false;
+    const note = manifest.at(noteBeside(entry.path));
+    // What has lain there without one for long goes on to do so.
+    if (entry.serverRevId === null) return !note && now() - (entry.changedAt ?? entry.mtime) < JUST_MADE_MS;
+    if (note?.noteId == null) return false;
+    // The vault has one that is private, and takes it for one outside.
+    const text = await readOrNull(vault.fs, note.path!);
+    return !(text && isHiddenNote(note.path!, text)) && (await options.before?.isOutside(note.noteId)) === true;
   }
 
   private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {

@@ -8,6 +8,7 @@ import { noteBeside } from "../../vault/fs/classification";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 import type { SyncRemote } from "./remote";
+import { UNDECIDED_TRIES } from "./resting";
 import { hasPlace } from "./worklist";
 
 /** How far sync is, and which files need a person to go on. */
@@ -64,7 +65,8 @@ export interface EngineProgress {
 const NAMED_AFTER_MS = 60_000;
 /** By then, a long file was sent for some minutes at least. */
 const NAMED_AFTER_ATTEMPTS = 8;
-const NAMED_AFTER_REFUSALS = 3;
+/** What is refused less often may only wait for its note. */
+const NAMED_AFTER_REFUSALS = UNDECIDED_TRIES + 1;
 
 export function progressOf(
   engine: EngineInternals,

@@ -274,6 +274,29 @@ it("brings a canvas or file that a shared folder doesn't take to its owner's oth
   await reaches(desk, laptop, { [canvas]: showing("board", "board") });
 });
 
+it("has nothing to do after a start where the note of a canvas has become private", async () => {
+  const canvas = (x: number) => JSON.stringify({ version: 1, nodes: [], edges: [], viewport: { x, y: 0, zoom: 1 } });
+  const vault = await createVault();
+  const { fs, notesOnServer, pending, share } = await openOn(vault, "olga", {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Projects/Board.canvas.json": canvas(0),
+  });
+  await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(notesOnServer).toEqual([]);
+  await expect.poll(pending).toBe(0);
+  fs.put("Projects/Board.md", noteText("board", "Board", "", "type: canvas\nprivate: true\n"));
+  await expect.poll(notesOnServer).toContain("Projects/Board.md");
+  fs.put("Projects/Board.canvas.json", canvas(9));
+  await expect.poll(notesOnServer).toEqual(["Projects/Board.canvas.json", "Projects/Board.md"]);
+  await expect.poll(pending).toBe(0);
+  for (const end of endings.splice(0)) await end();
+  const later = await openOn(vault, "olga", fs.texts());
+  // Before anything is tried once more.
+  await expect.poll(() => Object.values(later.health() ?? {}), { timeout: 4000 }).toEqual(["online"]);
+  expect(later.pending()).toBe(0);
+});
+
 it("opens shared folders while a long video is still on its way", async () => {
   vi.stubGlobal("fetch", () => new Promise(() => {}));
   endings.push(() => vi.unstubAllGlobals());
