@@ -52,7 +52,8 @@ export async function hideAsOwnerDid(
   const noteId = noteIdIn(path, bytes);
   const known = manifest.get(meta.file);
   if (known?.path != null && !isCarriedByShare(engine, known)) return "done";
-  const meant = isPrivate ? await copyInShare(engine, revision) : null;
+  const copy = isPrivate || !known ? await copyInShare(engine, revision) : null;
+  const meant = isPrivate ? copy : null;
   // One whose conflict is about a file of the server isn't left: the server has it, too.
   const isLeft = (entry: ManifestEntry) =>
     entry.serverRevId === null &&
@@ -60,7 +61,7 @@ export async function hideAsOwnerDid(
     (meant === null || entry.path === meant) &&
     !entry.conflict &&
     !isCarriedByShare(engine, entry);
-  const isNew = !known && !(await isStillInShare(engine, revision));
+  const isNew = !known && !isStillInShare(engine, path, copy);
   const left = isNew ? [...manifest.withNoteId(noteId)].find(isLeft) : undefined;
   if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
@@ -96,12 +97,11 @@ async function copyInShare(
 }
 
 /**
- * Whether the very note that comes to the vault still lies in a shared folder here. One with its id outside is a copy of it, and
- * may lack what was written in the folder since.
+ * Whether the very note that comes to the vault still lies in a shared folder here, where `copyInShare` has found it. One with
+ * its id outside is a copy of it, and may lack what was written in the folder since.
  */
-async function isStillInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const place = await copyInShare(engine, revision);
-  return place !== null && place !== revision.path && engine.isShared(place);
+function isStillInShare(engine: EngineInternals, path: string, copy: string | null): boolean {
+  return copy !== null && copy !== path && engine.isShared(copy);
 }
 
 async function wasInShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
@@ -564,7 +564,7 @@ async function agreedInShare(
   const { file, contentHash: theirs } = meta;
   if (!remote.hasShares) return null;
   if (remote.isInSharedFolder(path)) return agreedBeforePrivate(engine, revision);
-  if (await isStillInShare(engine, revision)) return null;
+  if (isStillInShare(engine, revision.path, await copyInShare(engine, revision))) return null;
   const present = manifest.at(path);
   // Two devices may have moved it to the same place.
   const same = manifest.get(file) ?? (present?.noteId === noteId && present.serverRevId === null ? present : undefined);
