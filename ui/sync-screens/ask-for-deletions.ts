@@ -4,14 +4,14 @@ import { compareText } from "../../shared/json/values";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import { FEW_DELETIONS } from "../records/sync/constants";
-import type { AskForDeletions, AskForLeftovers } from "../records/sync/deletions";
+import type { AskForDeletions, AskForLeftovers, SharedFolderLoss } from "../records/sync/deletions";
 import "./dialogs.css";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
-export const askForDeletions: AskForDeletions = async (paths, sharedFolder, signal) => {
+export const askForDeletions: AskForDeletions = async (paths, shared, signal) => {
   const answer = await showConfirmDialog<"bring-back">({
     ...(signal && { signal }),
-    ...(sharedFolder === undefined ? aboutVault(paths.length) : aboutSharedFolder(paths.length, sharedFolder)),
+    ...(shared ? aboutShared(paths.length, shared) : aboutVault(paths.length)),
     bodyNode: createFileNames(paths),
     danger: true,
     cancelText: "Decide later",
@@ -71,8 +71,18 @@ function aboutGone(count: number): string {
   return `They are gone from this vault’s folder${count > FEW_DELETIONS ? ", which is a large part of it" : ""}.`;
 }
 
-const aboutSharedFolder = (count: number, folder: string) => ({
-  heading: `Delete the files of ${splitPath(folder).filename} for everyone?`,
-  message: `The shared folder is gone from this vault, with ${count === 1 ? "one file" : `${count.toLocaleString()} files`}. The people you share it with still have them.`,
-  confirmText: "Delete for everyone",
-});
+function aboutShared(count: number, { folder, isGone }: SharedFolderLoss) {
+  const name = splitPath(folder).filename;
+  const [files, are, them] = count === 1 ? ["one file", "It is", "it"] : [countOf(count, "file"), "They are", "them"];
+  return isGone
+    ? {
+        heading: `Delete the files of ${name} for everyone?`,
+        message: `The shared folder is gone from this vault, with ${files}. The people you share it with still have ${them}.`,
+        confirmText: "Delete for everyone",
+      }
+    : {
+        heading: `Remove ${files} from ${name} for everyone?`,
+        message: `${are} no longer in this shared folder here. Everyone else who has the folder still has ${them}, and would lose ${them}.`,
+        confirmText: "Remove for everyone",
+      };
+}

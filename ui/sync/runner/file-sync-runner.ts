@@ -219,8 +219,8 @@ export class FileSyncRunner implements SyncRunner {
 
   /** One question at a time, whichever engine asks. Sync may have begun anew since it asked about the same files. */
   private askForDeletions(...about: Parameters<AskForDeletions>): ReturnType<AskForDeletions> {
-    const [paths, sharedFolder] = about;
-    if (sharedFolder !== undefined) return this.window.askForDeletions(...about);
+    const [paths, shared] = about;
+    if (shared?.isGone) return this.window.askForDeletions(...about);
     const files = JSON.stringify(paths.toSorted());
     const last = this.deletionQuestion;
     if (last?.files === files) return last.answer;

@@ -42,7 +42,8 @@ it.each([
   await fs.delete("Work/Projects/private.md");
   await fs.deleteDir("Work/Projects");
   await decided;
-  expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], "Work/Projects", expect.any(AbortSignal)]]);
+  const about = { folder: "Work/Projects", isGone: true };
+  expect(asked).toEqual([[["Work/Projects/a.md", "Work/Projects/x/b.md"], about, expect.any(AbortSignal)]]);
   const isHere = await areHere();
   expect({ isHere, isForgotten, hasConsent: gone.takeConsent(["root"]), deleted }).toEqual(expected);
   expect((await fs.stat("Work/Projects")) !== null).toBe(expected.isHere);

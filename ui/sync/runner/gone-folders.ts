@@ -126,7 +126,7 @@ export class GoneFolders {
     const decide = async () => {
       const answer = await this.options.askForDeletions(
         paths.map((path) => joinPath(folder, path)),
-        folder,
+        { folder, isGone: true },
         question.signal,
       );
       // Somebody may have put the folder back meanwhile.

@@ -759,7 +759,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const ofVault = {
       ...(askForDeletions && {
         askForDeletions: (...[paths, , signal]: Parameters<AskForDeletions>) =>
-          askForDeletions(outside(paths), undefined, signal),
+          askForDeletions(outside(paths), { folder: root.folder(), isGone: false }, signal),
       }),
       ...(askForLeftovers && { askForLeftovers: (paths: readonly string[]) => askForLeftovers(outside(paths)) }),
       ...(before && { before: vault.seenFrom(before) }),
