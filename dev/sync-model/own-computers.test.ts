@@ -303,7 +303,7 @@ it.each<[string, number[], Act, string, string]>([
 );
 
 it("everybody sees the picture of a note that its owner publishes just as it gets another name on their other computer", async () => {
-  for (const turns of [56, 72, 112, 136]) {
+  for (const turns of [0, 16, 24, 56, 72, 112, 136]) {
     const friends = new Friends(guestSync, turns, true);
     await onStillPlatform(friends.scheduler, async () => {
       const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];

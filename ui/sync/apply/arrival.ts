@@ -470,6 +470,8 @@ export class Arrival {
     // The note beside which others have it by now is yet to come.
     const isAhead = from !== null && !hasName && !isMarkdownPath(to) && (await isSecretHere(context, to));
     if (isAhead) return { path: from, staysAt: from };
+    // Two devices have sent the same picture. Were each to make room for the other one's, no note would show it any more.
+    if (from === null && this.isTwinOfEarlier(to)) return { path: await freePathHere(context, to) };
     // A shared folder has another file there by now. This one was taken out of it here, as the others are to hear.
     if (!(await this.makeRoomAt(to, from))) return { path: from, staysAt: this.isTakenOut(from) ? undefined : from };
     if (from === null) return { path: to, staysAt: staysBeside };
@@ -481,6 +483,13 @@ export class Arrival {
       if (!(await local.move(from, at))) return { path: from, staysAt: from };
     }
     return (await local.move(at, to)) ? { path: to, staysAt: staysBeside } : { path: at, staysAt: at };
+  }
+
+  private isTwinOfEarlier(path: string): boolean {
+    const { context, revision } = this;
+    const { file, contentHash } = revision.meta;
+    const there = context.addressing === "by-file" && canBeMarked(path) ? context.manifest.at(path) : undefined;
+    return there?.serverPath === path && there.contentHash === contentHash && there.file < file;
   }
 
   private isTakenOut(from: string | null): boolean {

@@ -39,6 +39,8 @@ export class Departed {
   readonly exchanged = new Map<number, number>();
   /** Private files that another program has taken from where they were, or moved and changed, and when. */
   private secretsGone: readonly { readonly path: string; readonly at: number }[] = [];
+  /** When their owner has published private notes here last, by their files' numbers. */
+  readonly published = new Map<string, number>();
   /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
   readonly copies = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */

@@ -1,6 +1,6 @@
 import { decodeReadable } from "../../../shared/decode-readable";
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile } from "../../../shared/json/digest";
 import { inSlices } from "../../../shared/slices";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
@@ -10,6 +10,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extractInSteps } from "../../vault/references/extract";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
+import { isHiddenNote } from "../apply/private-note";
 import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -19,6 +20,8 @@ import { bringTheirs, moveHere, stepAside } from "./step-aside";
 
 /** By then, both of two files are seen that somebody has exchanged. */
 const EXCHANGE_MS = 60_000;
+/** By then, two computers that are online have heard what was done on the other one. */
+const TOLD_MS = 60_000;
 
 /** What is known of who may see a file. What the others of a folder have is theirs, too, until its owner takes it back. */
 export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): FileMark | undefined {
@@ -163,6 +166,24 @@ export async function reveal(engine: EngineInternals, path: string): Promise<voi
   lookNow([path]);
 }
 
+/**
+ * The same of a file that got another name here, just as its owner let others see it on another device. These have it by its
+ * former name, and their notes name it as it is called now.
+ */
+export async function revealRenamed(engine: EngineInternals, shown: ManifestEntry): Promise<void> {
+  const { addressing, manifest, now, options } = engine;
+  const { path, contentHash } = shown;
+  if (addressing !== "by-file" || path === null || !canBeMarked(path)) return;
+  // Whoever renamed it long ago may well have shared a copy.
+  const isNew = ({ changedAt = 0 }: ManifestEntry) => Math.abs(now() - changedAt) < TOLD_MS;
+  for (const entry of [...manifest.withContent(contentHash)]) {
+    const isIt = entry.mark === "secret" && entry.contentHash === contentHash && entry.path !== null && isNew(entry);
+    if (!isIt || folderOf(entry.path) !== folderOf(path) || !entry.formerNames?.includes(fileNameOf(path))) continue;
+    await reveal(engine, entry.path);
+    await options.before?.reveal(entry.path);
+  }
+}
+
 /** The private file that has just been moved to a path, as nobody has seen yet. */
 async function findMovedTo(
   { manifest, vault, worklist }: EngineInternals,
@@ -182,8 +203,10 @@ async function findMovedTo(
  * note. What stood in it before ends nothing, since others may have written that.
  */
 export async function revealShown(engine: EngineInternals, { file, path, bytes }: ContentOfFile): Promise<void> {
-  const { manifest, options, privatePlaces, worklist } = engine;
+  const { departed, manifest, now, options, privatePlaces, worklist } = engine;
   const lastKey = options.shownFiles?.lastKey;
+  const isChosen = engine.withheld.get(file) === "private-note";
+  if (isChosen) departed.published.set(file, now());
   if (worklist.secret.size === 0 && !privatePlaces.hasFiles && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
   const here = entry?.path ?? path;
@@ -205,13 +228,33 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     const wasTheirs = last !== null && (await options.shownFiles!.isOthersWish(place, last));
     if (!isNews && !wasTheirs && !(isPublished && isTheirs)) continue;
     // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
-    const isChosen = engine.withheld.get(file) === "private-note";
     const changed = known ? { path: here, bytes, ...(wasTheirs && { before: before! }) } : undefined;
     if (!isChosen && (await options.shownFiles!.isOthersWish(place, changed))) continue;
     await reveal(engine, place);
     await lastKey?.reveal(place);
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.
     await options.before?.reveal(place);
+  }
+}
+
+/**
+ * The same of a file that has only now come to where a note shows it: another computer has renamed it, just as its owner
+ * published the note here.
+ */
+export async function revealFollowing(engine: EngineInternals, path: string): Promise<void> {
+  const { departed, manifest, now, options, vault } = engine;
+  for (const [file, publishedAt] of departed.published) {
+    const note = manifest.get(file);
+    if (now() - publishedAt > TOLD_MS || note?.path == null) {
+      departed.published.delete(file);
+      continue;
+    }
+    const bytes = await readOrNull(vault.fs, note.path);
+    if (!bytes || isHiddenNote(note.path, bytes) || manifest.at(path)?.mark !== "secret") continue;
+    const shown = await options.shownFiles!.shownIn(note.path, bytes);
+    if (!shown.has(path) || (await options.shownFiles!.isOthersWish(path))) continue;
+    await reveal(engine, path);
+    await options.before?.reveal(path);
   }
 }
 

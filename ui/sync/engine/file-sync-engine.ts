@@ -35,7 +35,7 @@ import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasAllOf, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote, withoutMark } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
-import { isTakenBack } from "../apply/secrecy";
+import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { keptBytes } from "../safety/kept-bytes";
@@ -66,6 +66,7 @@ import {
   markOf,
   markSecret,
   reveal,
+  revealFollowing,
   revealShown,
 } from "./file-marks";
 import { FirstMeeting } from "./first-meeting";
@@ -1384,7 +1385,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // It hears of each change before those who then ask how things stand.
     const secretContents = new RecentKeys(state, vaultId, STATE_KEYS.secretContent, now);
     const worklist = new Worklist(manifest, {
-      onMove: (from, to) => options.before?.followMove(from, to),
+      onMove: (from, to) => {
+        options.before?.followMove(from, to);
+        if (this.engine.departed.published.size === 0 || !canBeMarked(to)) return;
+        this.loop.do(() => revealFollowing(this.engine, to)).catch(options.onError);
+      },
       onSecret: (path) => options.before?.takeMark(path),
       onSecretGone: (contentHash) => secretContents.keep(contentHash).catch(options.onError),
       onLeft: (path) => remote.makeWayInShare(path, null),

@@ -21,7 +21,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { pathDigest } from "../safety/payload";
 import { acceptedContent, rememberBrought, rememberLeft } from "./accepted-content";
 import { deletionOfLast, isComingBack } from "./back-as-new";
-import { knowsWhose } from "./file-marks";
+import { knowsWhose, revealRenamed } from "./file-marks";
 import { isCarriedByShare } from "./handover";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -515,6 +515,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   const isNewThere = before?.path == null || before.serverPath !== applied?.serverPath;
   if (applied?.path != null && isNewThere) fetchBeside(engine, applied.serverPath ?? applied.path);
   if (applied && isCarriedByShare(engine, applied)) engine.handedOver.add(applied.file);
+  if (applied && isOwn(engine, one)) await revealRenamed(engine, applied);
   // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
   if (moved || wasMoved) engine.lookNow([path, place]);
   return DONE;
