@@ -1,6 +1,6 @@
 import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
+import type { AgreedBefore, IncomingRevision, RevisionAncestor, SharedVersion } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -426,9 +426,12 @@ async function agreedSinceShared(
   { path, bytes, meta: { file, contentHash } }: IncomingRevision,
 ): Promise<AgreedBefore | null> {
   const entry = manifest.get(file);
-  const isOnceMore = entry?.serverRevId === CARRIED_REVISION && entry.path === path && !entry.conflict;
-  if (!remote.isReadOnly || bytes === null || !isOnceMore) return null;
-  const isKnown = await options.before!.hasFromShare(file, path, contentHash);
+  if (!remote.isReadOnly || bytes === null || entry?.path == null || entry.conflict) return null;
+  const isOnceMore = entry.serverRevId === CARRIED_REVISION && entry.path === path;
+  // Or the vault has it elsewhere from another device, before the folder could bring it here.
+  const isAhead = entry.path !== path && entry.contentHash !== entry.baseHash;
+  if (!isOnceMore && !isAhead) return null;
+  const isKnown = await options.before!.hasFromShare(file, entry.path, contentHash);
   return isKnown ? { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" } : null;
 }
 
@@ -493,17 +496,36 @@ async function isOfOtherCopy(
 async function agreedAtOtherPlace(
   engine: EngineInternals,
   revision: IncomingRevision,
-  { file, serverPath, serverRevId, baseHash }: ManifestEntry,
+  entry: ManifestEntry,
   lineage: readonly RevisionAncestor[],
 ): Promise<AgreedBefore | null> {
   const { remote } = engine;
+  const { file, serverPath, serverRevId, baseHash } = entry;
   if (!cameFromShare(lineage) || serverPath === null || lineage.some(({ revId }) => revId === serverRevId)) return null;
+  const shared = lastSharedByBoth(engine, revision, entry, lineage);
+  if (shared) return { ...shared, theirs: "later" };
   const head = await remote.askForHead(serverPath).catch(() => null);
   if (!head?.deleted || head.parentRevId !== serverRevId) return null;
   const deletion = await remote.openMeta(head).catch(() => null);
   const isJoined = deletion?.moved === undefined && deletion?.movedTo === pathDigest(revision.path);
   const bytes = isJoined ? await acceptedContent(engine, file, serverRevId) : null;
   return bytes && { contentHash: baseHash!, bytes, theirs: "later" };
+}
+
+/**
+ * What the folder had last on both devices, if this one has gone on with just that. Each has moved the note elsewhere,
+ * and neither knows the other's revisions.
+ */
+function lastSharedByBoth(
+  { departed }: EngineInternals,
+  { meta }: IncomingRevision,
+  { file, contentHash, baseHash }: ManifestEntry,
+  lineage: readonly RevisionAncestor[],
+): SharedVersion | null {
+  const names = [meta, ...sinceDeletion(lineage)].flatMap(({ inShare = [] }) => inShare);
+  const last = versionNamed(departed.shared.of(file), names, null);
+  const isBegunWith = last?.contentHash === contentHash || last?.contentHash === baseHash;
+  return last?.bytes && isBegunWith ? last : null;
 }
 
 /**
