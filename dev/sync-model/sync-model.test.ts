@@ -11999,6 +11999,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "rest", 332406751],
     ],
   ],
+  [
+    "a note keeps others' last words that somebody moves out of a shared folder right after copying it",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 798555187],
+      [0, "edit", 1076112678],
+      [0, "move", 599855687],
+      [0, "rest", 1354692019],
+      [0, "retouch", 1167741497],
+      [2, "move", 149993238],
+      [1, "moveFolder", 2069515592],
+      [1, "copy", 982368876],
+      [2, "type", 1849424128],
+      [1, "move", 1571304084],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -43,6 +43,8 @@ export class Departed {
   readonly published = new Map<string, number>();
   /** Files with the id of a note that lay elsewhere at the same time, in a folder that is shared no longer. */
   readonly copies = new Set<string>();
+  /** Those that somebody has moved out of a shared folder here. The vault has found them under their numbers in it. */
+  readonly foundOutside = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */
   readonly takenAway = new Set<string>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */

@@ -274,12 +274,13 @@ export function isTakenOutThere(
  * next look joins what they wrote.
  */
 export async function joinFromShare(engine: EngineInternals, from: string, entry: ManifestEntry): Promise<boolean> {
-  const { remote, vault } = engine;
+  const { departed, remote, vault } = engine;
   const { file, noteId, path, serverRevId, baseHash, lastAppliedRemoteAt } = entry;
   if (path === null || serverRevId === null || noteId === null) return false;
   const isOfFolder = remote.isInSharedFolder(from) || remote.isGivenBack(from);
-  // Nobody but this device has moved it out: what else lies outside is a copy, which may lack what has joined it since.
-  if (!isOfFolder && lastAppliedRemoteAt === null) return false;
+  // This device has moved it out: what else lies outside is a copy, which may lack what has joined it since. Or that is
+  // the very note, and its copy was found first.
+  if (!isOfFolder && (lastAppliedRemoteAt === null || departed.foundOutside.has(file))) return false;
   // It may have left the folder here as well.
   const shared = await remote.sharedContent(engine.isShared(from) ? from : null, file);
   const left = await readOrNull(vault.fs, from);

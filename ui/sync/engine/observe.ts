@@ -544,6 +544,7 @@ class Observation {
       if (known === "of another") continue;
       // Its share has only brought it now. The vault may have had it before, and deleted it.
       if (known !== null && this.engine.remote.isGivenBack(path)) this.engine.olderCopy.returns(known);
+      if (known !== null && !this.engine.options.before) this.engine.departed.foundOutside.add(known);
       const entry = newManifestEntry(known ?? createNumber(path, this.sights.get(path)!.noteId));
       const sight = this.sights.get(path)!;
       const made = addressing === "by-file" && { made: { at: now() } };

@@ -112,6 +112,8 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
   const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
   if (bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
   if (engine.options.before && bytes) engine.departed.keepCome(meta!.file, bytes);
+  // Another device brings it here, whoever had moved it out of a shared folder before.
+  if (bytes && !engine.manifest.get(meta!.file)) engine.departed.foundOutside.delete(meta!.file);
   if (isLeftOut(engine, item)) return;
   const end = await endOf(engine, item);
   switch (end.kind) {
