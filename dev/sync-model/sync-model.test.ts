@@ -12016,6 +12016,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 1571304084],
     ],
   ],
+  [
+    "a new file stays in the place of one that has just left a shared folder, whatever others exchange there",
+    folderSync,
+    { devices: 2 },
+    [
+      [1, "create", 1950227903],
+      [1, "renew", 426620296],
+      [1, "rest", 629743863],
+      [0, "disconnect", 308501887],
+      [0, "renew", 1636111302],
+      [1, "swap", 864805071],
+      [0, "remove", 1154410952],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

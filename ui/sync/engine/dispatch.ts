@@ -211,10 +211,15 @@ async function sendLongContent(engine: EngineInternals, step: Put, sealed: Seale
 }
 
 async function store(engine: EngineInternals, ready: readonly SealedPut[]): Promise<void> {
-  await engine.manifest.write({
-    outbox: new Map(ready.map(({ put }) => [put.file, put])),
-    sealed: new Map(ready.map(({ put, content }) => [put.file, content])),
+  const { departed, manifest } = engine;
+  const changeOf = (sealed: readonly SealedPut[]) => ({
+    outbox: new Map(sealed.map(({ put }) => [put.file, put])),
+    sealed: new Map(sealed.map(({ put, content }) => [put.file, content])),
   });
+  const wasMoved = ({ put }: SealedPut) => departed.movedOver.has(put.file);
+  // The vault may have found such a file elsewhere meanwhile. What was sealed is another one then.
+  const isMeant = (one: SealedPut) => !wasMoved(one) || manifest.get(one.put.file)?.contentHash === one.put.contentHash;
+  await manifest.write(ready.some(wasMoved) ? () => changeOf(ready.filter(isMeant)) : changeOf(ready));
   engine.sendNow();
 }
 

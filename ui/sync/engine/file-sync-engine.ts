@@ -318,7 +318,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isSame = noteId === null && isMoved && lastHashOf(entry) === seen.contentHash;
       if (!isSame || !isKnown(entry)) continue;
       if (path !== null && (await vault.fs.stat(path))?.inode === seen.inode) continue;
-      this.departed.movedOver.set(file, inode);
+      await this.noteMoved(entry);
       return file;
     }
     const gone: ManifestEntry[] = [];
@@ -330,8 +330,25 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (entry.path === null || (await vault.fs.stat(entry.path))?.inode !== seen.inode) gone.push(entry);
     }
     const moved = await textMovedFrom(this.engine, seen, gone);
-    if (moved) this.departed.movedOver.set(moved.file, moved.inode);
+    if (moved) await this.noteMoved(moved);
     return moved?.file ?? null;
+  }
+
+  /**
+   * What lies in the place of a file that was moved is a new one. A look at that very moment may have taken it for the
+   * same file with another text.
+   */
+  private async noteMoved({ file, path, contentHash, size, mtime, changedAt, inode }: ManifestEntry): Promise<void> {
+    const { departed, manifest, lookNow } = this.engine;
+    departed.movedOver.set(file, inode);
+    const present = manifest.get(file);
+    const isTaken = present?.path === path && present.contentHash !== contentHash && present.inode !== inode;
+    if (path === null || !isTaken) return;
+    const before = { contentHash, size, mtime, changedAt, inode };
+    await manifest.write(() =>
+      manifest.get(file) === present ? { files: new Map([[file, { ...present, ...before }]]) } : {},
+    );
+    lookNow([path]);
   }
 
   /** Whether another note with its id has the place of one by now. */
