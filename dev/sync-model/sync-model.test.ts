@@ -12030,6 +12030,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "remove", 1154410952],
     ],
   ],
+  [
+    "words stay whole that two people write in place of one, while one of them moves the note out of a shared folder",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [2, "create", 471856665],
+      [1, "rest", 677676190],
+      [2, "type", 1916566071],
+      [1, "edit", 501029024],
+      [0, "kill", 684082355],
+      [1, "retouch", 54630339],
+      [0, "full", 1434991515],
+      [1, "retouch", 1130137876],
+      [1, "type", 1538376986],
+      [2, "edit", 741190666],
+      [0, "start", 558377911],
+      [0, "retouch", 254056698],
+      [0, "connect", 1492874482],
+      [2, "set", 918037944],
+      [1, "move", 685790905],
+      [0, "disconnect", 476337551],
+      [0, "connect", 272140392],
+      [2, "type", 70911007],
+      [1, "type", 1180180810],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -44,6 +44,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     "Bert comes at 15.\n",
     [["Bert comes at 12.\n", "Bert comes at 15.\n"]],
   ],
+  [
+    "words in place of one that begin and end like it",
+    "Be\n",
+    "Bring me\n",
+    "Bake cake\n",
+    [["Bring me\n", "Bake cake\n"]],
+  ],
   ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
   ["added lines that one side has among others", "a\n", "a\n- b\n- x\n- c\n", "a\n- x\n", ["a\n- b\n- x\n- c\n"]],
   [

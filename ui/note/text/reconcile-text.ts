@@ -376,9 +376,19 @@ function writtenByBoth(before: string, ours: string, theirs: string, isTyping = 
   // What goes on with a word stays with it.
   const isOfWord = ({ side, at, text }: Written) =>
     (isTyping ? side === "ours" : !/\s/.test(text)) && areLetters(before.charAt(at - 1), text.charAt(0));
-  return written.sort(
-    (a, b) => a.at - b.at || Number(isOfWord(b)) - Number(isOfWord(a)) || compareText(a.text, b.text),
-  );
+  written.sort((a, b) => a.at - b.at || Number(isOfWord(b)) - Number(isOfWord(a)) || compareText(a.text, b.text));
+  return written.some((one, index) => wouldMix(before, one, written[index + 1])) ? null : written;
+}
+
+/**
+ * Whether the last word of one side and the first one of the other would become a third. Several words that begin and
+ * end like the one that was there have replaced it, and weren't written in front of it.
+ */
+function wouldMix(before: string, one: Written, next: Written | undefined): boolean {
+  if (next?.at !== one.at || next.side === one.side) return false;
+  if (!areLetters(one.text.at(-1)!, next.text.charAt(0))) return false;
+  const begun = before.slice(0, one.at).split(/\s/).at(-1)!;
+  return [one, next].some(({ text }) => /\s/.test(text) && !text.endsWith(begun));
 }
 
 const areLetters = (...signs: readonly string[]) => signs.every((sign) => /[\p{L}\p{N}]/u.test(sign));
