@@ -26,6 +26,9 @@ const IDENTITY_REFUSALS: readonly ShareRefusal[] = [
   "note-identity-changed",
 ];
 
+/** A file with this isn't what its name says. */
+export const HALF = "half of it\n";
+
 interface OpenVault {
   readonly data: DataLayerInternals;
   readonly editors: NoteSessionRegistry;
@@ -83,6 +86,8 @@ export class IndexedVault implements SyncedVault {
     folders: readonly string[],
     known: KnownFile,
   ): Promise<ShareRefusal | null> {
+    // Another program is still writing it.
+    if (new TextDecoder().decode(bytes) === HALF) return "mime-mismatch";
     return this.do(async (data) => {
       // The model's pictures are words.
       const content = classifyVaultPath(path).category === "ordinary-asset" ? bytes.length : bytes;

@@ -3,6 +3,7 @@ import { createRandom } from "../sample-vault/sample-vault";
 import { guestSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
+import { HALF } from "./indexed-vault";
 import { onStillPlatform } from "./still-platform";
 
 type Files = Readonly<Record<string, string>>;
@@ -378,6 +379,27 @@ it.each(["csv", "png"])(
         }
       });
       expect(result, `seed ${seed}`).toEqual(sameFile(path, "old\nnew\n"));
+    }
+  },
+);
+
+it.each(["csv", "png"])(
+  "a .%s file is one for everybody once another program has written all of it, however long that takes",
+  async (ending) => {
+    const path = `F/x.${ending}`;
+    for (let seed = 1; seed <= 12; seed += 1) {
+      const result = await filesAfter(seed, async (friends, random) => {
+        const [{ disk }, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        disk.put(path, HALF);
+        if (seed % 2 === 0) await friends.rest();
+        else await friends.work(Math.floor(random() * 300));
+        expect(guest.disk.texts()[path]).toBeUndefined();
+        if (seed % 4 === 0) other.disconnect();
+        disk.put(path, "all of it\n");
+        if (seed % 4 === 0) await friends.rest([friends.devices[0]!, guest]);
+      });
+      expect(result, `seed ${seed}`).toEqual(sameFile(path, "all of it\n"));
     }
   },
 );

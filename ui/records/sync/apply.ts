@@ -61,6 +61,8 @@ export interface RemoteApplyContext {
    */
   readonly keptBefore: Map<string, { readonly copy: string; readonly keptAt: number }>;
   readonly handwriting: HandwritingMerger;
+  /** By their numbers, the files that may not go to the others. */
+  readonly withheld?: ReadonlyMap<string, unknown>;
   readonly addressing: ServerAddressing;
   now(): number;
   /** Told of what must not happen. */

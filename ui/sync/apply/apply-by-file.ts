@@ -166,9 +166,10 @@ async function applyText(
     unsent?.serverRevId === null && unsent.serverPath === null && !(await isAskedAbout(context, unsent, revision));
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const hasItsNumber = unsent?.file === file && !isNumberOfPath(file, path);
-  // A private file may have changed here since the owner's devices agreed on it, as the vault knows.
+  // What couldn't leave may have changed here since the owner's devices agreed on it, as the vault knows.
   const { theirs = "unknown" } = revision.agreedBefore ?? {};
-  const isAsAgreed = unsent?.mark === "secret" && revision.isOwn === true && theirs !== "unknown";
+  const isLeftHere = unsent?.mark === "secret" || isWithheld(context, unsent);
+  const isAsAgreed = isLeftHere && noteId === null && revision.isOwn === true && theirs !== "unknown";
   const isSameFile = hasItsNumber || isAsAgreed || unsent?.contentHash === meta.contentHash;
   const isPublished = noteId === null ? revision.isOwn && isSameFile : unsent?.noteId === noteId;
   const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
@@ -198,6 +199,13 @@ async function applyText(
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, given, { ...unsent, file }, { files: adopted }).run();
+}
+
+/** Whether a file may not go to the others, or the vault had it until now: after a start, nobody has tried to send it yet. */
+function isWithheld(context: RemoteApplyContext, entry: ManifestEntry | undefined): boolean {
+  if (!entry) return false;
+  const isOfVault = () => entry.size > 0 && context.isOtherInVault?.(entry.path!, "") === true;
+  return context.withheld?.has(entry.file) === true || isOfVault();
 }
 
 /**

@@ -71,13 +71,34 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
   // Two pictures are told apart without a look into them, and a long one may still be on its way.
   const bytes = opened?.kind === "opened" ? opened.revision.bytes : new Uint8Array();
   const revision = { path, revId, parentRevId, meta: meta!, bytes };
-  const isOther = !(await wasShared(engine, revision)) && (await isOtherFile(engine, own, revision));
+  const isSame = await isWithheldHere(engine, item, own, revision);
+  if (isSame === null && engine.resting.add(revId).failures < MAX_TRIES) return;
+  const isOther = !isSame && !(await wasShared(engine, revision)) && (await isOtherFile(engine, own, revision));
   // It may have come with the vault just now, and be private.
   const isKnown = !isOther || (await knowsWhose(engine, own.path!));
   if (!isKnown && engine.resting.add(revId).failures < MAX_TRIES) return;
   item.isCompared = true;
   if (!isOther || !isKnown || (await keepsItsName(engine, own)) || !(await engine.outbox.withdraw([own.file]))) return;
   await stepAside(engine, { entry: own, to: freePathBeside(engine.manifest, path) });
+}
+
+/**
+ * Whether the vault has brought the file here that its owner's other device shares now: what it held before, such as half of a
+ * video, couldn't leave. Null while nobody can tell.
+ */
+async function isWithheldHere(
+  engine: EngineInternals,
+  { received }: WaitingRevision,
+  { file, path, size }: ManifestEntry,
+  revision: IncomingRevision,
+): Promise<boolean | null> {
+  const { remote, options, withheld } = engine;
+  // After a start, nobody has tried yet to send it.
+  const isLeftHere = withheld.has(file) || (size > 0 && options.before?.isOtherFile(path!, "") === true);
+  if (!options.before || !isLeftHere || !remote.mayWithdraw || !remote.isByOwner(received)) return false;
+  const agreed = await whatWasAgreedBefore(engine, revision, true);
+  if (agreed === "later" || agreed?.theirs === "unknown") return null;
+  return agreed !== null;
 }
 
 /** Whether both are what a folder had there while it was shared, or nobody can tell before its share is open. */

@@ -41,9 +41,9 @@ export class ShareWaits {
     return this.waits(revId, this.remote.isChangingInShare(path));
   }
 
-  /** Whether a folder's share still keeps a file private that its owner has published elsewhere, as this revision says. */
-  holdsPublished(revId: string, path: string): boolean {
-    return this.waits(revId, this.remote.isSecretInShare(path));
+  /** Whether a folder's share still keeps a file here that it carries on the owner's other device, as this revision says. */
+  holdsPublished(revId: string, path: string, isWithheld: boolean): boolean {
+    return this.waits(revId, isWithheld || this.remote.isSecretInShare(path));
   }
 
   /**

@@ -14,7 +14,7 @@ import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
 import { areOtherNotes, hasNoteAt, isNoteAt, sinceDeletion } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
-import { isSecretHere } from "../apply/secrecy";
+import { canBeMarked, isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
 import { fileState, newsOf } from "../safety/file-state";
 import { isNewer } from "../safety/manifest-entry";
@@ -254,13 +254,15 @@ function mayBeOfNewShare({ line, remote }: EngineInternals, path: string): boole
 }
 
 /**
- * Whether a shared folder still keeps a file from the others that its owner has published on another device. It brings that in a
- * moment, and asks what was agreed on.
+ * Whether a shared folder still keeps a file from the others that its owner has published on another device, or of which the rest
+ * was written there. It brings that in a moment, and asks what was agreed on.
  */
-function isYetToBePublished({ remote, shareWaits }: EngineInternals, { revision }: Arriving, { mark }: ManifestEntry) {
+function isYetToBePublished(engine: EngineInternals, { revision }: Arriving, { mark, noteId }: ManifestEntry): boolean {
+  const { remote, shareWaits, isShared } = engine;
   const { path, revId } = revision;
-  if (mark !== "secret") return false;
-  return remote.placeInShare(path, null) === undefined || shareWaits.holdsPublished(revId, path);
+  const isWithheld = noteId === null && canBeMarked(path) && remote.isInSharedFolder(path) && !isShared(path);
+  if (mark !== "secret" && !isWithheld) return false;
+  return remote.placeInShare(path, null) === undefined || shareWaits.holdsPublished(revId, path, isWithheld);
 }
 
 /** Whether the file that a shared folder has here was deleted before another one took its name. It goes first. */
