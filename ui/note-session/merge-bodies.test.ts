@@ -65,7 +65,7 @@ it.each([
   ["both add a line at the end", "a\n", "a\ntyped", "a\nappended\n", "a\nappended\ntyped"],
   ["lines appended to an open last line", "a\nwe go", "a\nwe go on", "a\nwe goecho\n", "a\nwe go on\necho\n"],
   ["a line end and a line appended there", "a", "a!", "a\necho\n", "a!\necho\n"],
-  ["both add within a line", "a b", "a typed b", "a other b", "a other typed b"],
+  ["both add within a line", "a b", "a typed b", "a other b", "a typed other b"],
   [
     "the line break behind a clash, which the other program took away",
     "a\n<!-- quimbel:clash-end id=abc123 -->\n",

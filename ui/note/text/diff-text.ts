@@ -32,9 +32,11 @@ export function diffTextToEdits(oldText: string, newText: string, maxPairs = MAX
   let end = start;
   return diffIndices(oldTokens, newTokens).map(({ buffer1: [first, count], buffer2Content }) => {
     const part = removed.slice(offsets[first], offsets[first + count]);
-    const edit = { position: start + offsets[first]!, removed: part, inserted: buffer2Content.join("") };
+    // A caret in a word stays there that somebody else has written on.
+    const { position, ...change } = changedPart(part, buffer2Content.join(""));
+    const edit = { position: start + offsets[first]! + position, ...change };
     const moved = fromLineStart(edit, oldText, end);
-    end = moved.position + part.length;
+    end = moved.position + moved.removed.length;
     return moved;
   });
 }

@@ -347,7 +347,8 @@ function joinWritten(
   isLineStart: boolean,
 ): string | null {
   const written = writtenByBoth(before, ours, theirs, isTyping);
-  return written && areApart(before, written, isLineStart) ? withWritten(before, written) : null;
+  const mayJoin = written !== null && areApart(before, written, isLineStart || isTyping);
+  return mayJoin ? withWritten(before, written) : null;
 }
 
 /** Something that one side wrote into a text. */
@@ -373,22 +374,19 @@ function writtenByBoth(before: string, ours: string, theirs: string, isTyping = 
       written.push({ side, at: position + one.to, text: one.text });
     }
   }
-  // What goes on with a word stays with it.
-  const isOfWord = ({ side, at, text }: Written) =>
-    (isTyping ? side === "ours" : !/\s/.test(text)) && areLetters(before.charAt(at - 1), text.charAt(0));
-  written.sort((a, b) => a.at - b.at || Number(isOfWord(b)) - Number(isOfWord(a)) || compareText(a.text, b.text));
-  return written.some((one, index) => wouldMix(before, one, written[index + 1])) ? null : written;
+  // Whoever is typing goes on behind their own words, and mostly ends one first.
+  const rank = ({ side, text }: Written) => (isTyping ? Number(side === "theirs") : text.search(/[^\p{L}\p{N}]|$/u));
+  written.sort((a, b) => a.at - b.at || rank(a) - rank(b) || compareText(a.text, b.text));
+  return written.some((one) => hasReplacedWord(before, one)) ? null : written;
 }
 
-/**
- * Whether the last word of one side and the first one of the other would become a third. Several words that begin and
- * end like the one that was there have replaced it, and weren't written in front of it.
- */
-function wouldMix(before: string, one: Written, next: Written | undefined): boolean {
-  if (next?.at !== one.at || next.side === one.side) return false;
-  if (!areLetters(one.text.at(-1)!, next.text.charAt(0))) return false;
-  const begun = before.slice(0, one.at).split(/\s/).at(-1)!;
-  return [one, next].some(({ text }) => /\s/.test(text) && !text.endsWith(begun));
+/** Whether several words stand in place of one with which they only begin and end alike: "Bring me" in place of "Be". */
+function hasReplacedWord(before: string, { at, text }: Written): boolean {
+  const [begun] = /[\p{L}\p{N}_]*$/u.exec(before.slice(0, at))!;
+  const [ended] = /^[\p{L}\p{N}_]*/u.exec(before.slice(at))!;
+  // What was written in front of the word, or behind it, may begin and end like it as well.
+  const isBeside = text.endsWith(begun) || text.startsWith(ended);
+  return !isBeside && /\s/.test(text) && Math.min(begun.length, ended.length) < 2;
 }
 
 const areLetters = (...signs: readonly string[]) => signs.every((sign) => /[\p{L}\p{N}]/u.test(sign));
@@ -407,7 +405,7 @@ function withWritten(before: string, written: readonly Written[]): string {
  * Whether the sides were at work in different words, or each wrote words of its own. In one word, half of one number and half
  * of another make a third; in one place, there may be two values for one thing.
  */
-function areApart(before: string, written: readonly Written[], isLineStart: boolean): boolean {
+function areApart(before: string, written: readonly Written[], isNewLine: boolean): boolean {
   return written.every((one, index) => {
     const next = written[index + 1];
     if (!next || next.side === one.side || hasBlank(before, one.at, next.at)) return true;
@@ -416,9 +414,12 @@ function areApart(before: string, written: readonly Written[], isLineStart: bool
     if (isSame) return false;
     const areWords = [one, next].every(({ text }) => /\p{L}/u.test(text));
     // In front of a line, both are about to begin one of their own.
-    if (isLineStart && areWords && !/\s/.test(before.slice(0, one.at))) return true;
-    if (one.at < next.at) return [one, next].some(({ text }) => /\s/.test(text));
-    return areWords && !areLetters(one.text.at(-1)!, next.text.charAt(0));
+    if (isNewLine && areWords && !/\s/.test(before.slice(0, one.at))) return true;
+    const areSeveral = [one, next].some(({ text }) => /\s/.test(text));
+    if (one.at < next.at) return areSeveral;
+    // Only what is still being typed has no blank behind it.
+    const isBegun = areSeveral && areLetters(before.charAt(one.at - 1), before.charAt(one.at));
+    return areWords && (isBegun || !areLetters(one.text.at(-1)!, next.text.charAt(0)));
   });
 }
 
