@@ -374,11 +374,19 @@ function writtenByBoth(before: string, ours: string, theirs: string, isTyping = 
       written.push({ side, at: position + one.to, text: one.text });
     }
   }
-  // Whoever is typing goes on behind their own words, and mostly ends one first.
-  const rank = ({ side, text }: Written) => (isTyping ? Number(side === "theirs") : text.search(/[^\p{L}\p{N}]|$/u));
+  // Whoever is typing goes on behind their own words. At the end of a word, letters belong to it; in front of another one
+  // without a blank, those who end theirs first have begun it.
+  const rank = ({ side, at, text }: Written) => {
+    if (isTyping) return Number(side === "theirs");
+    const isAtEnd = !areLetters(before.charAt(at)) && areLetters(before.charAt(at - 1));
+    return isAtEnd ? Number(!areLetters(text.charAt(0))) : text.search(/[^\p{L}\p{N}]|$/u);
+  };
   written.sort((a, b) => a.at - b.at || rank(a) - rank(b) || compareText(a.text, b.text));
   return written.some((one) => hasReplacedWord(before, one)) ? null : written;
 }
+
+/** Of longer words, nobody's other words begin and end with all letters. */
+const SHORT_WORD = 5;
 
 /** Whether several words stand in place of one with which they only begin and end alike: "Bring me" in place of "Be". */
 function hasReplacedWord(before: string, { at, text }: Written): boolean {
@@ -386,7 +394,7 @@ function hasReplacedWord(before: string, { at, text }: Written): boolean {
   const [ended] = /^[\p{L}\p{N}_]*/u.exec(before.slice(at))!;
   // What was written in front of the word, or behind it, may begin and end like it as well.
   const isBeside = text.endsWith(begun) || text.startsWith(ended);
-  return !isBeside && /\s/.test(text) && Math.min(begun.length, ended.length) < 2;
+  return !isBeside && /\s/.test(text) && begun.length + ended.length < SHORT_WORD;
 }
 
 const areLetters = (...signs: readonly string[]) => signs.every((sign) => /[\p{L}\p{N}]/u.test(sign));
@@ -418,7 +426,7 @@ function areApart(before: string, written: readonly Written[], isNewLine: boolea
     const areSeveral = [one, next].some(({ text }) => /\s/.test(text));
     if (one.at < next.at) return areSeveral;
     // Only what is still being typed has no blank behind it.
-    const isBegun = areSeveral && areLetters(before.charAt(one.at - 1), before.charAt(one.at));
+    const isBegun = areSeveral && [one, next].some(({ text }) => areLetters(text.at(-1)!, before.charAt(one.at)));
     return areWords && (isBegun || !areLetters(one.text.at(-1)!, next.text.charAt(0)));
   });
 }
