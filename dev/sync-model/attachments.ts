@@ -1,4 +1,5 @@
 import { folderOf, isHiddenVaultPath, joinPath } from "../../shared/fs/paths";
+import { extensionOf } from "../../ui/vault/fs/classification";
 import { areAlike, type ModelDevice } from "./device";
 import { idIn, isPrivate, type Words, wordsIn } from "./words";
 
@@ -32,6 +33,9 @@ export class Attachments {
    * that one.
    */
   private readonly touched = new Map<string, string>();
+
+  /** New files since all came to rest. */
+  private fresh: Placed[] = [];
 
   /** What private notes showed that are gone since all came to rest. Nobody may have noticed yet. */
   private readonly leftBehind = new Set<string>();
@@ -126,6 +130,7 @@ export class Attachments {
     );
     if (isCopied && this.isUnseen(owner, path)) this.release(words, owner);
     this.touch(owner, path, text);
+    this.mistake();
     if (isPrivate(text)) this.leave(device, text, devices);
   }
 
@@ -141,6 +146,25 @@ export class Attachments {
     for (const place of [path, to]) this.touch(owner, place);
     if (wordsIn(text).length === 0 && this.emptied.has(path)) this.emptied.add(to);
     this.take(device, to, text, devices);
+  }
+
+  /** Somebody has a new file. */
+  create({ owner }: ModelDevice, path: string, word: string): void {
+    if (isNote(path)) return;
+    this.fresh.push({ owner, path, word });
+    this.mistake();
+  }
+
+  /**
+   * A new file may count as a private one of its kind that is gone: somebody could have renamed and changed that, and nothing
+   * would tell the two apart.
+   */
+  private mistake(): void {
+    const gone = [...this.touched].filter(([, text]) => wordsIn(text).some((word) => this.doubtful.has(word)));
+    for (const { owner, path, word } of this.fresh) {
+      const isAlike = (place: string) => place.startsWith(`${owner} `) && extensionOf(place) === extensionOf(path);
+      if (gone.some(([place, text]) => isAlike(place) && !text.includes(word))) this.doubtful.add(word);
+    }
   }
 
   private isUnseen(owner: string, path: string): boolean {
@@ -180,6 +204,7 @@ export class Attachments {
   /** Everybody has seen all files. */
   rested(): void {
     this.unseen = [];
+    this.fresh = [];
     this.told.clear();
     this.touched.clear();
     this.leftBehind.clear();

@@ -506,6 +506,7 @@ export class People {
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
       this.attachments.take(device, path, word, this.devices());
+      this.attachments.create(device, path, word);
       this.succeed(device, path, word);
       this.write(device, word);
     },

@@ -381,10 +381,18 @@ class Run {
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
     const traits = new Set([...this.people.leftWithOthers, ...hidden.flatMap(([, text]) => traitsOf(text))]);
     const { attachments } = this.people;
+    // One that keeps its name has the others' file of that name beside it.
+    const isBesideOthers = (path: string, files: Readonly<Record<string, string>>) =>
+      Object.entries(files).some(
+        ([at, text]) => at !== path && withoutNumber(at) === path && folders.some((other) => other[path] === text),
+      );
     // Others may have been the first to show it there, in a note that somebody made private before they had that.
     const neverLeft = (path: string) =>
-      folders.some((files) => !(path in files)) &&
-      devices.some((device) => device.files()[path] !== undefined && attachments.isShownInPrivateAlone(device, path));
+      devices.some((device, index) => {
+        const files = folders[index]!;
+        const isAlone = folders.some((other) => !(path in other)) || isBesideOthers(path, files);
+        return files[path] !== undefined && isAlone && attachments.isShownInPrivateAlone(device, path);
+      });
     // Without an id, nobody can tell a private note from another file that others have under its name.
     const isNameless = (path: string) =>
       path.endsWith(".md") && folders.some(({ [path]: text }) => text !== undefined && wasNameless(text));
@@ -401,7 +409,7 @@ class Run {
       );
     // Beside a private note, its owner has the file of that name under the next one. Whoever can't have both knows its own.
     const ownName = (path: string) =>
-      hidden.map(([at]) => at).find((at) => path !== at && path.replace(/-\d+(?=\.\w+$)/, "") === at) ?? path;
+      hidden.map(([at]) => at).find((at) => path !== at && withoutNumber(path) === at) ?? path;
     const isFoldedAway = (path: string) => all.some((other) => areAlike(ownName(path), other));
     const unusable = all.filter((path) => isHidden(path) || (isFolded && isFoldedAway(path)));
     // A device that can't have both leaves the second one out, or where it was.
@@ -411,7 +419,7 @@ class Run {
     // Where such a file lies in a folder, nothing else can have that one's name.
     const isTaken = (path: string) => all.some((other) => isInFolder(other, path) && (isBack(other) || isLeft(other)));
     // Where it was, another file may have come since, which has another name there.
-    const isAside = (path: string) => /-\d+\.\w+$/.test(path) && isLeft(path.replace(/-\d+(?=\.\w+$)/, ""));
+    const isAside = (path: string) => /-\d+\.\w+$/.test(path) && isLeft(withoutNumber(path));
     const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path) || isAside(path);
     others.forEach((files, index) => {
       const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
@@ -421,7 +429,7 @@ class Run {
     const ids = all.map((path) => idIn(first![path] ?? ""));
     const isTwice = (path: string) => ids.filter((id) => id && id === idIn(first![path] ?? "")).length > 1;
     // Where another file has its name by now, it is back under the next one.
-    const isReturned = (path: string) => [path, path.replace(/-\d+(?=\.\w+$)/, "")].some((at) => this.mayBeBack(at));
+    const isReturned = (path: string) => [path, withoutNumber(path)].some((at) => this.mayBeBack(at));
     const returned = this.words.returned(
       all.filter((path) => !isOdd(path) && !isTwice(path) && !isReturned(path)).map((path) => first![path]!),
     );
@@ -538,4 +546,9 @@ class Run {
 /** By which versions of one file are known, also in the report of a conflict between them. */
 function traitsOf(text: string): string[] {
   return [text, ...versionsIn(text)].flatMap((version) => [idIn(version) ?? [], wordsIn(version)].flat());
+}
+
+/** The name that a file would have if no other one had that. */
+function withoutNumber(path: string): string {
+  return path.replace(/-\d+(?=\.\w+$)/, "");
 }

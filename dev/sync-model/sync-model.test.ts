@@ -12056,6 +12056,42 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "type", 1180180810],
     ],
   ],
+  [
+    "a new picture may stay with its owner that comes just as another program deletes a private one",
+    readersSync,
+    { devices: 2, indexed: [0, 1], pasting: [0] },
+    [
+      [0, "attach", 485206397],
+      [0, "create", 6944293],
+      [0, "hide", 683446199],
+      [0, "attach", 214066332],
+      [1, "start", 1152898051],
+      [0, "create", 416597258],
+      [0, "retouch", 1492621024],
+      [0, "delete", 1466840780],
+    ],
+  ],
+  [
+    "a new picture stays with its owner whose private note shows it by a link that others have typed, also beside their own",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 408176293],
+      [0, "mention", 439851989],
+      [0, "work", 532075322],
+      [2, "create", 1242814610],
+      [2, "remove", 894889400],
+      [1, "attach", 1429472590],
+      [0, "renew", 389456912],
+      [2, "connect", 1687711596],
+      [0, "create", 713974177],
+      [2, "pause", 72436285],
+      [2, "hide", 728014622],
+      [1, "create", 1895290993],
+      [2, "create", 124965519],
+      [1, "jot", 1674043095],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
