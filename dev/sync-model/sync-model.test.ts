@@ -12092,6 +12092,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "jot", 1674043095],
     ],
   ],
+  [
+    "copies of a note stay two notes as two devices move one each out of a shared folder",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 1887641345],
+      [1, "rest", 946833646],
+      [1, "edit", 1308485661],
+      [0, "copy", 307608136],
+      [2, "work", 1918152531],
+      [0, "type", 891573368],
+      [2, "disconnect", 1485155093],
+      [1, "disconnect", 157995960],
+      [2, "move", 48091053],
+      [1, "pause", 2068356296],
+      [2, "pause", 1826435200],
+      [1, "choose", 18577267],
+      [2, "moveFolder", 607551483],
+      [2, "start", 377306919],
+      [0, "move", 161706134],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

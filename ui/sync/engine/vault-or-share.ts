@@ -63,7 +63,8 @@ export async function hideAsOwnerDid(
     !isCarriedByShare(engine, entry);
   const isNew = !known && !isStillInShare(engine, path, copy);
   const left = isNew ? [...manifest.withNoteId(noteId)].find(isLeft) : undefined;
-  if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
+  const isLeftOne = left && (isPrivate || (await isMovedHere(engine, path, left)));
+  if (isLeftOne && !(await isOtherCopy(engine, revision, left))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
     const files = new Map([[left.file, null] as const, [meta.file, { ...left, file: meta.file }] as const]);
     // Of several copies that come at the same time, one alone takes it.
@@ -168,6 +169,20 @@ async function isMovedHere(
   if (isStillThere || remote.isInSharedFolder(from)) return false;
   const bytes = await readOrNull(vault.fs, path!);
   return bytes !== null && (remote.isGivenBack(from) || !isHiddenNote(path!, bytes));
+}
+
+/**
+ * Whether the note that comes and one with its id, which somebody has moved out of a shared folder here, were two copies there:
+ * the folder's share knows both numbers.
+ */
+async function isOtherCopy(
+  { remote }: EngineInternals,
+  { meta: { file, contentHash } }: IncomingRevision,
+  left: ManifestEntry,
+): Promise<boolean> {
+  if ((await remote.sharedContent(null, left.file)) === null) return false;
+  // The share may have yet to take in the one that comes.
+  return (await remote.sharedContent(null, file)) !== null || remote.isOutdatedInShare(file, contentHash) !== undefined;
 }
 
 /**
