@@ -449,7 +449,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Somebody may have moved it before its folder was shared.
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
-    const isOnly = isOnlyVersion(history, contentHash) && !this.departed.hasHeldElse(file, contentHash);
+    // What another file holds that has its old place by now tells nothing of it.
+    const own = isReplaced && agreedAt >= 0 ? { ...history, versions: versions.slice(agreedAt) } : history;
+    const isOnly = isOnlyVersion(own, contentHash) && !this.departed.hasHeldElse(file, contentHash);
     const isKnownBase = isMovedThere || (same && isOnly);
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     // Its owner has published it as it was, and may have done no more than that.
@@ -577,6 +579,27 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!head || brought.has(file) || manifest.get(file)) return;
     const { entry, bytes } = (await this.askForLeft(head).catch(() => null)) ?? {};
     if (entry && bytes) brought.set(file, { entry: { ...entry, path, noteId: noteIdIn(path, bytes) }, bytes });
+    else await this.recallMovedOn(head, file, path);
+  }
+
+  /**
+   * The same of one that somebody has moved on here before the share could take it in, if another file has its old place on the
+   * server by now. That only tells which text it was, which may still lie where the note is now.
+   */
+  private async recallMovedOn(head: ServerHead, file: string, path: string): Promise<void> {
+    const { manifest, remote, vault } = this.engine;
+    const { brought, shared } = this.departed;
+    // What its share has had here since the start, and has no more, others may have deleted and brought back.
+    if (shared.of(file).length > 0 || (await vault.fs.stat(path)) !== null) return;
+    const { versions, revIds = [] } = await remote.historyAt(head.path).catch(() => NO_HISTORY);
+    const contentHash = versions[revIds.indexOf(head.revId)] ?? null;
+    if (contentHash === null) return;
+    const like = [...manifest.withContent(contentHash)].find((entry) => entry.path !== null);
+    const text = like ? await readOrNull(vault.fs, like.path!) : null;
+    const bytes = text && (await hashOf(text)) === contentHash ? text : null;
+    const agreed = { serverPath: head.path, serverRevId: head.revId, baseHash: contentHash, contentHash };
+    const noteId = bytes && noteIdIn(path, bytes);
+    brought.set(file, { entry: { ...newManifestEntry(file), ...agreed, path, noteId }, bytes });
   }
 
   /** What the server still has of a file that went into a shared folder from there. */
