@@ -12156,6 +12156,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 161706134],
     ],
   ],
+  [
+    "a new file in the place of a note that somebody moves on is another one, also once its folder is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 1434779200],
+      [1, "create", 239260435],
+      [0, "rest", 1419957339],
+      [1, "type", 1969377465],
+      [2, "move", 1465868502],
+      [2, "rest", 117627198],
+      [0, "renew", 1651772486],
+      [2, "delete", 315069975],
+      [2, "mention", 896191568],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

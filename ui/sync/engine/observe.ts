@@ -583,6 +583,8 @@ class Observation {
       await this.restIfDue();
       const entry = await this.beforeShare(path);
       if (!entry || !(entry.path === null || lost.has(entry.file))) continue;
+      // Somebody has moved that note on, and begun another one in its place.
+      if (this.sights.get(path)!.noteId === null && entry.noteId !== null && this.isNoteSeen(entry.noteId)) continue;
       this.found(entry, path, this.sights.get(path)!);
       lost.delete(entry.file);
       unclaimed.delete(path);
