@@ -12172,6 +12172,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "mention", 896191568],
     ],
   ],
+  [
+    "a new file in the place of a private note without an id that its owner moves to another folder isn't part of that",
+    ownerSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 168129643],
+      [1, "create", 278394789],
+      [0, "move", 1790957692],
+      [0, "hide", 552177584],
+      [1, "rest", 1380747185],
+      [1, "hide", 1292246900],
+      [0, "renew", 1851092090],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -380,8 +380,9 @@ class Observation {
   /**
    * Files that were renamed, and whose old names others have now. Nobody may have spoken of the new names yet, but mostly
    * they are in the same folders. A note whose id is gone is looked for everywhere: that is rare, and what takes its place
-   * would be that note for everybody else. So is one that its owner has taken back: it would go out again as a new file. And
-   * so is one in whose place lies what only its owner may see.
+   * would be that note for everybody else. So is one that its owner has taken back: it would go out again as a new file.
+   * So is one that a shared folder has never sent, which may be private. And so is one in whose place lies what only its
+   * owner may see.
    */
   private async movedAway(): Promise<string[]> {
     const { manifest, vault, isSyncedHere } = this.engine;
@@ -402,7 +403,7 @@ class Observation {
       const folder = folderOf(path);
       if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesOf(vault.fs.list(folder)));
       let other = this.inodes.get(folder)!.get(inode);
-      const isLookedFor = noteId !== null || isTakenBack(this.engine, entry) || hasNumberOfSecret(this.engine, sight);
+      const isLookedFor = noteId !== null || this.mayBeKept(entry, sight) || hasNumberOfSecret(this.engine, sight);
       if (other === undefined && isLookedFor) {
         this.allInodes ??= await inodesOf(vault.fs.walk(""));
         other = this.allInodes.get(inode);
@@ -413,6 +414,12 @@ class Observation {
       if (this.unreadable.has(other)) this.leaveForLater(path);
     }
     return found;
+  }
+
+  /** Whether the file that was here may be its owner's alone, while what lies there now is for the whole folder. */
+  private mayBeKept(entry: ManifestEntry, { isHidden }: Sight): boolean {
+    const isUnsent = this.engine.options.before !== undefined && entry.serverRevId === null;
+    return isTakenBack(this.engine, entry) || (isUnsent && !isHidden);
   }
 
   private isNoteSeen(noteId: string): boolean {
