@@ -12186,6 +12186,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "renew", 1851092090],
     ],
   ],
+  [
+    "what somebody writes where a private note was goes to nobody, although that left only once its new name was free",
+    ownerSync,
+    { devices: 3 },
+    [
+      [2, "create", 2015446248],
+      [2, "move", 1570284069],
+      [1, "create", 1009991630],
+      [2, "move", 1247631397],
+      [1, "hide", 1197577053],
+      [0, "rest", 2098593546],
+      [0, "jot", 1658283632],
+      [2, "delete", 862139011],
+      [1, "swap", 322267942],
+      [1, "rest", 1616996697],
+      [0, "jot", 1590373083],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

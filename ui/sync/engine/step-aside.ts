@@ -2,12 +2,14 @@ import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
 import type { NewFile, PresentEntry } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { SharedBodyAccess } from "../../records/sync/synced-vault";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
 import { movedAside } from "../apply/arrival";
 import { strayedFrom } from "../apply/beside-notes";
 import { isFromHere } from "../apply/decide";
 import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
+import { isHiddenNote } from "../apply/private-note";
 import { keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
@@ -146,9 +148,9 @@ export function storeMoved(
 export function moveHere(engine: EngineInternals, from: string, to: string): Promise<boolean> {
   const { vault } = engine;
   return vault
-    .inTurn([from, to], async () => {
+    .inTurn([from, to], async (open) => {
       const files = new LocalFiles(engine);
-      if (!(await files.move(from, to))) return false;
+      if (!(await leavePlace(engine, from, open.get(from), () => files.move(from, to)))) return false;
       await vault.changed(files.changes);
       return true;
     })
@@ -156,4 +158,28 @@ export function moveHere(engine: EngineInternals, from: string, to: string): Pro
       if (isMissingEntryError(error) || isErrorNamed(error, "AlreadyExistsError")) return false;
       throw error;
     });
+}
+
+/**
+ * What other programs go on writing where a private note was makes a new file there, and is as private. Only the vault has to
+ * remember such places: its shared folders ask it.
+ */
+async function leavePlace(
+  { addressing, privatePlaces, vault }: EngineInternals,
+  from: string,
+  open: SharedBodyAccess | undefined,
+  move: () => Promise<boolean>,
+): Promise<boolean> {
+  if (addressing === "by-file" || !isMarkdownPath(from)) return move();
+  if (!isHiddenNote(from, open?.getCurrentBytes() ?? (await vault.fs.read(from)))) return move();
+  // Before it goes, since anything may stop right after that.
+  await privatePlaces.keep(from);
+  let isMoved = false;
+  try {
+    isMoved = await move();
+  } finally {
+    // The note itself is still there, and may be published.
+    if (!isMoved) await privatePlaces.settle(from);
+  }
+  return isMoved;
 }
