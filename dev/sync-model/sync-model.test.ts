@@ -12204,6 +12204,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "jot", 1590373083],
     ],
   ],
+  [
+    "words stay that somebody writes in one of two copies of a note, while each of two computers deletes the other one's",
+    folderSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [2, "create", 565721999],
+      [1, "connect", 1422925345],
+      [2, "copy", 1683289378],
+      [2, "connect", 235213988],
+      [2, "edit", 1315765547],
+      [1, "delete", 1306461994],
+      [1, "set", 2132769156],
+      [2, "delete", 956121520],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

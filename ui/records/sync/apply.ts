@@ -182,6 +182,8 @@ export interface NoteMovedOut {
   readonly inode?: number | undefined;
   /** When it came there from elsewhere. What has stood still since before that is what it was made of. */
   readonly cameAt?: number;
+  /** The numbers that the vault gave to what lies in shared folders. A note with another one of these is a copy. */
+  readonly others?: ReadonlySet<string>;
   /** What somebody else had made of it before that, the latest first. */
   readonly before?: readonly Uint8Array[];
   /** It is tried again in some seconds: the note may still get words at its new place that the folder had. */

@@ -113,7 +113,7 @@ async function joinMovedOut(
     ...note,
     ...(isByNumber && { isByNumber }),
     ...(meta.withdrawn && { isPrivate: true }),
-    ...(cameAt !== null && { cameAt }),
+    ...(cameAt !== null && { cameAt, others: departed.givenToShare }),
     ...(isOfShare && { since: isGoneHere ? departed.goneSince(file) : meta.createdAt - MOVING_MS }),
     ...(isGoneHere && isOfShare && { before: departed.lastCome(file) }),
     ...(isGoneThere && !resting.refused(1).includes(revId) && { mayWait: true }),
@@ -380,7 +380,7 @@ function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, came
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Promise<boolean> {
-  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, isFromShare, ...waits } = note;
+  const { file, noteId, from, changed, isByNumber, isPrivate, inode, cameAt, others, isFromShare, ...waits } = note;
   const { mayWait, isAsked, ...agreed } = waits;
   const { departed, manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
@@ -397,6 +397,7 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
   const hasNumber = isFromShare ? isFollower(engine, entry, note) : entry.file === file;
   const isMoved = hasNumber || (inode !== undefined && entry.inode === inode);
   if (!isMoved && (isByNumber || isFromHere !== (changed !== null))) return false;
+  if (!isMoved && others?.has(entry.file)) return false;
   if (cameAt !== undefined && entry.inode !== inode && isLeftFrom(entry, cameAt)) return false;
   if (changed && !isFromHere && entry.contentHash === entry.baseHash) {
     // Nothing in it is from here. Whoever moved it there may have had these words already, and taken them out since.
