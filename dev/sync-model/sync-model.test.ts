@@ -12219,6 +12219,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "delete", 956121520],
     ],
   ],
+  [
+    "somebody is asked about a value of a note that was moved out of a shared folder, although a copy lies there",
+    folderSync,
+    { devices: 3 },
+    [
+      [1, "create", 1167869078],
+      [2, "rest", 1185866299],
+      [0, "full", 828869883],
+      [0, "set", 24253775],
+      [1, "edit", 151155983],
+      [0, "create", 194542916],
+      [2, "create", 1446560565],
+      [2, "create", 747695062],
+      [1, "connect", 1333604487],
+      [2, "retouch", 1366563772],
+      [0, "full", 814012261],
+      [2, "moveFolder", 389984279],
+      [1, "kill", 2100141138],
+      [0, "pause", 1688719579],
+      [1, "set", 2005333433],
+      [2, "pause", 21940702],
+      [2, "copy", 1208872796],
+      [1, "fault", 2087382600],
+      [2, "create", 1308611911],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

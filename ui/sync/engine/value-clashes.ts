@@ -104,6 +104,7 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
       (notes.length > 0 ? notes.includes(entry) : !areOtherNotes(entry.noteId, noteId)) &&
       !entry.applying &&
       isFree(entry.file) &&
+      !isCopy(engine, entry, file) &&
       asksHere(engine, entry) &&
       isLookedAt(engine, entry);
     const entry = [manifest.get(file), ...notes].find(isHere);
@@ -112,6 +113,16 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
     return workOn(engine, entry.file, () => passedClashes.takeUp(passed.id, take));
   }
   return null;
+}
+
+/**
+ * Whether a note is only a copy of the one about which somebody is asked: that lies in the vault and this one in a shared
+ * folder, or the other way round. A copy may have no such value, and would end the question.
+ */
+function isCopy({ options, remote }: EngineInternals, { file, path, noteId }: ManifestEntry, meant: string): boolean {
+  if (file === meant) return false;
+  if (options.before) return options.livesElsewhere?.({ number: meant, noteId: null, baseHash: null }) === true;
+  return remote.hasShares && remote.placeInShare(path!, noteId, meant) != null;
 }
 
 /** False if the file isn't what was seen there last. */
