@@ -12245,6 +12245,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 1308611911],
     ],
   ],
+  [
+    "a new computer has both notes, of which the private one has the name that the others know the other one by",
+    ownerSync,
+    { devices: 2, hasNewcomers: true },
+    [
+      [0, "create", 389624233],
+      [0, "create", 218260963],
+      [0, "delete", 1386114613],
+      [1, "createLong", 1194098808],
+      [1, "connect", 908510492],
+      [0, "hide", 500229922],
+      [1, "move", 268536910],
+      [0, "pause", 2060663945],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -203,7 +203,8 @@ async function applyText(
 
 /** Whether a file may not go to the others, or the vault had it until now: after a start, nobody has tried to send it yet. */
 function isWithheld(context: RemoteApplyContext, entry: ManifestEntry | undefined): boolean {
-  if (!entry) return false;
+  // A note that is withheld may well be a private one, which is another than what comes to its place.
+  if (!entry || !canBeMarked(entry.path!)) return false;
   const isOfVault = () => entry.size > 0 && context.isOtherInVault?.(entry.path!, "") === true;
   return context.withheld?.has(entry.file) === true || isOfVault();
 }
