@@ -12260,6 +12260,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "pause", 2060663945],
     ],
   ],
+  [
+    "a note stays that one device moves into a shared folder, and another one back out before the first hears of it",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "create", 1514176502],
+      [1, "create", 1813520093],
+      [0, "copy", 300388036],
+      [0, "edit", 2058139154],
+      [0, "delete", 1453120756],
+      [0, "rest", 1810841134],
+      [0, "move", 1144576085],
+      [1, "pause", 1455013743],
+      [1, "create", 304027801],
+      [1, "move", 624353136],
+      [1, "flatten", 1299637510],
+      [1, "start", 1156614042],
+      [0, "kill", 561465689],
+      [1, "move", 1575162290],
+      [0, "connect", 699451992],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

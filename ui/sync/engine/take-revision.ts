@@ -612,7 +612,9 @@ async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision
   // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it.
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
   if (path === entry.serverPath && !isBack) return;
-  if (placeOfSame(remote, entry, path) == null) return;
+  // After a start, a folder's share may not be open yet.
+  const mayBeThere = isBack && remote.closedShares.length > 0;
+  if (!mayBeThere && placeOfSame(remote, entry, path) == null) return;
   // Whoever moved it on from where both had it hadn't heard of the folder: the note goes there from its new place, too.
   if (path !== entry.serverPath && (await goesOnFrom(engine, revision, entry.serverRevId))) return;
   await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
