@@ -94,6 +94,8 @@ export interface RemoteApplyContext {
   livesElsewhere?(file: string, unsent: ManifestEntry, besides?: number): boolean;
   /** The same of one that may be new: that the file with this number lies elsewhere says nothing of it. */
   isHeldElsewhere?(file: string, unsent: ManifestEntry): boolean;
+  /** Whether a shared folder of the vault has found a file in it that somebody has moved there on this device. */
+  wasGivenToShare?(file: string): boolean;
   /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /** Whether the owner of a shared folder has a file there with their vault, which knows it by another number. */

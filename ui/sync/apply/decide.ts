@@ -118,8 +118,10 @@ function sameFilm({ revision, local }: Versions): RemoteChangeDecision | null {
 
 /** The deletion goes after the file, which only has another place there. */
 function deletedHere(versions: Versions): RemoteChangeDecision | null {
-  const { revision, entry } = versions;
+  const { context, revision, entry } = versions;
   if (entry?.path !== null || entry.staysAt === null || entry.serverRevId === null) return null;
+  // Nobody has: it went into a shared folder, and another device has moved it on from there.
+  if (entry.serverPath === null && context.wasGivenToShare?.(entry.file)) return THEIRS;
   return incomingHashOf(revision) === entry.baseHash || isSetBack(versions) ? ours(null) : null;
 }
 

@@ -1496,6 +1496,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       onError: options.onError,
       livesElsewhere: (number, { contentHash: baseHash }, besides) =>
         options.livesElsewhere?.({ number, noteId: null, baseHash, besides }) === true,
+      wasGivenToShare: (file) => remote.addressing === "by-path" && this.departed.givenToShare.has(file),
       isHeldElsewhere: (before, { contentHash: baseHash, inode }) => {
         // Whoever moved the file out can't have had what was written in it here since, although the vault may know that.
         const isNews = baseHash !== null && this.departed.hasOnlyHeldElse(before, baseHash);
