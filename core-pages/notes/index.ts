@@ -2,7 +2,7 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { offersNewNotes } from "../../ui/note-actions/may-write";
-import { subscribeNoteLockNotices } from "../../ui/note-session/lock-notices";
+import { isNoteLockChanging, subscribeNoteLockNotices } from "../../ui/note-session/lock-notices";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { NewFileDialogOptions, PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
@@ -90,7 +90,9 @@ class NotesPage {
       data.onVaultChange((event) => {
         // Another device may just have locked it.
         hideLocked();
-        const awaited = this.noteId && !this.note ? data.getFile(this.noteId) : null;
+        // One whose lock changes was closed for that, and is shown again right after.
+        const isAwaited = this.noteId && !this.note && !isNoteLockChanging(this.noteId);
+        const awaited = isAwaited ? data.getFile(this.noteId!) : null;
         if (awaited && !(this.gate && awaited.locked)) this.show(this.waiting);
         this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
         this.followKey();
