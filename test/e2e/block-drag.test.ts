@@ -76,9 +76,11 @@ it("drags blocks within a note, onto a canvas and into the note of a card, where
   await expect.poll(() => card.getByText("Moved away", { exact: true }).count()).toBe(1);
   expect([await bodyOf("Plan.md"), await bodyOf("Board.md")]).toEqual([expect.stringContaining("Moved away"), ""]);
   // Beside the block, which now lies over the middle of the card.
-  await page.locator('.react-flow__node[data-id="board-card"]').hover({ position: { x: 20, y: 20 } });
-  await page.getByRole("button", { name: "Open to the right" }).waitFor();
-  expect(await page.getByRole("button", { name: "Show as mind map" }).count()).toBe(0);
+  const board = page.locator('.react-flow__node[data-id="board-card"]');
+  await board.hover({ position: { x: 20, y: 20 } });
+  // The buttons of the card that the pointer has left stay for a moment.
+  await board.getByRole("button", { name: "Open to the right" }).waitFor();
+  expect(await board.getByRole("button", { name: "Show as mind map" }).count()).toBe(0);
 });
 
 it("drags blocks and files by finger, and scrolls with a finger beside their handles", async () => {
