@@ -3,12 +3,12 @@ import { diffLists, mergeLists } from "./compare-lists";
 import { diffTextToEdits } from "./diff-text";
 
 /**
- * Lines on which both versions agree once merged, or those on which they can't. `both` has all that either side wrote, for a
+ * Lines on which both versions agree once merged, or those on which they can't. `both` gives all that either side wrote, for a
  * place where no clash can be marked.
  */
 export type TextPart =
   | { readonly kind: "agreed"; readonly text: string }
-  | { readonly kind: "clash"; readonly ours: string; readonly theirs: string; readonly both: string };
+  | { readonly kind: "clash"; readonly ours: string; readonly theirs: string; both(): string };
 
 /**
  * Brings two versions of a text together, first by lines, then by the words of lines that both changed. Where both
@@ -561,7 +561,7 @@ function changesOf(before: string[], after: string[], side: Change["side"]): Cha
 class PartsByLines implements TextMerge {
   private readonly parts: TextPart[] = [];
   private text = "";
-  private open: { ours: string; theirs: string; both: string | null } | null = null;
+  private open: { ours: string; theirs: string; pieces: (string | Clash)[] } | null = null;
 
   agree(text: string): void {
     if (!this.open) {
@@ -574,7 +574,7 @@ class PartsByLines implements TextMerge {
     const lineEnd = isAtLineStart ? 0 : text.indexOf("\n") + 1 || text.length;
     this.open.ours += text.slice(0, lineEnd);
     this.open.theirs += text.slice(0, lineEnd);
-    if (this.open.both !== null) this.open.both += text.slice(0, lineEnd);
+    this.open.pieces.push(text.slice(0, lineEnd));
     if (!isAtLineStart && !text.slice(0, lineEnd).endsWith("\n")) return;
     this.close(this.open);
     this.open = null;
@@ -591,13 +591,11 @@ class PartsByLines implements TextMerge {
       const begun = this.text.slice(lineStart);
       if (lineStart > 0) this.parts.push(agreed(this.text.slice(0, lineStart)));
       this.text = "";
-      this.open = { ours: begun, theirs: begun, both: begun };
+      this.open = { ours: begun, theirs: begun, pieces: [begun] };
     }
     this.open.ours += ours;
     this.open.theirs += theirs;
-    const written = base === null ? null : writtenByBoth(base, ours, theirs);
-    if (!written) this.open.both = null;
-    else if (this.open.both !== null) this.open.both += withWritten(base!, written);
+    this.open.pieces.push({ ours, theirs, base });
   }
 
   all(): TextPart[] {
@@ -606,9 +604,33 @@ class PartsByLines implements TextMerge {
     return this.parts;
   }
 
-  private close({ ours, theirs, both }: NonNullable<PartsByLines["open"]>): void {
-    const [one, other] = compareText(ours, theirs) <= 0 ? [ours, theirs] : [theirs, ours];
-    const isEnded = one === "" || one.endsWith("\n");
-    this.parts.push({ kind: "clash", ours, theirs, both: both ?? one + (isEnded ? "" : "\n") + other });
+  private close({ ours, theirs, pieces }: NonNullable<PartsByLines["open"]>): void {
+    this.parts.push({ kind: "clash", ours, theirs, both: () => joinPieces(pieces) ?? joinBelow(ours, theirs) });
   }
+}
+
+interface Clash {
+  readonly ours: string;
+  readonly theirs: string;
+  readonly base: string | null;
+}
+
+/** Lines with what both sides wrote into them. Null if either did more than that. */
+function joinPieces(pieces: readonly (string | Clash)[]): string | null {
+  let joined = "";
+  for (const piece of pieces) {
+    if (typeof piece === "string") joined += piece;
+    else {
+      const written = piece.base === null ? null : writtenByBoth(piece.base, piece.ours, piece.theirs);
+      if (!written) return null;
+      joined += withWritten(piece.base!, written);
+    }
+  }
+  return joined;
+}
+
+/** Both versions of some lines, below each other. */
+function joinBelow(ours: string, theirs: string): string {
+  const [one, other] = compareText(ours, theirs) <= 0 ? [ours, theirs] : [theirs, ours];
+  return one + (one === "" || one.endsWith("\n") ? "" : "\n") + other;
 }

@@ -168,8 +168,8 @@ async function applyText(
   const hasItsNumber = unsent?.file === file && !isNumberOfPath(file, path);
   // What couldn't leave may have changed here since the owner's devices agreed on it, as the vault knows.
   const { theirs = "unknown" } = revision.agreedBefore ?? {};
-  const isLeftHere = unsent?.mark === "secret" || isWithheld(context, unsent);
-  const isAsAgreed = isLeftHere && noteId === null && revision.isOwn === true && theirs !== "unknown";
+  const mayHaveStayed = unsent?.mark === "secret" || isLeftHere(context, unsent);
+  const isAsAgreed = mayHaveStayed && noteId === null && revision.isOwn === true && theirs !== "unknown";
   const isSameFile = hasItsNumber || isAsAgreed || unsent?.contentHash === meta.contentHash;
   const isPublished = noteId === null ? revision.isOwn && isSameFile : unsent?.noteId === noteId;
   const isPrivate = async () => !isPublished && keepsItsName(context, unsent!);
@@ -202,7 +202,7 @@ async function applyText(
 }
 
 /** Whether a file may not go to the others, or the vault had it until now: after a start, nobody has tried to send it yet. */
-function isWithheld(context: RemoteApplyContext, entry: ManifestEntry | undefined): boolean {
+export function isLeftHere(context: RemoteApplyContext, entry: ManifestEntry | undefined): boolean {
   // A note that is withheld may well be a private one, which is another than what comes to its place.
   if (!entry || !canBeMarked(entry.path!)) return false;
   const isOfVault = () => entry.size > 0 && context.isOtherInVault?.(entry.path!, "") === true;

@@ -1,7 +1,7 @@
 import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
-import { isNumberOfPath } from "../apply/apply-by-file";
+import { isLeftHere, isNumberOfPath } from "../apply/apply-by-file";
 import { freePathBeside } from "../apply/free-path";
 import { isOtherFile, wasSharedAt } from "../apply/note-identity";
 import { keepsItsName } from "../apply/secrecy";
@@ -89,13 +89,11 @@ async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promis
 async function isWithheldHere(
   engine: EngineInternals,
   { received }: WaitingRevision,
-  { file, path, size }: ManifestEntry,
+  own: ManifestEntry,
   revision: IncomingRevision,
 ): Promise<boolean | null> {
-  const { remote, options, withheld } = engine;
-  // After a start, nobody has tried yet to send it.
-  const isLeftHere = withheld.has(file) || (size > 0 && options.before?.isOtherFile(path!, "") === true);
-  if (!options.before || !isLeftHere || !remote.mayWithdraw || !remote.isByOwner(received)) return false;
+  const { remote, options } = engine;
+  if (!options.before || !isLeftHere(engine, own) || !remote.mayWithdraw || !remote.isByOwner(received)) return false;
   const agreed = await whatWasAgreedBefore(engine, revision, true);
   if (agreed === "later" || agreed?.theirs === "unknown") return null;
   return agreed !== null;

@@ -31,7 +31,7 @@ export function writeClashBlocks(
   const text = new LinesInBlocks();
   for (const part of parts) {
     if (part.kind === "agreed") for (const line of part.text.match(LINES) ?? []) text.add(line);
-    else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? [], part.both.match(LINES) ?? []);
+    else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? [], part.both);
   }
   // The last line of a note may have no end, and the next marker needs a line of its own.
   const ended = (version: string) => (/[^\n]$/.test(version) ? version + lineEnd : version);
@@ -92,9 +92,9 @@ class LinesInBlocks {
     }
   }
 
-  clash(ours: readonly string[], theirs: readonly string[], both: readonly string[]): void {
+  clash(ours: readonly string[], theirs: readonly string[], both: () => string): void {
     if (!this.open && this.plain.block === "clash" && ![...ours, ...theirs].some(isMarker)) {
-      for (const line of both) this.add(line);
+      for (const line of both().match(LINES) ?? []) this.add(line);
       return;
     }
     if (!this.open) {
@@ -135,7 +135,7 @@ const MARKER_START = `<!-- ${CLASH_MARKER_TEXT}`;
 const isMarker = (line: string) => line.startsWith(MARKER_START);
 
 function withoutMarkers(lines: readonly string[]): string {
-  return lines.map((line) => (line.startsWith(MARKER_START) ? textBehindMarker(line) : line)).join("");
+  return lines.map((line) => (isMarker(line) ? textBehindMarker(line) : line)).join("");
 }
 
 /**
@@ -169,7 +169,7 @@ function sameAtStart(lines: readonly string[], others: readonly string[]): numbe
 export function hasTornClash(text: string): boolean {
   if (!text.includes(MARKER_START)) return false;
   const lines = text.split("\n");
-  return lines.filter((line) => line.startsWith(MARKER_START)).length !== 3 * parseClashBlocks(lines).length;
+  return lines.filter(isMarker).length !== 3 * parseClashBlocks(lines).length;
 }
 
 function addLine(version: Version, line: string): void {
