@@ -12303,6 +12303,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "connect", 699451992],
     ],
   ],
+  [
+    "a file stays deleted that a full server couldn't keep in the trash, as its folder is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [2, "create", 177479709],
+      [0, "rest", 39995841],
+      [0, "delete", 1259025689],
+      [1, "set", 1400721079],
+      [2, "set", 126355056],
+      [0, "hide", 407620500],
+      [2, "type", 526427104],
+      [1, "full", 1606627315],
+      [2, "trouble", 914279716],
+      [2, "hide", 940986116],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

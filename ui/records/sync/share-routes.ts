@@ -98,6 +98,8 @@ export interface ShareHoldings {
    * lies there any more, its number tells which one is meant.
    */
   isTakenBack(path: string, file: string): boolean;
+  /** Whether a file is gone from there since somebody took it away on this device, as its members have heard. */
+  wasDeletedHere(path: string, file: string): boolean;
   /** Whether a version of a file is on its way to its server, or may be there by now. */
   isSending(file: string): boolean;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
@@ -132,6 +134,7 @@ export interface ShareRouteTable {
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;
+  wasDeletedHere(path: string, file: string): boolean;
   isSending(file: string): boolean;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;

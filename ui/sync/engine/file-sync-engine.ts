@@ -1072,6 +1072,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
   }
 
+  /** Whether somebody has taken a file away on this device, and the others have heard of that. */
+  wasDeletedHere(file: string): boolean {
+    const { manifest } = this.engine;
+    return !manifest.get(file) && manifest.head(file)?.isDeleted === true;
+  }
+
   /** Whether a version of a file is on its way to the server, or may be there by now. */
   isSending(file: string): boolean {
     const outgoing = this.engine.manifest.outgoing(file);

@@ -135,6 +135,8 @@ export interface SyncRemote extends OutboxWire {
   isOutdatedInShare(file: string, contentHash?: string): boolean | undefined;
   /** Whether its owner has taken a file back from such a folder, where it lies or lay, and hasn't published it since. */
   isTakenBackInShare(path: string, file: string): boolean;
+  /** Whether this device has taken a file away from such a folder, as that one's server knows. */
+  wasDeletedInShare(path: string, file: string): boolean;
   /** Whether a version of a file is on its way to a shared folder's server, or may be there by now. */
   isSendingInShare(file: string): boolean;
   /** Whether shared folders carry some of the files here. */

@@ -612,6 +612,7 @@ async function agreedInShare(
   const there = await remote.sharedContent(path, file);
   // Somebody has moved it, and this device has it from there as well.
   const bytes = there ?? (isHere ? await contentInShare(engine, { file, path: here, noteId }) : null);
+  if (!bytes && !same) return deletedInShare(engine, revision);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
   // Without an id, it isn't the one that the vault has moved there from elsewhere.
@@ -653,6 +654,21 @@ async function agreedInShare(
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
+}
+
+/**
+ * The same of a file that was deleted here just before its folder was shared no longer, and that another device has given to the
+ * vault as it was. Where a full server had no room for it in the share's trash, nobody else can tell that from a move.
+ */
+async function deletedInShare(
+  { remote, vault }: EngineInternals,
+  { path, meta }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const { file, contentHash } = meta;
+  const isUnchanged = meta.after !== undefined && isAfter(meta, contentHash);
+  if (!isUnchanged || !remote.isGivenBack(path) || !remote.wasDeletedInShare(path, file)) return null;
+  if ((await vault.fs.stat(path)) !== null) return null;
+  return { contentHash, bytes: null, place: path, isGone: true, theirs: "earlier" };
 }
 
 /** The same of a note that its owner has made private in a folder that is still shared. */

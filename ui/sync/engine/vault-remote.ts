@@ -65,6 +65,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "routeFor"
         | "sharedContent"
         | "sharedHash"
+        | "wasDeletedHere"
         | "writtenBeside"
       >
     >;
@@ -151,6 +152,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isTakenBackInShare(path: string, file: string): boolean {
     return this.options.routes?.isTakenBack?.(path, file) ?? false;
+  }
+
+  wasDeletedInShare(path: string, file: string): boolean {
+    return this.options.routes?.wasDeletedHere?.(path, file) ?? false;
   }
 
   isSendingInShare(file: string): boolean {

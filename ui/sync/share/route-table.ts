@@ -40,6 +40,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   sharedHash: async () => null,
   isOutdated: () => false,
   isTakenBack: () => false,
+  wasDeletedHere: () => false,
   isSending: () => false,
   holdBack() {},
   isChanging: () => false,
@@ -135,6 +136,10 @@ class RouteTable implements ShareRouteTable {
 
   isTakenBack(path: string, file: string): boolean {
     return this.holdingsFor(path)?.isTakenBack(path, file) ?? false;
+  }
+
+  wasDeletedHere(path: string, file: string): boolean {
+    return this.holdingsFor(path)?.wasDeletedHere(path, file) ?? false;
   }
 
   isSending(file: string): boolean {

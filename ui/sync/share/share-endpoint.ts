@@ -429,6 +429,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at?.engine.wasTakenBack(at.path, file) ?? false;
   }
 
+  wasDeletedHere(path: string, file: string): boolean {
+    return this.find(path)?.engine.wasDeletedHere(file) ?? false;
+  }
+
   isSending(file: string): boolean {
     return this.roots.some(({ engine }) => engine.isSending(file));
   }

@@ -213,6 +213,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  wasDeletedInShare(): boolean {
+    return false;
+  }
+
   isSendingInShare(): boolean {
     return false;
   }
