@@ -437,3 +437,54 @@ it.each([
     }
   },
 );
+
+it("two computers of an owner have a card for a note that isn't shared, with all that others do to that canvas", async () => {
+  const board = "F/Board.canvas.json";
+  const cardsOf = ({ disk }: ModelDevice) => JSON.parse(disk.texts()[board]!).nodes as { readonly id: string }[];
+  const namesOf = (device: ModelDevice) => cardsOf(device).map(({ id }) => id);
+  const setCards = ({ disk }: ModelDevice, nodes: readonly { readonly id: string }[]) =>
+    disk.put(board, JSON.stringify({ version: 1, nodes, edges: [] }));
+  const place = { x: 0, y: 0, width: 200, height: 120 };
+  const cardFor = (id: string) => ({ id, type: "item-card", ...place, props: { target: { kind: "meta", id } } });
+  const add = (device: ModelDevice, id: string) => setCards(device, [...cardsOf(device), cardFor(id)]);
+  const remove = (device: ModelDevice, card: string) =>
+    setCards(
+      device,
+      cardsOf(device).filter(({ id }) => id !== card),
+    );
+  for (const seed of [12, 20, 25, 31, 81, 299]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const rest = async () => {
+        for (let count = 0; count < 3; count += 1) await friends.rest();
+        return friends.devices.map((device) => namesOf(device).sort().join(" "));
+      };
+      for (const id of ["a", "b", "c", "d", "old"]) one.disk.put(`F/${id}.md`, `---\nid: ${id}\n---\nshared\n`);
+      one.disk.put("own.md", "---\nid: own\ntitle: Own\n---\nhush\n");
+      one.disk.put("F/Board.md", "---\nid: board\ntitle: Board\ntype: canvas\n---\n");
+      setCards(one, [cardFor("old")]);
+      await rest();
+      const random = createRandom(seed);
+      const pace = [0, 40, 400][Math.floor(random() * 3)]!;
+      const acts = [
+        () => add(one, "own"),
+        () => add(one, "a"),
+        () => add(other, "b"),
+        () => add(guest, "c"),
+        () => remove(guest, "old"),
+      ];
+      while (acts.length > 0) {
+        acts.splice(Math.floor(random() * acts.length), 1)[0]!();
+        await friends.work(Math.floor(random() * pace));
+      }
+      const [here, there, theirs] = await rest();
+      expect([here, there]).toEqual(["a b c own", "a b c own"]);
+      expect(theirs).not.toContain("own");
+      remove(random() < 0.5 ? one : other, "own");
+      add(guest, "d");
+      expect(await rest()).toEqual(["a b c d", "a b c d", "a b c d"]);
+      expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+    });
+  }
+});

@@ -63,13 +63,13 @@ export async function hideHere(context: RemoteApplyContext, path: string, noteId
 export async function rewrite(
   context: RemoteApplyContext,
   path: string,
-  change: (bytes: Uint8Array) => Uint8Array,
+  change: (bytes: Uint8Array) => Uint8Array | Promise<Uint8Array>,
 ): Promise<boolean> {
   const local = new LocalFiles(context);
   try {
     await context.vault.inTurn([path], async (open) => {
       const before = await local.read(path, open.get(path));
-      const after = change(before.bytes);
+      const after = await change(before.bytes);
       if (after === before.bytes) return;
       await local.write(path, before, after);
       await context.vault.changed(local.changes);

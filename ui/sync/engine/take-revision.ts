@@ -28,6 +28,7 @@ import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
 import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
+import { agreedOnCanvas, putOnCanvas, takeOffCanvas } from "./own-canvases";
 import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
@@ -97,6 +98,7 @@ const QUESTIONS: readonly Question[] = [
   isLeftOutside,
   isAfterDeletion,
   isMadePrivate,
+  isForOwnCanvas,
   isOfShare,
   isBeforeItsNotes,
   isPlaceUndecided,
@@ -293,6 +295,15 @@ async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<En
   return { kind: "not-ours", reason: "made-private", isAskedFor: true };
 }
 
+/** Whether another device of the owner has put a note on a canvas that others may not see, or has taken it off again. */
+async function isForOwnCanvas(engine: EngineInternals, one: Arriving): Promise<End | null> {
+  const { revision } = one;
+  const { bytes, meta } = revision;
+  const known = bytes === null && meta.moved ? engine.manifest.get(meta.file) : undefined;
+  const isWaiting = known ? !(await takeOffCanvas(engine, known)) : await putOnCanvas(engine, revision);
+  return isWaiting && mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
+}
+
 /** Whether a shared folder brings it. */
 async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { revision } = one;
@@ -381,7 +392,8 @@ async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<E
 
 /** What was agreed on where the file was before? */
 async function wasElsewhere(engine: EngineInternals, one: Arriving): Promise<End | null> {
-  const agreed = await whatWasAgreedBefore(engine, one.revision, isOwn(engine, one));
+  const onCanvas = await agreedOnCanvas(engine, one.revision);
+  const agreed = onCanvas ?? (await whatWasAgreedBefore(engine, one.revision, isOwn(engine, one)));
   if (agreed === "later") return { kind: "not-ours", reason: "moved-to-share" };
   one.agreedBefore = agreed;
   const unseen = unseenPlace(engine, one);
@@ -540,6 +552,7 @@ async function contentBeforeSkipped(
 
 function rememberText({ departed, options }: EngineInternals, file: string, versions: readonly Uint8Array[]): void {
   departed.takenAway.delete(file);
+  departed.onCanvases.delete(file);
   for (const bytes of options.before ? versions : []) departed.keepText(file, bytes);
 }
 
