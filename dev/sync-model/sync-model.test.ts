@@ -12320,6 +12320,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "hide", 940986116],
     ],
   ],
+  [
+    "a private note has one place that its owner publishes and moves out of the folder as the application isn't running",
+    folderSync,
+    { devices: 2, indexed: [0, 1], swift: [0, 1] },
+    [
+      [0, "create", 593147348],
+      [0, "hide", 1993054976],
+      [0, "rest", 1190314904],
+      [0, "mention", 356623385],
+      [1, "work", 336703832],
+      [1, "type", 1175851033],
+      [1, "show", 1450063270],
+      [1, "jot", 1324612989],
+      [0, "choose", 991653578],
+      [1, "pause", 1236233498],
+      [1, "setBack", 950321807],
+      [1, "kill", 1612025917],
+      [1, "move", 1813182164],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -624,7 +624,7 @@ class Observation {
     const isUnknown = known === null && remote.isGivenBack(path) && remote.placeInShare(path, noteId) === undefined;
     if (isUnknown && inode !== undefined && inode !== gone.inode) return true;
     const { before } = options;
-    if (!before) return isCopyOfPrivate(this.engine, gone, path, inode);
+    if (!before) return hasCopyOf(this.engine, gone, path) && isCopyOfPrivate(this.engine, gone, path, inode);
     // A shared folder has never sent a private note. Which one it was, the vault knows.
     const mayBePrivate = inode !== gone.inode && noteId !== null && (await before.isPrivateAway(noteId));
     return mayBePrivate && (await before.numberOf(path, noteId, sight)) !== gone.file;
@@ -891,6 +891,14 @@ export async function isCopyOfPrivate(
   if (before === null || !isHiddenNote(path, before) || inode === gone.inode) return false;
   const bytes = await readOrNull(engine.vault.fs, path);
   return bytes !== null && !isHiddenNote(path, bytes);
+}
+
+/** Whether another note with the id of one that has gone is known here, of which that at this path may be a copy. */
+function hasCopyOf({ departed, manifest, remote }: EngineInternals, gone: ManifestEntry, path: string): boolean {
+  const { file, noteId } = gone;
+  if (someOf(manifest.withNoteId(noteId)).some((other) => other.file !== file && other.path !== path)) return true;
+  const place = remote.placeInShare(path, noteId) ?? gone.path;
+  return (departed.numberOf(noteId) ?? file) !== file || (place !== gone.path && place !== path);
 }
 
 /**
