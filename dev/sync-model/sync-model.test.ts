@@ -12340,6 +12340,29 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 1813182164],
     ],
   ],
+  [
+    "what a reader wrote stays theirs, also if somebody else keeps the note that was deleted, while both are asked",
+    readersSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 1499077314],
+      [1, "rest", 1470933080],
+      [0, "trouble", 670755180],
+      [1, "remove", 2043211773],
+      [0, "edit", 1362806512],
+      [0, "move", 637898272],
+      [0, "rest", 1098134340],
+      [1, "move", 1584712302],
+      [2, "full", 1598741184],
+      [2, "bar", 1877898207],
+      [2, "choose", 109434332],
+      [0, "delete", 1703479091],
+      [1, "trouble", 37883944],
+      [0, "choose", 203396811],
+      [1, "edit", 2029696539],
+      [2, "fault", 1245497047],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -112,10 +112,10 @@ export function isDirty(entry: ManifestEntry): boolean {
 
 /**
  * Whether something in a file is still for nobody else. After its folder has got a new key, only the next revision tells what the
- * others have.
+ * others have. And as long as somebody is asked about it, they haven't said that the others are to get it.
  */
 export function isStillOwn(entry: ManifestEntry): boolean {
-  const isOpen = entry.serverRevId !== null && entry.serverPath === null;
+  const isOpen = entry.conflict !== null || (entry.serverRevId !== null && entry.serverPath === null);
   return entry.isOwn === true && (isOpen || isDirty(entry));
 }
 
