@@ -12363,6 +12363,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "fault", 1245497047],
     ],
   ],
+  [
+    "words stay about which its owner is asked, also if a restored server has lost them, and so has whoever wrote them",
+    readersSync,
+    { devices: 2, indexed: [1] },
+    [
+      [1, "create", 2128948688],
+      [0, "rest", 1385504803],
+      [0, "delete", 311781350],
+      [1, "type", 594978243],
+      [0, "backUp", 1698757771],
+      [0, "rest", 783372491],
+      [1, "bar", 1959111842],
+      [1, "edit", 1436856814],
+      [1, "setBack", 343784850],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -102,7 +102,7 @@ import { LineLostError } from "./questions";
 import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { RenamedFolders } from "./renamed-folders";
-import { fetchIncoming, resolveConflict } from "./resolve";
+import { fetchIncoming, keptVersion, resolveConflict } from "./resolve";
 import { Resting, UNDECIDED_TRIES } from "./resting";
 import { hasReturned } from "./returned-files";
 import { scan } from "./scan";
@@ -1088,6 +1088,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   passedOver(): ReadonlySet<string> {
     const { setAside, incoming } = this.engine;
     return new Set([...setAside.skippedFiles(), ...incoming.files()]);
+  }
+
+  /** What the others had of a file about which somebody is asked, as far as this device keeps it. */
+  async keptVersionOf(file: string): Promise<Uint8Array | null> {
+    const conflict = this.engine.manifest.get(file)?.conflict;
+    return conflict ? keptVersion(this.engine, conflict) : null;
   }
 
   /** How many files would leave if this device's storage gave them. */

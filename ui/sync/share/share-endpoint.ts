@@ -518,7 +518,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       const after = next.rootOf(rootScopeId)?.remote;
       if (!after) continue;
       const carry = async (file: CarriedFile) => {
-        const bytes = await remote.presentContentOf(file.file);
+        const bytes = await remote.presentContentOf(file.file, () => engine.keptVersionOf(file.file));
         if (bytes) await after.putCarried(file, bytes);
       };
       const missing = remote.filesMissingIn(after, engine.hasUndecidedDeletions);

@@ -429,10 +429,15 @@ export class ShareRemote implements SyncRemote {
     return serverRevId !== null && serverRevId !== CARRIED_REVISION;
   }
 
-  /** What the server has of a file now; null where nobody can read it. */
-  async presentContentOf(file: string): Promise<Uint8Array | null> {
+  /**
+   * What the others have of a file now; null where nobody can read it. A server that was set back may have lost the version about
+   * which somebody is asked here, and `keptVersion` gives that as far as this device has it.
+   */
+  async presentContentOf(file: string, keptVersion: () => Promise<Uint8Array | null>): Promise<Uint8Array | null> {
     const head = await this.headOf(file);
-    return head && this.contentIfReadable(head);
+    const { conflict } = this.manifest.get(file) ?? {};
+    const isLost = conflict?.remote && (!head || isNewer(conflict.remoteRevId, head.revId));
+    return (isLost && (await keptVersion())) || (head && this.contentIfReadable(head));
   }
 
   /**
