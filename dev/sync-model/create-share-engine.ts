@@ -111,6 +111,9 @@ export class ModelShareEngine implements ModelEngine {
 
   conflicts: ModelEngine["conflicts"] = () => this.endpoint?.progress().conflicts ?? [];
 
+  inspectConflict: ModelEngine["inspectConflict"] = async (...conflict) =>
+    (await this.opened).inspectConflict(...conflict);
+
   resolveConflict: ModelEngine["resolveConflict"] = async (request) => (await this.opened).resolveConflict(request);
 
   async keepSecret(path: string, contentHash: string): Promise<void> {
@@ -411,10 +414,15 @@ class ModelOwnerEngine implements ModelEngine {
 
   conflicts: ModelEngine["conflicts"] = () => [...this.vault.conflicts(), ...(this.share?.conflicts() ?? [])];
 
-  resolveConflict: ModelEngine["resolveConflict"] = (request) => {
-    const isOfVault = this.vault.conflicts().some(({ conflictId }) => conflictId === request.conflictId);
-    return (isOfVault ? this.vault : this.share!).resolveConflict(request);
-  };
+  inspectConflict: ModelEngine["inspectConflict"] = (path, conflictId) =>
+    this.whoAsks(conflictId).inspectConflict(path, conflictId);
+
+  resolveConflict: ModelEngine["resolveConflict"] = (request) =>
+    this.whoAsks(request.conflictId).resolveConflict(request);
+
+  private whoAsks(conflictId: string | undefined): Pick<ModelEngine, "inspectConflict" | "resolveConflict"> {
+    return this.vault.conflicts().some((conflict) => conflict.conflictId === conflictId) ? this.vault : this.share!;
+  }
 
   async keepSecret(path: string, contentHash: string): Promise<void> {
     if (!this.share) return;

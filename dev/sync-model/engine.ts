@@ -1,6 +1,7 @@
 import type { ShareClientFrame, ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../shared/account/vault-frames";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/records/sync/conflict-resolution";
+import type { ConflictReview } from "../../ui/records/sync/conflict-review";
 import type { ShareRefusal } from "../../ui/records/sync/share-refusals";
 import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import type { SyncConflictSummary } from "../../ui/records/sync/sync-status";
@@ -49,6 +50,8 @@ export interface ModelEngine {
   buildSubscribe(vaultKey: string): Promise<readonly SubscribeFrame[]>;
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[];
+  /** What somebody sees who chooses. */
+  inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   /** Where others see a part of the vault: a file that is about to be written is this person's alone. */
   keepSecret?(path: string, contentHash: string): Promise<void>;

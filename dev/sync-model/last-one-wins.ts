@@ -32,6 +32,10 @@ export class LastOneWins implements ModelEngine {
     return [];
   }
 
+  async inspectConflict() {
+    return { state: "cleared" } as const;
+  }
+
   async resolveConflict(request: ConflictResolutionRequest) {
     return { ...request, kind: "no-longer-active" } as const;
   }

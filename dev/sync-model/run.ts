@@ -80,10 +80,10 @@ export function play(
     try {
       for (const step of steps) await run.step(step);
       await run.rest();
-      run.checkWords();
+      await run.checkWords();
       run.checkConflicts();
       await run.chooseAll();
-      run.checkWords();
+      await run.checkWords();
       run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
       if (sync.takesNewcomers) await run.checkNewcomer();
@@ -288,7 +288,7 @@ class Run {
   }
 
   /** Whatever somebody wrote and nobody removed is in a file, or in the report of an open conflict. */
-  checkWords(): void {
+  async checkWords(): Promise<void> {
     const { devices } = this;
     const present = new Set(devices.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
     // Of two values of one property, somebody is asked about the other one, once they have settled all else.
@@ -303,6 +303,7 @@ class Run {
       );
       for (const word of this.people.statesOf(texts)) present.add(word);
     }
+    if (this.words.missing(present).length > 0) this.words.loosen(await this.valuesAskedAbout());
     const missing = [...this.words.missing(present), ...this.people.lostScribbles()];
     if (missing.length === 0) return;
     const kept = new Set(devices.flatMap(({ disk }) => Object.values(disk.texts()).flatMap(wordsInFile)));
@@ -310,6 +311,19 @@ class Run {
     // Whoever gives out old files as new ones can say that somebody took a word out. Each device still has what went from it.
     if (isKept && this.hasLied) return;
     throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
+  }
+
+  /**
+   * The values of notes that people still have to choose. Of two notes that were exchanged before anybody could tell them apart,
+   * only the question itself says whose value it is about.
+   */
+  private async valuesAskedAbout(): Promise<string[]> {
+    const reviews = this.devices.flatMap(({ engine }) =>
+      engine!.conflicts().map(({ path, conflictId = "" }) => engine!.inspectConflict(path, conflictId)),
+    );
+    await this.settle();
+    const values = (await Promise.all(reviews)).flatMap((review) => (review.state === "values" ? review.values : []));
+    return values.flatMap(({ local }) => wordsIn(String(local)));
   }
 
   /**

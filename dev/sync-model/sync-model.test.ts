@@ -12379,6 +12379,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "setBack", 343784850],
     ],
   ],
+  [
+    "somebody is asked about the value of a note that was exchanged with one without an id, under the number of that",
+    vaultSync,
+    { devices: 2, indexed: [1], updating: [0, 1], swift: [0, 1] },
+    [
+      [0, "rest", 904866697],
+      [1, "create", 1106814313],
+      [0, "edit", 1229796201],
+      [1, "type", 488218120],
+      [1, "connect", 1045872827],
+      [0, "edit", 1656714639],
+      [1, "create", 248798875],
+      [0, "create", 181904172],
+      [0, "edit", 311026469],
+      [0, "move", 1946223393],
+      [0, "swap", 1391991173],
+      [1, "start", 1798859306],
+      [1, "create", 727589486],
+      [1, "delete", 1939125720],
+      [0, "remove", 1927918039],
+      [1, "move", 1535914708],
+      [0, "fault", 500308264],
+      [0, "set", 500585108],
+      [1, "set", 217594177],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
