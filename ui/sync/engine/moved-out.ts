@@ -426,7 +426,10 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       const known = mayWait && !begun && agreed.base;
       const hasOwn = known && (isAsked || !sameBytes(ours, known));
       if (hasOwn && !hasAllOf({ path: to, bytes: there.bytes }, known)) return false;
-      const base = begun ?? agreed.base ?? (await baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash));
+      // Somebody had moved it out here, and the folder has got it once more since: what came then was never in this one.
+      const isBefore = !changed && isFromHere && syncedFileKind(to) !== "opaque";
+      const last = () => agreed.base ?? baseAmong(files.hashes, [ours, there.bytes], agreed.baseHash);
+      const base = begun ?? (isBefore ? null : await last());
       const merging = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...merging, ...(!base && { isBaseUnknown: true }) }, handwriting);
       if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
