@@ -12435,6 +12435,33 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1021605088],
     ],
   ],
+  [
+    "a copy takes no words from a note that a shared folder never had on this computer",
+    stoppingSync,
+    { devices: 2 },
+    [
+      [1, "create", 719067578],
+      [0, "create", 282065907],
+      [1, "move", 656675702],
+      [1, "rest", 153597973],
+      [0, "edit", 803939304],
+      [1, "trouble", 138160108],
+      [0, "move", 640118587],
+      [0, "create", 1139685529],
+      [1, "edit", 1276431569],
+      [0, "edit", 556341344],
+      [1, "type", 1358458982],
+      [0, "create", 367725050],
+      [0, "moveFolder", 851088269],
+      [1, "edit", 1169359483],
+      [1, "fault", 1915980625],
+      [1, "create", 248484150],
+      [0, "choose", 896659650],
+      [1, "copy", 1772606320],
+      [0, "move", 443626738],
+      [0, "create", 426621445],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -417,6 +417,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       return ((await vault.fs.stat(path)) ?? (copy && (await vault.fs.stat(copy)))) !== null;
     };
     if (isAway && (await isCopiedThere())) return null;
+    // The folder has never had it here. What else has its id outside is a copy, and wasn't moved out of there.
+    if (isAway && same) this.departed.foundOutside.add(file);
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone, inode: same.inode }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const historyAt = async (at: string): Promise<FileHistory> => {
