@@ -488,3 +488,24 @@ it("two computers of an owner have a card for a note that isn't shared, with all
     });
   }
 });
+
+it("History tells that a program of this computer has put a link into a shared note, though it took nothing out", async () => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other] = friends.devices as [ModelDevice, ModelDevice];
+    one.disk.put(NOTE, "---\nid: n\ntitle: One\n---\nold\n");
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    const versions: number[][] = [];
+    for (const line of ["words\n", "![[c.png]]\n"]) {
+      one.disk.put(NOTE, one.disk.texts()[NOTE] + line);
+      await friends.rest();
+      const isKept = (path: string) => path.startsWith(".quimbel/versions/n/") && path.includes("external-disk");
+      versions.push(friends.devices.map(({ disk }) => Object.keys(disk.texts()).filter(isKept).length));
+    }
+    expect(other.disk.texts()[NOTE]).toContain("c.png");
+    expect(versions).toEqual([
+      [0, 0, 0],
+      [1, 0, 0],
+    ]);
+  });
+});

@@ -10,7 +10,7 @@ import type { EngineInternals } from "./internals";
  * agreed still has it, and the next one takes that one's place. `entry` says what the note's file holds now.
  */
 export async function preserveReplacedBase(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
-  const { vault, manifest } = engine;
+  const { vault, manifest, options } = engine;
   const before = manifest.get(entry.file);
   if (!before?.noteId || before.path === null || entry.path === null) return;
   if (entry.contentHash === before.contentHash || vault.isOwnWrite(before.noteId, entry.mtime)) return;
@@ -20,7 +20,11 @@ export async function preserveReplacedBase(engine: EngineInternals, entry: Manif
   if (base === null) return;
   const old = decodeUtf8(base);
   const next = await textAt(vault, entry.path);
-  if (old === null || (next !== null && (isLocked(next) || hasAllLines(next, old)))) return;
+  if (old === null || (next !== null && isLocked(next))) return;
+  // The owner of a shared folder is offered what its notes show and others miss, unless somebody else has named that. Only
+  // History tells who has, also if the program took out nothing.
+  const mayShowMore = next !== null && options.before !== undefined && countLinks(next) > countLinks(old);
+  if (next !== null && hasAllLines(next, old) && !mayShowMore) return;
   await vault.keep({
     path: entry.path,
     bytes: base,
@@ -47,6 +51,10 @@ function isLocked(text: string): boolean {
   } catch {
     return true;
   }
+}
+
+function countLinks(text: string): number {
+  return text.match(/\[\[|\]\(|<img\s/gi)?.length ?? 0;
 }
 
 /** Whether a text has the lines of another one in their order. A program that only adds to a note takes nothing away. */
