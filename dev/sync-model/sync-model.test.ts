@@ -12462,6 +12462,42 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "create", 426621445],
     ],
   ],
+  [
+    "whoever keeps a note without an id that was only moved out of the folder has their changes join it there",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "rest", 1130395420],
+      [1, "create", 762901584],
+      [1, "full", 56232856],
+      [0, "start", 1798359100],
+      [0, "move", 1744374548],
+      [1, "move", 551895108],
+      [1, "remove", 14005430],
+      [0, "edit", 1193268758],
+      [0, "pause", 76679127],
+    ],
+  ],
+  [
+    "what somebody writes in a note that they moved out of the folder stays, though others keep theirs in there",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "rest", 386707726],
+      [1, "create", 840782022],
+      [1, "full", 95539309],
+      [0, "start", 1130594630],
+      [0, "move", 931463519],
+      [1, "remove", 662245358],
+      [0, "edit", 1951590423],
+      [0, "pause", 1556165684],
+      [1, "work", 823713483],
+      [1, "pause", 1829662524],
+      [1, "choose", 79745835],
+      [1, "work", 1415282989],
+      [0, "edit", 1687463500],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -454,7 +454,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // What another file holds that has its old place by now tells nothing of it.
     const own = isReplaced && agreedAt >= 0 ? { ...history, versions: versions.slice(agreedAt) } : history;
     const isOnly = isOnlyVersion(own, contentHash) && !this.departed.hasHeldElse(file, contentHash);
-    const isKnownBase = isMovedThere || (same && isOnly);
+    // Nor is what this device has taken out of the folder what somebody there began with.
+    const isKnownBase = isMovedThere || (same && isOnly && !remote.wasDeletedInShare(path, file));
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     // Its owner has published it as it was, and may have done no more than that.
     const isShown = async () =>
@@ -1074,10 +1075,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
   }
 
-  /** Whether somebody has taken a file away on this device, and the others have heard of that. */
+  /** Whether somebody has taken a file away on this device, and the others have heard of that last. */
   wasDeletedHere(file: string): boolean {
     const { manifest } = this.engine;
-    return !manifest.get(file) && manifest.head(file)?.isDeleted === true;
+    return manifest.get(file)?.serverRevId == null && manifest.head(file)?.isDeleted === true;
   }
 
   /** Whether a version of a file is on its way to the server, or may be there by now. */

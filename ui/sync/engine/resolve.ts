@@ -113,7 +113,7 @@ async function joinWhereItWent(
   reviewToken: string | undefined,
 ): Promise<string | null> {
   const { vault, options, remote } = engine;
-  if (incoming !== null || path === null || noteId === null || (await isSecretHere(engine, path))) return null;
+  if (incoming !== null || path === null || (await isSecretHere(engine, path))) return null;
   const changed = await readOrNull(vault.fs, path);
   const seen = changed && reviewTokenOf(await hashOf(changed));
   if (!seen || (reviewToken !== undefined && seen !== reviewToken)) return null;
