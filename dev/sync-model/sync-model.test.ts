@@ -12498,6 +12498,27 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "edit", 1687463500],
     ],
   ],
+  [
+    "words stay in a note that went into a shared folder, though a copy of it lies outside by now",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [1, "create", 529617015],
+      [1, "create", 2101496054],
+      [0, "rest", 2127294557],
+      [1, "remove", 26612725],
+      [0, "renew", 752162856],
+      [1, "move", 1803376417],
+      [0, "set", 658485725],
+      [1, "edit", 209083369],
+      [1, "create", 312529067],
+      [0, "work", 1601035668],
+      [1, "edit", 1195254480],
+      [1, "fault", 1776737679],
+      [0, "copy", 924995213],
+      [1, "swap", 907572363],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

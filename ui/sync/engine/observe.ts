@@ -535,6 +535,7 @@ class Observation {
           .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path) && !hasOnlyContentOf(entry, path, sight))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
+          if (await isElsewhereInShare(this.engine, match, path)) continue;
           if (await (filesLike === withNoteId ? this.isCopy(match, path) : this.isFromAcross(match, path))) continue;
           this.found(match, path, sight);
           lost.delete(match.file);
@@ -891,6 +892,16 @@ export async function isCopyOfPrivate(
   if (before === null || !isHiddenNote(path, before) || inode === gone.inode) return false;
   const bytes = await readOrNull(engine.vault.fs, path);
   return bytes !== null && !isHiddenNote(path, bytes);
+}
+
+/** Whether a note that has gone lies in a shared folder by now: what else has its id is a copy, which may lack words of it. */
+async function isElsewhereInShare(
+  { remote, vault }: EngineInternals,
+  { file, noteId }: ManifestEntry,
+  path: string,
+): Promise<boolean> {
+  const place = remote.placeInShare(path, null, file) ?? path;
+  return noteId !== null && place !== path && hasNoteAt(vault.fs, place, noteId);
 }
 
 /** Whether another note with the id of one that has gone is known here, of which that at this path may be a copy. */
