@@ -41,6 +41,7 @@ import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle"
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
 import { askHowToJoin } from "./ask-how-to-join";
 import { offerMissingFiles } from "./missing-files";
+import { tellInvitedAnew } from "./share/offer-notices";
 import { watchSharedOffers } from "./share/offer-watch";
 import { showSignedOut } from "./signed-out-notice";
 import { tellTakenOut } from "./taken-out-notice";
@@ -148,7 +149,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
           options.onError(error);
         },
       }),
-    createOwnedShares: (options, ports) => new OwnedShares(options, ports),
+    createOwnedShares: (options, ports) => new OwnedShares(options, ports, tellInvitedAnew),
     handwriting: handwritingMerger,
     askForDeletions,
     askForLeftovers,
@@ -173,14 +174,12 @@ export async function openSyncSettings() {
   };
 }
 
-let isTellingOfOffers = false;
+let lookForOffers: (() => void) | null = null;
 
 /** Tells from now on what others offer to share with the account of this device. */
 export function followOffers(): void {
-  if (isTellingOfOffers) return;
-  isTellingOfOffers = true;
   // The dialogs about shared folders are loaded long after the start.
-  watchSharedOffers({ createContext: async () => (await import("./sharing-entry")).openInvites() });
+  lookForOffers ??= watchSharedOffers({ createContext: async () => (await import("./sharing-entry")).openInvites() });
 }
 
 async function signIn(): Promise<void> {
@@ -242,6 +241,8 @@ async function tellOfWorkspace(status: WorkspaceSyncStatus): Promise<void> {
     import("./workspace-notices"),
     import("./sign-out"),
   ]);
+  // The folder may have been shared anew.
+  if (status.kind === "shared-workspace" && status.state === "revoked") lookForOffers?.();
   const controller = await getGlobalSyncHandle().ensureController();
   showWorkspaceNotice(status, {
     signOut: () => signOut(getDeviceAccount(), controller),

@@ -12,13 +12,20 @@ it("tells once of each folder that others offer, until somebody sees the offers"
     session: { getSession: async () => ({ userId: "bob" }) },
     recipient: { listOffers: async () => offers },
   };
-  watchSharedOffers({ createContext: async () => context as unknown as InviteContext, firstCheckDelayMs: 0 });
+  const look = watchSharedOffers({
+    createContext: async () => context as unknown as InviteContext,
+    firstCheckDelayMs: 0,
+  });
   const told = () => [...document.querySelectorAll(".quimbel-toast-message")].map(({ textContent }) => textContent);
   await vi.advanceTimersByTimeAsync(1);
   expect(told()).toEqual(["ada@example.org shared a folder with you"]);
   offers = [...offers, offerOf("cleo"), offerOf("dora")];
   await vi.advanceTimersByTimeAsync(2 * OFFER_POLL_MS);
   expect(told()).toEqual(["ada@example.org shared a folder with you", "2 folders were shared with you"]);
+  offers = [offerOf("eve")];
+  look();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(told().at(-1)).toBe("eve@example.org shared a folder with you");
   endOfferNotices();
   await vi.advanceTimersByTimeAsync(1000);
   expect(told()).toEqual([]);

@@ -14,12 +14,15 @@ export interface OfferWatchOptions {
   readonly firstCheckDelayMs?: number;
 }
 
-/** Tells once of each folder that others offer to share, for as long as the window is there. */
+/**
+ * Tells once of each folder that others offer to share, for as long as the window is there. Gives a function that looks for offers
+ * at once.
+ */
 export function watchSharedOffers({
   createContext,
   store = localStorage,
   firstCheckDelayMs = 5000,
-}: OfferWatchOptions): void {
+}: OfferWatchOptions): () => void {
   let lastCheck = 0;
 
   const open = async () => {
@@ -46,6 +49,7 @@ export function watchSharedOffers({
   window.addEventListener("focus", () => {
     if (Date.now() - lastCheck > FOCUS_MS) checkQuietly();
   });
+  return checkQuietly;
 }
 
 function describe(news: readonly SharedOffer[]): string {

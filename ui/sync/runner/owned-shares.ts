@@ -32,7 +32,7 @@ import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares } from "./sync-source";
-import { TWINS_MS, TwinShares } from "./twin-shares";
+import { TWINS_MS, TwinShares, type TwinSharesOptions } from "./twin-shares";
 import { UnmetShares } from "./unmet-shares";
 
 /** Whatever keeps a share from working is tried again after so long. */
@@ -94,6 +94,7 @@ export class OwnedShares implements RunningShares {
   constructor(
     private readonly options: SyncRunnerOptions,
     private readonly ports: OwnedSharesPorts,
+    onInvitedAnew: TwinSharesOptions["onInvitedAnew"] = () => {},
   ) {
     const { data, client, session } = options;
     this.tools = ownerToolsOf(options);
@@ -101,7 +102,7 @@ export class OwnedShares implements RunningShares {
     this.left = new LeftPlaces({ ...ports, places: this.places, now: Date.now });
     this.unmet = new UnmetShares(ports.records, ports.localStateId);
     this.nested = new NestedShares({ ...ports, recordsOf: (shareSpaceId) => this.recordsOf(shareSpaceId) });
-    this.twins = new TwinShares({ ...this.tools, now: Date.now });
+    this.twins = new TwinShares({ ...this.tools, now: Date.now, onInvitedAnew });
     this.gone = new GoneFolders({
       ...{ ...ports, now: Date.now, onDecision: () => this.refresh() },
       noteDeleted: async (root) => {

@@ -39,6 +39,10 @@ it("makes one share of two that an owner’s devices have made of a folder, with
   await expect.poll(spaces, { timeout: 3 * TWINS_MS }).toEqual([first]);
   const { invites } = await people.load(first);
   expect(invites.map(({ inviteeEmail }) => inviteeEmail).toSorted()).toEqual([rita.email, uma.email]);
+  // Uma had accepted already, and is asked once more.
+  const known = (await shares.find(first))!.people;
+  expect(known[rita.email]!.message).toBe("");
+  expect(known[uma.email]!.message).toContain("once more");
   expect(fs.texts()["Projects/Later.md"]).toContain("her words");
   const his = await join(core, rita);
   await expect.poll(() => his.texts()["Projects/Later.md"]).toContain("her words");

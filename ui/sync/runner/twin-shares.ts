@@ -1,5 +1,5 @@
 import type { OwnerPeople } from "../share/owner-people";
-import { isStopping, type OwnerShareDocument, type OwnerShares, sharesOf } from "../share/owner-shares";
+import { isStopping, type OwnerShareDocument, type OwnerShares, offeredNames, sharesOf } from "../share/owner-shares";
 
 /** For so long, another device may still be inviting people to the share that it has just made. */
 export const TWINS_MS = 5000;
@@ -8,6 +8,8 @@ export interface TwinSharesOptions {
   readonly people: Pick<OwnerPeople, "inviteAllTo">;
   readonly shares: Pick<OwnerShares, "stop">;
   now(): number;
+  /** Told of people who have to accept a folder once more, since the share has ended in which they had it. */
+  onInvitedAnew(folder: string, people: readonly string[]): void;
 }
 
 /**
@@ -34,7 +36,7 @@ export class TwinShares {
 
   /** Leaves one share to each folder. False if that has to wait. */
   async join(): Promise<boolean> {
-    const { people, shares, now } = this.options;
+    const { people, shares, now, onInvitedAnew } = this.options;
     let areJoined = true;
     for (const [id, entry] of Object.entries(this.document.spaces)) {
       const successor = isStopping(entry) ? null : this.successorOf(id);
@@ -42,8 +44,9 @@ export class TwinShares {
       const since = this.since.get(id) ?? now();
       this.since.set(id, since);
       if (now() - since >= TWINS_MS) {
-        await people.inviteAllTo(successor, id);
+        const invitedAnew = await people.inviteAllTo(successor, id);
         await shares.stop(id);
+        if (invitedAnew.length > 0) onInvitedAnew(offeredNames(entry), invitedAnew);
       } else areJoined = false;
     }
     return areJoined;

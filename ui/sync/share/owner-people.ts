@@ -22,6 +22,8 @@ import { toSharingPublicKeyRecord } from "./sharing-key-bundle";
 
 export const MAX_OFFER_MESSAGE_LENGTH = 500;
 const MAX_OFFER_NAME_LENGTH = 200;
+const SHARED_TWICE =
+  "This folder was shared twice at the same moment. Please accept it once more: this takes the place of what you accepted before.";
 
 export interface OwnerPeoplePorts {
   readonly client: Pick<AccountApiClient, "shares">;
@@ -185,16 +187,31 @@ export class OwnerPeople {
     }
   }
 
-  /** Invites everybody to another share who is in this one, or was invited to it. */
-  async inviteAllTo(other: string, shareSpaceId: string): Promise<void> {
+  /**
+   * Invites everybody to another share who is in this one, or was invited to it. Gives the addresses of those who had accepted
+   * already: nobody but they can say that the other share is their owner's, too.
+   */
+  async inviteAllTo(other: string, shareSpaceId: string): Promise<readonly string[]> {
     await this.requireKey(await this.details(other));
     const [{ people }, present] = [await this.entry(shareSpaceId), everybodyIn(await this.load(other))];
-    for (const { email, role } of everybodyIn(await this.load(shareSpaceId))) {
+    const former = await this.load(shareSpaceId);
+    const members = former.members.map(({ email }) => normalizeEmail(email));
+    const invitedAnew: string[] = [];
+    for (const { email, role } of everybodyIn(former)) {
       const known = ownValue(people, email);
       const isNew = known !== undefined && role !== "owner" && !present.some((person) => person.email === email);
-      if (isNew) await this.addPendingInvite(other, email, role, known.message);
+      if (!isNew) continue;
+      const isAnew = members.includes(email);
+      if (isAnew) invitedAnew.push(email);
+      await this.addPendingInvite(
+        other,
+        email,
+        role,
+        isAnew ? `${SHARED_TWICE} ${known.message}`.trim() : known.message,
+      );
     }
     await this.deliverPendingInvites(other);
+    return invitedAnew;
   }
 
   async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {
