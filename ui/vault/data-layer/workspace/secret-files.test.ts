@@ -69,6 +69,22 @@ it("names what is private with a note: the pictures in it and on its canvas that
   expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/scan.png", "Team/assets/sea.png", "Team/board.png"]);
 });
 
+it("keeps the picture that a private note means, though links by its name show another one", async () => {
+  const { data } = await openTestVault({
+    "Team/A/Plan.md": noteText("plan", "Plan", "![[image.png]]"),
+    "Team/B/Diary.md": secret("diary", "![[image.png]]"),
+    "Team/C/Letters.md": secret("letters", "![[scans/page 1.png]]"),
+    "Team/D/Trip.md": noteText("trip", "Trip", "![[image.png]]"),
+    ...{ "Team/A/image.png": "", "Team/B/image.png": "", "Team/D/image.png": "" },
+    ...{ "scans/page 1.png": "", "Team/C/scans/page 1.png": "", "Team/D/page 1.png": "" },
+  });
+  followMarks(data);
+  const secrets: string[] = [];
+  for (const { path } of data.index.listAssetMeta()) if (await data.isSecretFile(path)) secrets.push(path);
+  expect(secrets.sort()).toEqual(["Team/B/image.png", "Team/C/scans/page 1.png", "scans/page 1.png"]);
+  expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/B/image.png"]);
+});
+
 it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
   const { data } = await openTestVault({ "Team/scan.png": "" });
   const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });

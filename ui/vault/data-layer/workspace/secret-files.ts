@@ -12,6 +12,7 @@ import { buildReferenceRecordInSlices, extractReferences } from "../../reference
 import type { ReferenceKind, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
+import { filesMeantBy, mayMean, shownInsteadOf } from "../references/meant-files";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
 
@@ -143,25 +144,17 @@ export class SecretFiles {
     let isWished = false;
     // Its disk may have room by now.
     await this.data._referenceSources().recover();
-    for (let offset = 0, hasMore = true; hasMore; ) {
-      const found = await this.data.getFileReferences([{ kind: "path", path }], { offset });
-      for (const { source } of found.rows) {
-        const note = this.noteThatShows(source);
-        if (!note) continue;
-        if (isWithheld(note)) {
-          if (isForOthers(notePath(note))) await this.requireStillPrivate(notePath(note));
-          isShown = true;
-        } else if (!isForOthers(notePath(note))) continue;
-        else {
-          const bytes = await this.readNow(notePath(note));
-          if (!checkNoteAdmission(bytes).ok) isShown = true;
-          else if (source.format === "markdown" && (await isOthersWish?.({ path: source.path, bytes })))
-            isWished = true;
-          else return "others";
-        }
+    for await (const { source, note } of this.placesThatShow(path)) {
+      if (isWithheld(note)) {
+        if (isForOthers(notePath(note))) await this.requireStillPrivate(notePath(note));
+        isShown = true;
+      } else if (!isForOthers(notePath(note))) continue;
+      else {
+        const bytes = await this.readNow(notePath(note));
+        if (!checkNoteAdmission(bytes).ok) isShown = true;
+        else if (source.format === "markdown" && (await isOthersWish?.({ path: source.path, bytes }))) isWished = true;
+        else return "others";
       }
-      offset += found.rows.length;
-      hasMore = found.hasMore && found.rows.length > 0;
     }
     // A note that changed while the others were looked at may have been left out.
     const { pendingSources } = this.data._referenceSources().status();
@@ -169,6 +162,27 @@ export class SecretFiles {
     isShown ||= await this.isShownInCopy(path);
     if (!isShown) await this.requireReadableNotes();
     return isShown ? "owner" : isWished ? "others" : null;
+  }
+
+  /** Also where a private note names another file of that name, and may mean this one. */
+  private async *placesThatShow(path: string) {
+    const { data } = this;
+    const context = data.index.hasAssetNamesake(path) ? await data._referenceResolution() : null;
+    const paths = [path, ...(context ? shownInsteadOf(path, context) : [])];
+    for (let offset = 0, hasMore = true; hasMore; ) {
+      const found = await data.getFileReferences(
+        paths.map((each) => ({ kind: "path", path: each })),
+        { offset },
+      );
+      for (const row of found.rows) {
+        const note = this.noteThatShows(row.source);
+        if (!note) continue;
+        const isNamed = row.target.kind === "path" && row.target.path === path;
+        if (isNamed || (isWithheld(note) && mayMean(row, path, context!))) yield { source: row.source, note };
+      }
+      offset += found.rows.length;
+      hasMore = found.hasMore && found.rows.length > 0;
+    }
   }
 
   /** Another program may have made the note private just now, as the index is yet to find. */
@@ -269,9 +283,11 @@ export async function filesShownIn(
   const source = { path, ownerPath, title: "", format, ...(note && { noteId: note.id }) } as const;
   const context = await data._referenceResolution();
   const record = await buildReferenceRecordInSlices(source, extractReferences(format, text), "", context);
-  for (const { target, kind } of record.references) {
+  for (const reference of record.references) {
+    const { target, kind } = reference;
     if (target.kind !== "path" || data.index.getAssetMeta(target.path) === null) continue;
-    files.set(target.path, files.get(target.path) === true || !LINKS.includes(kind));
+    for (const shown of [target.path, ...filesMeantBy(reference, source, context).beside])
+      files.set(shown, files.get(shown) === true || !LINKS.includes(kind));
   }
   const sealed = format === "markdown" ? filesOfLockedNote(text) : [];
   for (const shown of sealed) if (data.index.getAssetMeta(shown)) files.set(shown, true);
