@@ -153,7 +153,9 @@ function movedIntoShare(context: RemoteApplyContext, { path, bytes, meta }: Inco
   if (!there || there.noteId === null || there.conflict || there.applying) return null;
   const isFromElsewhere = there.serverRevId !== null && there.serverPath !== null && there.serverPath !== path;
   const isSame = isFromElsewhere && bytes !== null && noteIdIn(path, bytes) === there.noteId;
-  return isSame && context.isInShareAs?.(path, meta.file) === true ? there : null;
+  // On the other device, something else may have had its number in the vault.
+  const isFromShare = [meta.file, there.file].some((file) => context.isInShareAs?.(path, file) === true);
+  return isSame && isFromShare ? there : null;
 }
 
 /**
