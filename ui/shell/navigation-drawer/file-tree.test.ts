@@ -63,6 +63,30 @@ it("says who else writes in a note now", () => {
   expect(markers()).toEqual([]);
 });
 
+it("tells notes of one title in one folder by their files' names", async () => {
+  const told = () =>
+    [...tree.element.querySelectorAll(".fp-file")].map((row) => [
+      row.textContent,
+      row.getAttribute("aria-description"),
+    ]);
+  vault.add("Plan-2.md");
+  vault.notes = vault.notes.map((note) => ({ ...note, title: note.title.replace("-2", "") }));
+  vault.tell();
+  await settle();
+  expect(told()).toEqual([
+    ["Plan", null],
+    ["Plan-2", "Its file is called “Plan-2.md”"],
+  ]);
+  // One of them gets another title.
+  vault.notes = vault.notes.map((note) => ({ ...note, title: note.id === "Plan" ? "Map" : note.title }));
+  vault.tell();
+  await settle();
+  expect(told()).toEqual([
+    ["Map", null],
+    ["Plan", null],
+  ]);
+});
+
 it("marks the folders that others have, too, if the vault syncs", async () => {
   const marked = () => ["a", "b"].map((name) => rowOf(name).getAttribute("aria-description"));
   vault.setShared(["b"]);

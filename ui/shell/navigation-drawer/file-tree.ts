@@ -82,6 +82,7 @@ export class FileTree {
       editorsOf: (id: string) => this.vault?.listNoteEditors(id) ?? [],
       isShared: (folder: string) => this.sharedFolders.has(folder),
       markOf: (file: FileItem) => this.marks.of(file),
+      hasNamesake: (file: FileItem) => this.tree?.hasNamesake(file) === true,
     };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,

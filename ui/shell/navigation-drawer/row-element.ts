@@ -4,6 +4,7 @@ import { createListOptionMarker } from "../../editor/properties/list-option";
 import { buildElement, shownText } from "../../kit/build-element";
 import { createIcon, type IconName, iconFromMarkup } from "../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
+import { baseNameOf } from "../../vault/index/path-rules";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
 import type { FileMark } from "./file-marks";
 import { type FileItem, hasOtherFileName, type PanelItem } from "./panel-items";
@@ -24,6 +25,8 @@ export interface RowElementPorts {
   /** Whether others have a folder, too. */
   readonly isShared?: (folder: string) => boolean;
   readonly markOf?: (file: FileItem) => FileMark | null;
+  /** Whether another file of its folder is shown with the same name. */
+  readonly hasNamesake?: (file: FileItem) => boolean;
 }
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
@@ -115,7 +118,8 @@ export function updateRowElement(
   const option = isContainer(item) ? "" : showOption(element, item);
   const others = isContainer(item) ? showShared(element, item, ports) : showEditors(element, ports);
   const mark = isContainer(item) ? "" : showMark(element, item, ports);
-  const description = element.dataset.tooltip || [option, others, mark].filter(Boolean).join(". ");
+  const called = isContainer(item) ? "" : showFileName(element, item, ports);
+  const description = element.dataset.tooltip || [called, option, others, mark].filter(Boolean).join(". ");
   if (description) element.setAttribute("aria-description", description);
   else element.removeAttribute("aria-description");
 }
@@ -137,6 +141,26 @@ function showOption(element: HTMLElement, item: LeafItem): string {
   }
   const marker = element.querySelector<HTMLElement>(".fp-file-option");
   if (marker) marker.title = words;
+  return words;
+}
+
+/**
+ * What tells a note from another one with its title in the same folder: the name of its file, or how that goes on after the title.
+ * The answer tells it in words.
+ */
+function showFileName(element: HTMLElement, item: LeafItem, { hasNamesake }: RowElementPorts): string {
+  const name = item.kind === "note" ? baseNameOf(item.meta.filename) : item.name;
+  const isShown = item.kind === "note" && name !== item.name && hasNamesake?.(item) === true;
+  const shown = element.querySelector<HTMLElement>(".fp-file-called");
+  if (!isShown) {
+    shown?.remove();
+    return "";
+  }
+  const called = shown ?? buildElement("span", { class: "fp-file-called" });
+  const words = wordsOfFileName(item);
+  called.textContent = shownText(name.startsWith(item.name) ? name.slice(item.name.length).trim() : name);
+  called.title = words;
+  if (!shown) nameSlot(element).after(called);
   return words;
 }
 
@@ -252,7 +276,11 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
   else delete dataset.sourcePath;
   const mark = element.querySelector<HTMLElement>(".fp-file-mark")!;
   mark.hidden = file === null || !hasOtherFileName(file);
-  if (file && !mark.hidden) mark.dataset.tooltip = `Its file is called “${fileNameOf(file.path)}”`;
+  if (file && !mark.hidden) mark.dataset.tooltip = wordsOfFileName(file);
+}
+
+function wordsOfFileName({ path }: FileItem): string {
+  return `Its file is called “${fileNameOf(path)}”`;
 }
 
 function isOpenable(item: LeafItem, { canOpen }: RowElementPorts): boolean {

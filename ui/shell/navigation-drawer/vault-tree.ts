@@ -48,6 +48,8 @@ export class VaultTree {
   /** Built for who asks often: most trees are only drawn, or asked for the one file that someone presses. */
   private homes: Map<string, FileHome> | null = null;
   private questions = 0;
+  /** The names that several files of a folder have, by its path. */
+  private readonly namesakes = new Map<string, ReadonlySet<string>>();
 
   constructor(sources?: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
     this.root = this.makeFolder("");
@@ -109,6 +111,14 @@ export class VaultTree {
     return this.homeOf(key)?.folder ?? null;
   }
 
+  /** Whether another file of its folder has the name that a file is shown with: notes may have one title. */
+  hasNamesake({ name, path }: FileItem): boolean {
+    const { subdir } = splitPath(path);
+    const known = this.namesakes.get(subdir) ?? namesTwiceIn(this.folder(subdir)?.files ?? []);
+    this.namesakes.set(subdir, known);
+    return known.has(name);
+  }
+
   private homeOf(key: string): FileHome | undefined {
     if (this.homes) return this.homes.get(key);
     const homes = ++this.questions > QUESTIONS_WITHOUT_INDEX ? new Map<string, FileHome>() : null;
@@ -140,6 +150,12 @@ export class VaultTree {
     if (path !== "") this.folderAt(subdir).folders.push(folder);
     return folder;
   }
+}
+
+function namesTwiceIn(files: readonly FileItem[]): ReadonlySet<string> {
+  const [once, twice] = [new Set<string>(), new Set<string>()];
+  for (const { name } of files) (once.has(name) ? twice : once).add(name);
+  return twice;
 }
 
 export function moveFolderPath(path: string, { folders }: AheadOfDisk): string {
