@@ -79,6 +79,8 @@ export interface RemoteApplyContext {
   mayWithdraw?(): boolean;
   /** Whether nobody else gets what was changed in a file here, also once this device may send again. */
   isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
+  /** Told where sync has moved a file, since nobody may have read yet what is for nobody else in it. */
+  followForNobody?(from: string, to: string): void;
   /** Whether somebody is asked before a file goes that only an older copy of a shared folder still has. */
   asksAboutLeftovers?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */

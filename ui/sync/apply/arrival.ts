@@ -395,7 +395,7 @@ export class Arrival {
         settles,
         mustSend: settles || (this.isSecondPlace && entry?.mustSend) ? true : undefined,
         isOwn:
-          !this.choice && ((entry && isStillOwn(entry)) || (isThere && context.isForNobody?.(path, entry)))
+          !this.choice && ((entry && isStillOwn(entry)) || (isThere && this.isForNobody(path, before)))
             ? true
             : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
@@ -404,6 +404,16 @@ export class Arrival {
       files.set(file, isDirty(next) ? next : { ...next, isOwn: undefined });
     }
     await this.store();
+  }
+
+  /**
+   * Whether something is for nobody else that was changed in the file since the last look. What this device had to send before that
+   * is still for everybody.
+   */
+  private isForNobody(path: string, before: LocalContent | null): boolean {
+    const { context, entry } = this;
+    const isSeen = before !== null && entry?.contentHash === before.hash;
+    return !isSeen && context.isForNobody?.(path, entry) === true;
   }
 
   /**

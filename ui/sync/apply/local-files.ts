@@ -64,9 +64,10 @@ export class LocalFiles {
 
   /** False when another file here has the name, but for letter case or Unicode form. */
   async move(from: string, to: string): Promise<boolean> {
-    const { vault, privatePlaces } = this.context;
+    const { vault, privatePlaces, followForNobody } = this.context;
     const { fs } = vault;
     if (!(await this.takeName(to, () => fs.rename(from, to, { isNew: true })))) return false;
+    followForNobody?.(from, to);
     await privatePlaces.settle(to);
     this.changes.push({ kind: "move", from, to });
     await removeIfEmpty(fs, folderOf(from));

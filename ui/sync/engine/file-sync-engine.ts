@@ -1532,6 +1532,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       mayWithdraw: () => remote.mayWithdraw,
       asksAboutLeftovers: () => options.isInOlderCopy === true && options.askForLeftovers !== undefined,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
+      followForNobody: (from, to) => this.engine.forNobody.follow(from, to),
       isPrivatePlace: (path) => options.before?.isPrivatePlace(path) === true,
       sharedContent: (path, file) => remote.sharedContent(path, file),
       broughtContent: (path, file) => this.departed.contentBroughtTo(path, file),

@@ -61,6 +61,11 @@ export class ForNobody {
     if (!this.holds && path !== null) this.unread.delete(path);
   }
 
+  /** Sync has moved a file away, which may still have to be read. */
+  follow(from: string, to: string): void {
+    if (this.unread.delete(from)) this.unread.add(to);
+  }
+
   async load(): Promise<void> {
     const { state, scope, remote } = this.ports;
     const known = await state.get(scope, STATE_KEYS.forNobody);
