@@ -59,13 +59,13 @@ function hasWordsOf(base: string, typed: string, current: string): boolean {
 }
 
 function joinLines(base: string, typed: string, written: string): string {
-  const appended = linesAppended(base, written);
+  const appended = typed.startsWith(base) ? linesAppended(base, written) : null;
   // The line in which somebody writes goes on to its own end first.
   if (appended) return typed + (appended.startsWith("\n") || typed.endsWith("\n") ? "" : "\n") + appended;
   const joined = new JoinedText();
   const theirs = withLineEnds(base, typed, written);
   mergeTexts(joined, base, typed, theirs);
-  return endsLine(base, typed, theirs) ? joined.text : joined.text.slice(0, -1);
+  return endsLine(base, typed, theirs, joined.text) ? joined.text : joined.text.slice(0, -1);
 }
 
 /** The stretch of `base` in which `next` differs, with what stands there instead. */

@@ -2,6 +2,8 @@ import { type ChangeSet, EditorSelection, type EditorState, type Text } from "@c
 import { ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText, Transaction, YTextEvent } from "yjs";
+import { isWrittenOrigin } from "../../vault/live/transaction-origins";
+import { writtenElsewhere } from "./own-line";
 
 /**
  * Keeps an editor and its shared text the same, in place of the plugin that comes with the binding. That one passes on half a
@@ -23,7 +25,8 @@ export const sharedTextSync = ViewPlugin.define((view) => {
     const { state } = view;
     const changeSet = state.changes(changes);
     const selection = selectionAfter(state, changeSet);
-    view.dispatch({ changes: changeSet, selection, annotations: ySyncAnnotation.of(config) });
+    const annotations = [ySyncAnnotation.of(config), writtenElsewhere.of(isWrittenOrigin(origin))];
+    view.dispatch({ changes: changeSet, selection, annotations });
   };
   text.observe(show);
   return {

@@ -7,6 +7,7 @@ import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
 import { documentText } from "../kit/structure/document-text";
 import { JoinedUndoManager, type StepBeside } from "./joined-undo";
+import { ownLineBesideOthers } from "./own-line";
 import { sharedTextSync } from "./shared-text-sync";
 
 /** What is typed within this time is one step of undo. */
@@ -44,6 +45,7 @@ export function editSharedText(text: SharedText, { continuesUndo = false }: Shar
     separateUndoSteps(undoManager, leave),
     left ? showKeptCarets(undoManager) : [],
     undoManagers.of(undoManager),
+    ownLineBesideOthers(),
     Prec.high(
       EditorView.domEventHandlers({
         beforeinput: (event, view) =>

@@ -12,6 +12,7 @@ export interface TextEdit {
 
 /** Above this product of token counts, comparing them costs more than keeping cursors in place is worth. */
 const MAX_TOKEN_PAIRS = 4_000_000;
+const LONG_WORD = 100;
 const TOKEN = /[\p{L}\p{M}\p{N}_]+|[^\S\n]+|./gsu;
 
 /**
@@ -20,9 +21,10 @@ const TOKEN = /[\p{L}\p{M}\p{N}_]+|[^\S\n]+|./gsu;
  */
 export function diffTextToEdits(oldText: string, newText: string, maxPairs = MAX_TOKEN_PAIRS): TextEdit[] {
   if (oldText === newText) return [];
-  const whole = changedPart(oldText, newText);
+  const changed = changedPart(oldText, newText);
+  if (changed.removed === "" || changed.inserted === "") return [fromLineStart(changed, oldText, 0)];
+  const whole = withWholeWords(changed, oldText);
   const { position: start, removed, inserted } = whole;
-  if (removed === "" || inserted === "") return [fromLineStart(whole, oldText, 0)];
 
   const tokens = tokensOfBoth(removed, inserted, maxPairs);
   if (!tokens) return diffLongPart(whole, maxPairs);
@@ -35,10 +37,19 @@ export function diffTextToEdits(oldText: string, newText: string, maxPairs = MAX
     // A caret in a word stays there that somebody else has written on.
     const { position, ...change } = changedPart(part, buffer2Content.join(""));
     const edit = { position: start + offsets[first]! + position, ...change };
-    const moved = fromLineStart(edit, oldText, end);
+    const moved = fromLineStart(belowLineEnd(edit, oldText), oldText, end);
     end = moved.position + moved.removed.length;
     return moved;
   });
+}
+
+/** Words that only begin or end alike would be compared by the rest of them, and taken for others. */
+function withWholeWords({ position, removed, inserted }: TextEdit, oldText: string): TextEdit {
+  const end = position + removed.length;
+  const [before] = /[\p{L}\p{M}\p{N}_]*$/u.exec(oldText.slice(Math.max(0, position - LONG_WORD), position))!;
+  const [after] = /^[\p{L}\p{M}\p{N}_]*/u.exec(oldText.slice(end, end + LONG_WORD))!;
+  const widen = (text: string) => before + text + after;
+  return { position: position - before.length, removed: widen(removed), inserted: widen(inserted) };
 }
 
 /** Compares words only within the lines that differ. As a single edit, many small ones would take the cursor along. */
@@ -77,6 +88,19 @@ function fromLineStart(edit: TextEdit, oldText: string, from: number): TextEdit 
     if (oldText[position - by - 1] !== lines[lines.length - by - 1]) break;
   }
   return edit;
+}
+
+/**
+ * Lines that were added below one with the same end, such as a blank, look as if that had been added with them. A cursor
+ * there stays in its line.
+ */
+function belowLineEnd({ position, removed, inserted }: TextEdit, oldText: string): TextEdit {
+  const lineEnd = inserted.slice(0, Math.max(0, inserted.indexOf("\n")));
+  const end = position + lineEnd.length;
+  const isSame = removed === "" && oldText.slice(position, end) === lineEnd && (oldText[end] ?? "\n") === "\n";
+  return isSame
+    ? { position: end, removed, inserted: inserted.slice(lineEnd.length) + lineEnd }
+    : { position, removed, inserted };
 }
 
 /**

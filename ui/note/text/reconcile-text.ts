@@ -1,6 +1,7 @@
 import { compareText } from "../../../shared/json/values";
 import { diffLists, mergeLists } from "./compare-lists";
 import { diffTextToEdits } from "./diff-text";
+import { hasReplacedWord, joinTyped, type TypedTogether } from "./typed-together";
 
 /**
  * Lines on which both versions agree once merged, or those on which they can't. `both` gives all that either side wrote, for a
@@ -14,16 +15,22 @@ export type TextPart =
  * Brings two versions of a text together, first by lines, then by the words of lines that both changed. Where both
  * changed the same words, both versions of the line come out. Without a base, whatever either version has stays.
  *
- * Exchanging the versions exchanges only the two sides of each clash, so that every device comes to the same text.
+ * Exchanging the versions exchanges only the two sides of each clash, so that every device comes to the same text. Where
+ * `areOursLater`, only one of them joins the two, and what both typed at one place stands in that order.
  */
-export function reconcileText(base: string | null, ours: string, theirs: string): TextPart[] {
+export function reconcileText(
+  base: string | null,
+  ours: string,
+  theirs: string,
+  { areOursLater = false }: Pick<TypedTogether, "areOursLater"> = {},
+): TextPart[] {
   if (ours === theirs || theirs === base) return [agreed(ours)];
   if (ours === base) return [agreed(theirs)];
-  const merged = new PartsByLines();
+  const merged = new PartsByLines(areOursLater);
   mergeTexts(merged, base, ours, theirs);
   const parts = merged.all();
   const last = parts.at(-1);
-  if (endsLine(base, ours, theirs) || last?.kind !== "agreed") return parts;
+  if (last?.kind !== "agreed" || endsLine(base, ours, theirs, last.text)) return parts;
   return [...parts.slice(0, -1), agreed(withMarkerEnded(last.text.slice(0, -1)))];
 }
 
@@ -37,20 +44,21 @@ export function withMarkerEnded(text: string): string {
 }
 
 /** Takes in a merged text, piece by piece, and says what becomes of places that both have changed. */
-export interface TextMerge {
+export interface TextMerge extends TypedTogether {
   agree(text: string): void;
   /** Both changed the same words. `base` is what stood there, null where nobody knows. */
   clash(ours: string, theirs: string, base: string | null): void;
-  /** Both added lines in the same place. */
-  joinLines(ours: string, theirs: string): string;
-  /** "Ours" are being typed right now: what is behind them in the same word goes on with it. */
-  readonly isTyping?: boolean;
 }
 
 /** Merges two versions of a text. The last line gets a line break if it hasn't one: see `endsLine`. */
 export function mergeTexts(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   // A line at the end is the same line once another follows it.
   const [before, left, right] = [base === null ? null : linesOf(base), linesOf(ours), linesOf(theirs)];
+  const typed = before && joinTyped(merged, before.join(""), left.join(""), right.join(""));
+  if (typed != null) {
+    merged.agree(typed);
+    return;
+  }
   const regions = mergeLists(left, before ?? commonOf(left, right), right);
   for (const { ok, conflict } of regions) {
     if (ok) merged.agree(ok.join(""));
@@ -58,11 +66,15 @@ export function mergeTexts(merged: TextMerge, base: string | null, ours: string,
   }
 }
 
-/** Whether the merged text ends with a line break. */
-export function endsLine(base: string | null, ours: string, theirs: string): boolean {
+/** Whether a merged text keeps the line break at its end. */
+export function endsLine(base: string | null, ours: string, theirs: string, merged: string): boolean {
   const isEnded = (text: string) => text === "" || text.endsWith("\n");
   if (isEnded(ours) === isEnded(theirs) || base === null) return isEnded(ours) || isEnded(theirs);
-  return !isEnded(base);
+  if (!isEnded(base)) return true;
+  // Whoever writes a new last line took away no line break. Others may have come below it.
+  const open = isEnded(ours) ? theirs : ours;
+  const lastLine = `\n${open.slice(open.lastIndexOf("\n") + 1)}\n`;
+  return !`\n${base}`.includes(lastLine) && !`\n${merged}`.endsWith(lastLine);
 }
 
 const agreed = (text: string): TextPart => ({ kind: "agreed", text });
@@ -105,7 +117,7 @@ function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs
   } else if ((base?.length ?? 0) + ours.length + theirs.length <= MAX_COMPARED_LENGTH) {
     mergeWords(merged, base, ours, theirs);
   } else {
-    const joined = base === null ? null : joinWritten(merged, base, [ours, theirs], false);
+    const joined = base === null ? null : joinWritten(base, ours, theirs);
     if (joined === null) merged.clash(ours, theirs, base);
     else merged.agree(joined);
   }
@@ -303,7 +315,7 @@ function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs
   const regions = [...regionsOf(words, left, right, changes)];
   const results = regions.map((region) => joinRegion(merged, words, region, base !== null));
   // Where the same words come again and again, it's hard to tell which of them are new.
-  const joined = base !== null && results.includes(null) ? joinWritten(merged, base, [ours, theirs], true) : null;
+  const joined = base !== null && results.includes(null) ? joinWritten(base, ours, theirs) : null;
   if (joined !== null) {
     merged.agree(joined);
     return;
@@ -328,27 +340,13 @@ function joinRegion(
   if (from === to && hasBase && areWholeLines(words, to, mine, other)) return merged.joinLines(mine, other);
   const [shorter, longer] = bySize(mine, other);
   if (!hasBase) return isTypedOn(shorter, longer) ? longer : null;
-  return isReadEarlier(before, shorter, longer)
-    ? longer
-    : joinWritten(merged, before, [mine, other], beginsLine(words, from));
-}
-
-/** Whether a word is the first of its line, besides the signs of a heading, an item or a quote. */
-function beginsLine(words: readonly string[], at: number): boolean {
-  const before = words.slice(words.lastIndexOf("\n", at - 1) + 1, at);
-  return at === 0 || /^(?:[\s>*+-]|\d+[.)]|#+|\[.\])*$/.test(before.join(""));
+  return isReadEarlier(before, shorter, longer) ? longer : joinWritten(before, mine, other);
 }
 
 /** A text with what either side wrote into it. Null if anything of it has gone, or if they were at work in the same words. */
-function joinWritten(
-  { isTyping = false }: TextMerge,
-  before: string,
-  [ours, theirs]: readonly [string, string],
-  isLineStart: boolean,
-): string | null {
-  const written = writtenByBoth(before, ours, theirs, isTyping);
-  const mayJoin = written !== null && areApart(before, written, isLineStart || isTyping);
-  return mayJoin ? withWritten(before, written) : null;
+function joinWritten(before: string, ours: string, theirs: string): string | null {
+  const written = writtenByBoth(before, ours, theirs);
+  return written && areApart(before, written) ? withWritten(before, written) : null;
 }
 
 /** Something that one side wrote into a text. */
@@ -362,7 +360,7 @@ interface Written {
  * What both sides wrote into some words, in its order. Whoever types in front of a word has no blank behind their own at times:
  * for a moment both look like one word, which seems changed once they have gone on. Null if anything has gone.
  */
-function writtenByBoth(before: string, ours: string, theirs: string, isTyping = false): readonly Written[] | null {
+function writtenByBoth(before: string, ours: string, theirs: string): readonly Written[] | null {
   const written: Written[] = [];
   for (const [side, text] of [
     ["ours", ours],
@@ -374,27 +372,14 @@ function writtenByBoth(before: string, ours: string, theirs: string, isTyping = 
       written.push({ side, at: position + one.to, text: one.text });
     }
   }
-  // Whoever is typing goes on behind their own words. At the end of a word, letters belong to it; in front of another one
-  // without a blank, those who end theirs first have begun it.
-  const rank = ({ side, at, text }: Written) => {
-    if (isTyping) return Number(side === "theirs");
+  // At the end of a word, letters belong to it; in front of another one without a blank, those who end theirs first have
+  // begun it.
+  const rank = ({ at, text }: Written) => {
     const isAtEnd = !areLetters(before.charAt(at)) && areLetters(before.charAt(at - 1));
     return isAtEnd ? Number(!areLetters(text.charAt(0))) : text.search(/[^\p{L}\p{N}]|$/u);
   };
   written.sort((a, b) => a.at - b.at || rank(a) - rank(b) || compareText(a.text, b.text));
   return written.some((one) => hasReplacedWord(before, one)) ? null : written;
-}
-
-/** Of longer words, nobody's other words begin and end with all letters. */
-const SHORT_WORD = 5;
-
-/** Whether several words stand in place of one with which they only begin and end alike: "Bring me" in place of "Be". */
-function hasReplacedWord(before: string, { at, text }: Written): boolean {
-  const [begun] = /[\p{L}\p{N}_]*$/u.exec(before.slice(0, at))!;
-  const [ended] = /^[\p{L}\p{N}_]*/u.exec(before.slice(at))!;
-  // What was written in front of the word, or behind it, may begin and end like it as well.
-  const isBeside = text.endsWith(begun) || text.startsWith(ended);
-  return !isBeside && /\s/.test(text) && begun.length + ended.length < SHORT_WORD;
 }
 
 const areLetters = (...signs: readonly string[]) => signs.every((sign) => /[\p{L}\p{N}]/u.test(sign));
@@ -413,7 +398,7 @@ function withWritten(before: string, written: readonly Written[]): string {
  * Whether the sides were at work in different words, or each wrote words of its own. In one word, half of one number and half
  * of another make a third; in one place, there may be two values for one thing.
  */
-function areApart(before: string, written: readonly Written[], isNewLine: boolean): boolean {
+function areApart(before: string, written: readonly Written[]): boolean {
   return written.every((one, index) => {
     const next = written[index + 1];
     if (!next || next.side === one.side || hasBlank(before, one.at, next.at)) return true;
@@ -421,8 +406,6 @@ function areApart(before: string, written: readonly Written[], isNewLine: boolea
     const isSame = one.at === next.at && (one.text.startsWith(next.text) || next.text.startsWith(one.text));
     if (isSame) return false;
     const areWords = [one, next].every(({ text }) => /\p{L}/u.test(text));
-    // In front of a line, both are about to begin one of their own.
-    if (isNewLine && areWords && !/\s/.test(before.slice(0, one.at))) return true;
     const areSeveral = [one, next].some(({ text }) => /\s/.test(text));
     if (one.at < next.at) return areSeveral;
     // Only what is still being typed has no blank behind it.
@@ -562,6 +545,8 @@ class PartsByLines implements TextMerge {
   private readonly parts: TextPart[] = [];
   private text = "";
   private open: { ours: string; theirs: string; pieces: (string | Clash)[] } | null = null;
+
+  constructor(readonly areOursLater: boolean) {}
 
   agree(text: string): void {
     if (!this.open) {

@@ -113,7 +113,7 @@ function mergeSides(
   };
 }
 
-function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
+function mergeBodies(bodies: Texts, authors: Versions, lineEnd: string): string {
   const [before, mine, other] = bodies;
   if (before !== null && showsChange(other, before, mine)) return other;
   if (before !== null && showsChange(mine, before, other)) return mine;
@@ -166,10 +166,11 @@ function showsChange(text: string, base: string, changed: string): boolean {
   return base.split("\n").every((line) => kept!.has(line) || !lines!.has(line));
 }
 
-function joinBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
+function joinBodies(bodies: Texts, authors: Versions, lineEnd: string): string {
   const own = premergeHabitCompletionBlocks(bodies);
   const texts = withMovesFollowed(withSameWords(withSameColumns([withReviewsHeading(own, lineEnd), own[1], own[2]])));
-  const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
+  const reconcile = (versions: Texts) =>
+    reconcileText(...versions, { areOursLater: authors.acceptedIncoming === true }).map(withOneColumnMarker);
   const parts = reconcile(texts);
   const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");
   if (!hasClash(parts)) return writeClashBlocks(parts, authors, lineEnd);
@@ -248,6 +249,8 @@ function commonHeader(ours: SplitNote, theirs: SplitNote): string {
     .filter((line) => lines.has(line))
     .join("");
 }
+
+type Versions = Pick<TextMergeRequest, "acceptedIncoming" | "oursBy" | "theirsBy">;
 
 type Texts = readonly [base: string | null, ours: string, theirs: string];
 

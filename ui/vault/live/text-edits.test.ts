@@ -30,6 +30,17 @@ it("changes only the words that differ, and bounds the work of a total rewrite",
   expect(diffTextToEdits(words("a"), words("b"))).toHaveLength(1);
 });
 
+it.each([
+  ["words above and below that end alike", "a re\nfix the bi|\nz", "a rent\nfix the bi|\nwri\nz"],
+  ["a blank behind it", "a re\nwrite |", "a rent\nwrite |\ncall "],
+])("leaves a cursor at the end of its line beside %s", (_, before, after) => {
+  const [cursor, edits] = [before.indexOf("|"), diffTextToEdits(before.replace("|", ""), after.replace("|", ""))];
+  const above = edits.filter(({ position, removed }) => position + removed.length < cursor);
+  const moved = above.reduce((at, { removed, inserted }) => at + inserted.length - removed.length, cursor);
+  expect(moved).toBe(after.indexOf("|"));
+  expect(edits.filter(({ position, removed }) => position < cursor && position + removed.length >= cursor)).toEqual([]);
+});
+
 it("leaves the lines alone that stand between many others that were rewritten", () => {
   const lines = (word: string) =>
     Array.from({ length: 600 }, (_, i) => (i % 3 === 1 ? `${i} stays` : `${i} ${word} `.repeat(10))).join("\n\n");

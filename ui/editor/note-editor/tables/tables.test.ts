@@ -196,8 +196,8 @@ it("keeps what others write into the table, and into the cell that is edited, al
   await type("!");
   setContent(others.replace("2   |", "2 eggs |"), { minimalChange: true });
   commitTypedValues();
-  expect(getContent()).toContain("| 0   | 2 eggs ! |");
-  expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe("2 eggs !");
+  expect(getContent()).toContain("| 0   | 2! eggs |");
+  expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe("2! eggs");
   await type("?");
   press("Escape");
   expect(getContent()).toMatch(/\| 0 {3}\| 2 eggs +\|$/);
