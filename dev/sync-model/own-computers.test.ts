@@ -509,3 +509,27 @@ it("History tells that a program of this computer has put a link into a shared n
     ]);
   });
 });
+
+it.each([
+  ["changed on the other one", true],
+  ["as it was", false],
+])(
+  "an owner's computers have the same, where one of them leaves a copy for everybody in place of a private note, %s",
+  async (_, isChanged) => {
+    const friends = new Friends(guestSync, 1, false);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\nhush\n`);
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      other.kill();
+      await other.disk.delete(NOTE);
+      other.disk.put("F/open.md", "---\nid: n\n---\nopen\n");
+      if (isChanged) change(one, "hush\n", "hush\nhush, too\n");
+      await friends.rest([one]);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect(Object.keys(one.files())).toEqual(isChanged ? [NOTE, "F/open.md"] : ["F/open.md"]);
+      expect(other.files()).toEqual(one.files());
+      expect(guest.files()).toEqual({ "F/open.md": "---\nid: n\n---\nopen\n" });
+    });
+  },
+);

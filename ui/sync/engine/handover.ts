@@ -69,6 +69,14 @@ function hasCopyBeside({ manifest, remote }: EngineInternals, { file, noteId, pa
   );
 }
 
+/** Whether a shared folder only has a copy of a private note. What its owner publishes keeps its number there. */
+async function hasCopyInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { file, serverPath, serverRevId, noteId } = entry;
+  if (noteId === null || engine.remote.placeInShare(serverPath!, null, file) !== null) return false;
+  const there = await acceptedContent(engine, file, serverRevId);
+  return there !== null && isHiddenNote(serverPath!, there);
+}
+
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
   const { handedOver, isShared, lookLater, manifest, missing, now, outbox, setAside, vault, remote } = engine;
   if (!entry || !isCarriedByShare(engine, entry)) {
@@ -96,7 +104,9 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isNotInShare =
     isOnServer &&
     entry.staysAt === undefined &&
-    (hasCopyBeside(engine, entry) || !remote.isInShare(serverPath, { noteId, baseHash, moved: entry }));
+    (hasCopyBeside(engine, entry) ||
+      !remote.isInShare(serverPath, { noteId, baseHash, moved: entry }) ||
+      (await hasCopyInShare(engine, entry)));
   const isGone = isNotInShare && !isHere;
   if (isGone && path !== null) {
     // Somebody may have moved it out of the folder just now. The next looks find it, or that it is nowhere.

@@ -324,9 +324,11 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   // share has under another name is.
   const isNowhere = async () =>
     (await engine.vault.fs.stat(path)) === null && engine.remote.placeInShare(path, null, meta.file) == null;
-  const isMissing = bytes !== null && !isMarkdownPath(path) && (await isNowhere());
+  const isMissing = bytes !== null && (await isNowhere());
+  // A note may turn out to be a copy of a private one that is yet to come, and no share brings that.
+  const isUndecided = isMissing && !isMarkdownPath(path);
   const isAskedFor = isMissing || isSecret || isBeside || isBehindOther;
-  return { kind: "not-ours", reason: isMissing ? "made-private" : "moved-to-share", isAskedFor };
+  return { kind: "not-ours", reason: isUndecided ? "made-private" : "moved-to-share", isAskedFor };
 }
 
 async function hasOthersPlace({ vault, remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

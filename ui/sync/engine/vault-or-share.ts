@@ -72,8 +72,9 @@ export async function hideAsOwnerDid(
     return "done";
   }
   if (!isPrivate || (await staysPublished(engine, revision))) return "done";
-  // Without an id, one that was never in a share isn't the file that a share has under its name.
-  if (!known && noteId === null && !(await wasInShare(engine, revision))) return "done";
+  // One that was never in a share isn't the file that a share has under its name, nor a copy of it there with its id.
+  const isOther = !known && (noteId === null || remote.placeInShare(path, null, meta.file) === null);
+  if (isOther && !(await wasInShare(engine, revision))) return "done";
   const inShare = meant ?? remote.placeInShare(path, noteId);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
@@ -202,7 +203,7 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (await isDeletedPrivate(engine, revision)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
-    ? checkNoteAdmission(bytes).ok
+    ? checkNoteAdmission(bytes).ok && !(await isPrivateElsewhere(engine, meta.file, path, noteIdIn(path, bytes)))
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   // One that was deleted here isn't the file that has its name by now.
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
