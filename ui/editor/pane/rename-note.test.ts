@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { installEditorServices } from "../kit/services";
 import { type RenameVault, renameNoteWithLinkUpdates } from "./rename-note";
 import { createNoteRename } from "./vault-pane-data";
 
@@ -57,29 +56,38 @@ it("asks before people with access see the new title of a private note", async (
   await press("Leave shared notes unchanged");
   await leaving;
   expect(rename).toHaveBeenCalledWith("Old", "New", { skipSources: new Set(["x", "y"]) });
+  const telling = renameNoteWithLinkUpdates(vault, "Old", "New");
+  await press("Update shared notes");
+  await telling;
+  expect(rename).toHaveBeenLastCalledWith("Old", "New", { tellsOthers: true });
   const cancelled = renameNoteWithLinkUpdates(vault, "Old", "Newer");
   await press("Cancel");
   await cancelled;
-  expect(rename).toHaveBeenCalledTimes(1);
+  expect(rename).toHaveBeenCalledTimes(2);
 });
 
-it("finds the shared notes that link to a private one", async () => {
-  const { data, fs } = await openTestVault({
-    "Secret.md": "---\nid: secret\ntitle: Secret\nprivate: true\n---\n",
-    "Own.md": "---\nid: own\ntitle: Own\n---\nSee [[Secret]].",
-    "Team/Plan.md": "---\nid: plan\ntitle: Plan\n---\nSee [[Secret]].",
-  });
-  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
-  const renaming = createNoteRename(data)("secret", "Surprise");
-  await press("Leave shared notes unchanged");
-  await renaming;
-  const read = async (path: string) => new TextDecoder().decode(await fs.read(path));
-  expect([await read("Own.md"), await read("Team/Plan.md")]).toEqual([
-    expect.stringContaining("[[Surprise]]"),
-    expect.stringContaining("[[Secret]]"),
-  ]);
-  await data.shutdown();
-});
+it.each(["private: true\n", ""])(
+  "finds the shared notes that link to one which others don't have: %s",
+  async (head) => {
+    const { data, fs } = await openTestVault(
+      {
+        "Secret.md": `---\nid: secret\ntitle: Secret\n${head}---\n`,
+        "Own.md": "---\nid: own\ntitle: Own\n---\nSee [[Secret]].",
+        "Team/Plan.md": "---\nid: plan\ntitle: Plan\n---\nSee [[Secret]].",
+      },
+      { listSharedFolders: async () => ["Team"] },
+    );
+    const renaming = createNoteRename(data)("secret", "Surprise");
+    await press("Leave shared notes unchanged");
+    await renaming;
+    const read = async (path: string) => new TextDecoder().decode(await fs.read(path));
+    expect([await read("Own.md"), await read("Team/Plan.md")]).toEqual([
+      expect.stringContaining("[[Surprise]]"),
+      expect.stringContaining("[[Secret]]"),
+    ]);
+    await data.shutdown();
+  },
+);
 
 it("shows how far many links are, stops when told, and reports a failure", async () => {
   const stopping = vaultWith(21, {

@@ -2,7 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
-import type { LinkRewriteProgress } from "../../note/links/ports";
+import type { RenameOptions } from "../../vault/data-layer/operations/renames";
 import { openRenameProgress, openRenameWait } from "./rename-progress";
 
 export interface RenameVault {
@@ -12,15 +12,11 @@ export interface RenameVault {
     readonly subdir: string;
     readonly filename: string;
   } | null;
-  rename(
-    noteId: string,
-    title: string,
-    options?: { readonly skipSources?: ReadonlySet<string>; readonly progress?: LinkRewriteProgress },
-  ): Promise<unknown>;
+  rename(noteId: string, title: string, options?: RenameOptions): Promise<unknown>;
   /** Resolves once all links are known. Right after a start, that takes a while in a large vault. */
   whenLinksKnown?(): Promise<void>;
   countRenameLinkUpdates(noteId: string, title: string): number | Promise<number>;
-  /** The shared notes that link to this one. */
+  /** The notes that link to this one, and that people see who don't have it. */
   listSharedLinkSources(noteId: string): readonly string[] | Promise<readonly string[]>;
 }
 
@@ -38,9 +34,8 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
     return;
   }
   if (!(await untilLinksKnown(vault, newTitle))) return;
-  const skipSources = await chooseSkippedSources(vault, noteId, newTitle, meta.private === true);
-  if (!skipSources) return;
-  const options = skipSources.size > 0 ? { skipSources } : {};
+  const options = await askForShared(vault, noteId, newTitle, meta.private === true);
+  if (!options) return;
   const count = await vault.countRenameLinkUpdates(noteId, newTitle);
   if (count <= QUIET_UPDATES) {
     await vault.rename(noteId, newTitle, options);
@@ -89,27 +84,27 @@ async function untilLinksKnown(vault: RenameVault, newTitle: string): Promise<bo
   }
 }
 
-/** The notes whose links stay as they are; null when the note keeps its title after all. */
-async function chooseSkippedSources(
+/** Which links follow; null when the note keeps its title after all. */
+async function askForShared(
   vault: RenameVault,
   noteId: string,
   newTitle: string,
   isPrivate: boolean,
-): Promise<ReadonlySet<string> | null> {
-  const shared = isPrivate ? await vault.listSharedLinkSources(noteId) : [];
-  if (shared.length === 0) return new Set();
+): Promise<RenameOptions | null> {
+  const shared = await vault.listSharedLinkSources(noteId);
+  if (shared.length === 0) return {};
   const who = shared.length === 1 ? "1 shared note links" : `${shared.length} shared notes link`;
   const answer = await showConfirmDialog({
     heading: "Update shared notes?",
-    message: `${who} to this private note. If you update them, people with access will see the new title "${newTitle}".`,
+    message: `${who} to this ${isPrivate ? "private note" : "note, which isn’t shared"}. If you update them, people with access will see the new title "${newTitle}".`,
     confirmText: "Update shared notes",
     cancelText: "Cancel",
     extraChoices: [{ text: "Leave shared notes unchanged", value: "leave" as const }],
     safeChoice: "leave",
     careful: true,
   });
-  if (answer === "leave") return new Set(shared);
-  return answer === true ? new Set() : null;
+  if (answer === "leave") return { skipSources: new Set(shared) };
+  return answer === true ? { tellsOthers: true } : null;
 }
 
 function tellRenamed(oldTitle: string, newTitle: string, count: number): void {

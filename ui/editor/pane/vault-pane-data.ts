@@ -1,4 +1,3 @@
-import { isInFolder } from "../../../shared/fs/paths";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { changedBy, isFromHere } from "../../vault/index/changed-by";
@@ -111,13 +110,7 @@ export function createNoteRename(vault: VaultDataLayer): (noteId: string, title:
     // A failed look is told, and tried again, by whoever else waits for it.
     whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
     countRenameLinkUpdates: (id: string) => data.index.links.countBacklinks(id),
-    async listSharedLinkSources(id: string) {
-      const folders = (await editorServices().listSharedFolders?.()) ?? [];
-      return [...data.index.links.getBacklinkSources(id)].filter((source) => {
-        const file = data.getFile(source);
-        return file && !file.private && folders.some((folder) => isInFolder(file.subdir, folder));
-      });
-    },
+    listSharedLinkSources: (id: string) => data.findStrangersTo(id),
   };
   return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
 }

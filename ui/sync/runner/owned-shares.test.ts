@@ -189,9 +189,10 @@ it("keeps a private file to its owner that others have named, wherever their lin
   await expect.poll(countWithheld).toBe(6);
 
   await data.renameVaultFile("Projects/List.csv", "Pay.csv");
-  await expect.poll(() => hers.texts()["Projects/Wish.md"]).toContain("Pay.csv");
+  // Nor do they learn what it is called by now.
+  expect(fs.texts()["Projects/Wish.md"]).toContain("List.csv");
   await data.update("wish", {}, "moved");
-  const moved = "![[Pay.csv]] ![[Later.csv]] moved here";
+  const moved = "![[List.csv]] ![[Later.csv]] moved here";
   await data.update("plan", {}, `${moved}, ![[Own.csv]] chosen, and ![[Both.csv]] too\n![[Copied.csv]]`);
   await expect.poll(() => hers.texts()["Projects/Own.csv"]).toBe("hers, too");
   await expect.poll(() => hers.texts()["Projects/Both.csv"]).toBe("named by both");

@@ -15,6 +15,7 @@ import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
 import type { RenameOptions } from "../operations/renames";
+import { PrivateNames } from "../workspace/private-names";
 import { linkMaintenance, rewriteAll, together } from "./link-upkeep";
 
 type Intent = readonly [source: string, raw: string, target: string];
@@ -200,7 +201,7 @@ export async function followLinks(
   data: DataLayerInternals,
   plan: LinkPlan,
   moves: readonly FileMove[],
-  { progress, skipSources }: RenameOptions = {},
+  { progress, skipSources, tellsOthers }: RenameOptions = {},
   changeSet?: IndexChangeBatch,
 ): Promise<boolean> {
   const { index } = data;
@@ -213,7 +214,10 @@ export async function followLinks(
     return index.getFileKey(place) ?? fileKeyOf(place);
   };
   const files = plan.files.map((file) => ({ ...file, id: present(file.id) }));
-  const intents = plan.intents.map(([source, raw, target]): Intent => [present(source), raw, present(target)]);
+  const names = tellsOthers ? null : await PrivateNames.of(data);
+  const intents = plan.intents
+    .map(([source, raw, target]): Intent => [present(source), raw, present(target)])
+    .filter(([source, , target]) => names?.hidesNote(source, target) !== true);
   const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
   const batch = changeSet ?? createIndexChangeBatch();
   const mayTell = !hasIndexChanges(batch);

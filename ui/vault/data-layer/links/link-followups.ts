@@ -10,6 +10,7 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
+import { PrivateNames } from "../workspace/private-names";
 import { followLinks, type LinkPlan, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
@@ -42,6 +43,7 @@ export function headingRenames(data: DataLayerInternals) {
     const batch = createIndexChangeBatch();
     try {
       const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
+      const hidden = await PrivateNames.of(data);
       const options = { sessionId: sessionOf(noteId), oldBody };
       const writeBody: typeof port.writeBody = async (sourceId, body, about) => {
         const edit = (text: string) => about.redo(text)?.newBody ?? text;
@@ -49,7 +51,14 @@ export function headingRenames(data: DataLayerInternals) {
         const isTyped = sourceId === noteId && data._text(noteId).retype(edit);
         if (!isTyped) await port.writeBody(sourceId, body, about);
       };
-      await maintenance.rewriteLinksForHeadingRenames(noteId, renames, { ...port, writeBody }, options);
+      const shouldSkipSource = (source: string) =>
+        hidden.hidesText(source, noteId) || port.shouldSkipSource?.(source) === true;
+      await maintenance.rewriteLinksForHeadingRenames(
+        noteId,
+        renames,
+        { ...port, writeBody, shouldSkipSource },
+        options,
+      );
       const references = data._referenceSources();
       if (references.isPrepared) {
         await references.flush();

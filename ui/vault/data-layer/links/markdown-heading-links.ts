@@ -8,6 +8,7 @@ import type { ReferenceRepairEdit } from "../../references/ports";
 import type { ReferenceSourceRecord } from "../../references/records";
 import { withBodyEdits } from "../../references/repair-edits";
 import type { DataLayerInternals } from "../internals";
+import { PrivateNames } from "../workspace/private-names";
 
 /** What stood behind the "#" of a link, and what stands there now. */
 export type HeadingNames = ReadonlyMap<string, string>;
@@ -58,9 +59,11 @@ export async function followInMarkdownLinks(
   if (!file || names.size === 0) return;
   const path = notePath(file);
   const { index } = data._referenceSources();
+  const hidden = await PrivateNames.of(data);
   for (const source of [...index.dependingOnPath(path)]) {
     const record = index.get(source);
     if (!record || record.source.path === path) continue;
+    if (hidden.hidesText(data.index.getFileKey(record.source.ownerPath) ?? "", noteId)) continue;
     const edits = record.references.flatMap(({ kind, target, raw, locator }) => {
       const isLink = kind === "markdown-link" && target.kind === "path" && target.path === path;
       const after = isLink ? withNewHeading(raw, names) : null;

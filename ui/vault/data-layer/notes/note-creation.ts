@@ -1,4 +1,4 @@
-import { folderInVault, folderOf, joinPath } from "../../../../shared/fs/paths";
+import { folderOf, joinPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { inSlices } from "../../../../shared/slices";
 import { inferPropertyDefinitions } from "../../../note/properties/infer";
@@ -19,7 +19,7 @@ import {
 } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { baseNameOf, fileKeyOf, isNoteId } from "../../index/path-rules";
-import { FOLDER_SETTINGS, INBOX_SETTING } from "../../settings/folder-settings";
+import { FOLDER_SETTINGS } from "../../settings/folder-settings";
 import type { DataLayerInternals } from "../internals";
 import { namesOfNewNote } from "../links/link-followups";
 import { inLinkTurn, inSharedLinkTurn, isLinkTurnFree } from "../links/link-turns";
@@ -27,6 +27,7 @@ import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from 
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { folderForNew } from "../workspace/workspace-policies";
 import { ifStill, untilReplaced } from "../writing/replacing";
+import { folderSetting, inboxFolder } from "./chosen-folders";
 import { assertUtf8, readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
 import { indexWrittenNote } from "./note-store";
@@ -100,7 +101,6 @@ export async function createNote(
   return id;
 }
 
-const DEFAULT_INBOX = "inbox";
 export function subdirForType(data: DataLayerInternals, type: string, wanted?: string | null): string {
   return folderForNew(data.workspace.policy, wanted ?? usualFolder(data, type));
 }
@@ -115,15 +115,6 @@ function usualFolder(data: DataLayerInternals, type: string): string {
   if (folder !== null) return folder;
   // Nobody has said where notes of a type go that the vault doesn't know.
   return !unknown && workspace.context.kind === "personal" ? inboxFolder(data) : "";
-}
-
-/** Where whatever the person captures is collected. */
-export function inboxFolder(data: DataLayerInternals): string {
-  return folderSetting(data, INBOX_SETTING) ?? DEFAULT_INBOX;
-}
-
-function folderSetting(data: DataLayerInternals, key: string): string | null {
-  return folderInVault(data.deps.settings?.get(key));
 }
 
 export async function writeNewNote(

@@ -6,6 +6,8 @@ export interface RenameOptions {
   readonly progress?: LinkRewriteProgress;
   /** Notes whose links stay as they are. */
   readonly skipSources?: ReadonlySet<string>;
+  /** Links in notes that others see follow also a private file: somebody has said that these people may know its name. */
+  readonly tellsOthers?: boolean;
 }
 
 /** How a rename or a move tells of itself when it is part of a larger change. */

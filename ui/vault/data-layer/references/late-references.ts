@@ -12,7 +12,8 @@ import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
-import { isForOthers } from "../workspace/shown-files";
+import { isForOthers } from "../workspace/audience";
+import { PrivateNames } from "../workspace/private-names";
 import { continueChange } from "../writing/replaced-texts";
 import { joinRepairs } from "./joined-repairs";
 import { withNamesakes } from "./namesakes";
@@ -149,6 +150,7 @@ export class LateReferences {
     const isThere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) !== null;
     const isOnlyThere = (path: string) => isThere(path) && !isThere(pathAfterMoves(path, all));
     const shared = this.meant.size > 0 ? ((await data.deps.listSharedFolders?.(data)) ?? []) : [];
+    const names = await PrivateNames.of(data);
     const slices = new Slices();
     for (const record of [...references.index.records()]) {
       if (slices.due()) await slices.rest();
@@ -160,7 +162,7 @@ export class LateReferences {
       const before = isTheirs ? withTargets(written, (path) => this.meant.get(path) ?? path) : written;
       // A folder seems to have moved if all that was in it did. Whatever came to its old place since then stays there.
       const references = before.references.filter(({ target }) => target.kind !== "path" || !isOnlyThere(target.path));
-      const plan = planReferenceRepair({ ...before, references }, all);
+      const plan = planReferenceRepair(await names.without({ ...before, references }, all), all);
       if (plan.edits.length > 0) plans.push(plan);
     }
     return plans;

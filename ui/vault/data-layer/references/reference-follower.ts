@@ -10,7 +10,9 @@ import { pathAfterMoves } from "../../references/repair-plan";
 import { notesAmong } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
+import type { RenameOptions } from "../operations/renames";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
+import { PrivateNames } from "../workspace/private-names";
 import { joinRepairs } from "./joined-repairs";
 import { LateReferences } from "./late-references";
 import { withNamesakes } from "./namesakes";
@@ -22,7 +24,7 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
   let prepared: PreparedRepair | null = null;
   return {
     name: "references",
-    async plan({ moves, id }) {
+    async plan({ moves, id, options }) {
       // Files that are deleted keep their references, and are no matter of a move that is under way.
       if (moves.length === 0) return null;
       const planned = moves.filter(({ from, to }) => from !== to);
@@ -32,7 +34,7 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
         late.expect(planned);
         return { isLate: true };
       }
-      prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id);
+      prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id, options.links || {});
       return prepared && { isLate: false };
     },
     planAfter: async () => ({ isLate: true }),
@@ -60,9 +62,10 @@ async function prepareRepair(
   data: DataLayerInternals,
   moves: readonly FileMove[],
   id: string,
+  links: RenameOptions,
 ): Promise<PreparedRepair | null> {
   const earlier = await data._settleReferenceRepair();
-  const sources = await affectedSources(data, moves);
+  const sources = await mayFollow(data, await affectedSources(data, moves), moves, links);
   const record: ReferenceRecoveryRecord = {
     version: 1,
     id,
@@ -76,6 +79,20 @@ async function prepareRepair(
   if (record.plans.length === 0) return null;
   await data._saveReferenceOperation(record);
   return { record, sources, earlier };
+}
+
+/** Without what others would learn from links about files that they don't have. */
+async function mayFollow(
+  data: DataLayerInternals,
+  sources: readonly ReferenceSourceRecord[],
+  moves: readonly FileMove[],
+  { skipSources, tellsOthers }: RenameOptions,
+): Promise<readonly ReferenceSourceRecord[]> {
+  const names = tellsOthers ? null : await PrivateNames.of(data);
+  const wanted = sources.filter(({ source }) => !skipSources?.has(source.noteId ?? ""));
+  const found: ReferenceSourceRecord[] = [];
+  for (const record of wanted) found.push(names ? await names.without(record, moves) : record);
+  return found;
 }
 
 async function affectedSources(

@@ -3,6 +3,7 @@ import type { ReferenceSourceRecord } from "../../references/records";
 import { pathAfterMoves, planReferenceRepair, type ReferenceRepairPlan } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
+import { PrivateNames } from "../workspace/private-names";
 import { referencePathOf } from "./reference-sources";
 import { VaultBefore } from "./vault-before";
 
@@ -20,7 +21,8 @@ export async function planUnread(
   const record = await look(data, present);
   if (!record) return null;
   const past = new VaultBefore(await data._referenceResolution(), [moves]);
-  return planReferenceRepair(past.recordOf(record), moves);
+  const names = await PrivateNames.of(data);
+  return planReferenceRepair(await names.without(past.recordOf(record), moves), moves);
 }
 
 async function look(data: DataLayerInternals, path: string): Promise<ReferenceSourceRecord | null> {

@@ -10,8 +10,9 @@ import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { FileMove } from "../operations/file-operations";
 import type { LeftFile, ShownFile } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
+import { isForOthers } from "./audience";
 import { shareAdmissionContext } from "./share-publication";
-import { findShownFiles, isForOthers, nameKeyOf, type ShownChoice } from "./shown-files";
+import { findShownFiles, nameKeyOf, type ShownChoice } from "./shown-files";
 
 /** A file that has come to a shared folder, and where it was, or still is. */
 export interface BroughtFile extends FileMove {

@@ -18,14 +18,8 @@ import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import { ownerVaultId } from "../links/vault-link-bindings";
 import { resolveWikilink } from "../links/wikilink-resolution";
-import { inboxFolder } from "../notes/note-creation";
 import type { KnownFile, ShareContentPreview, SharingOperations, ShownFile } from "../operations/sharing";
-
-/** Whether a path lies where the owner of the vault collects what comes in: that is nobody else's, whatever is shared. */
-export function isPersonalInbox(data: DataLayerInternals, path: string): boolean {
-  const inbox = data.workspace.isPersonal ? inboxFolder(data) : "";
-  return inbox !== "" && isInFolder(path.toLowerCase(), inbox.toLowerCase());
-}
+import { isPersonalInbox } from "./audience";
 
 /** What the admission of a file asks of the vault. */
 export function shareAdmissionContext(

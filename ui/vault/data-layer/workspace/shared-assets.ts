@@ -3,6 +3,7 @@ import { placesInShare } from "../../fs/places-in-share";
 import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { foldersWithOthers } from "./audience";
 import { activeFolders } from "./workspace-policies";
 
 /** The file of a shared folder that somebody else of it names by its path in their own vault. */
@@ -13,10 +14,8 @@ export function sharedAssetAt({ index, workspace }: DataLayerInternals, path: st
 
 /** Where else the file may lie that a canvas or drawing names, which others may have put there. */
 export async function otherPlaces(data: DataLayerInternals, board: FileKey, path: string): Promise<readonly string[]> {
-  const { deps, workspace } = data;
   const note = data.getFile(board);
   if (!note) return [];
-  const own = workspace.isPersonal ? ((await deps.listSharedFolders?.(data)) ?? []) : activeFolders(workspace.policy);
-  const shared = own.filter((folder) => isInFolder(notePath(note), folder));
+  const shared = (await foldersWithOthers(data)).filter((folder) => isInFolder(notePath(note), folder));
   return placesInShare(shared, path).filter((place) => place !== path);
 }

@@ -1,14 +1,13 @@
 import { fileNameOf, isInFolder } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import { admitShareContent, ShareAdmissionError } from "../../fs/share-admission";
-import { notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
-import { isWithheld } from "../../index/withheld";
-import type { ReferenceEntry, ReferenceSource } from "../../references/records";
+import type { ReferenceEntry } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
-import { isPersonalInbox, shareAdmissionContext } from "./share-publication";
+import { isForOthers, ownerOf } from "./audience";
+import { shareAdmissionContext } from "./share-publication";
 
 export interface ShownChoice {
   /** The names of files that others have written into notes, as `nameKeyOf` has them, by the notes' keys: these never come along. */
@@ -115,13 +114,6 @@ function neededHere(
     [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, shared, source));
 }
 
-/** Whether the people with whom folders are shared have a note, or what lies beside it. */
-export function isForOthers(data: DataLayerInternals, shared: readonly string[], source: ReferenceSource): boolean {
-  const owner = ownerOf(data, source);
-  const path = owner && notePath(owner);
-  return path !== null && !isWithheld(owner!) && isInAny(path, shared) && !isPersonalInbox(data, path);
-}
-
 /** A file's name, however a link writes it. */
 export function nameKeyOf(path: string): string {
   return fileNameOf(path).normalize("NFC").toLowerCase();
@@ -129,8 +121,4 @@ export function nameKeyOf(path: string): string {
 
 export function isInAny(path: string, folders: readonly string[]): boolean {
   return folders.some((folder) => isInFolder(path, folder));
-}
-
-function ownerOf({ index }: DataLayerInternals, { noteId, ownerPath }: ReferenceSource) {
-  return noteId === undefined ? index.getBareFile(ownerPath) : index.getNoteMeta(noteId);
 }

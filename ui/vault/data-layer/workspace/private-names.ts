@@ -1,0 +1,71 @@
+import { isInFolder } from "../../../../shared/fs/paths";
+import { notePath } from "../../index/path-rules";
+import { isWithheld } from "../../index/withheld";
+import type { ReferenceSourceRecord } from "../../references/records";
+import { pathAfterMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import type { FileMove } from "../operations/moves";
+import { foldersWithOthers, isForOthers, isNoteForOthers } from "./audience";
+
+/**
+ * Links in notes that others see don't follow private files: what those are called now, and their headings, would go to
+ * everybody with the note.
+ */
+export class PrivateNames {
+  private readonly secrets = new Map<string, Promise<boolean>>();
+
+  private constructor(
+    private readonly data: DataLayerInternals,
+    private readonly shared: readonly string[],
+  ) {}
+
+  static async of(data: DataLayerInternals): Promise<PrivateNames> {
+    return new PrivateNames(data, await foldersWithOthers(data));
+  }
+
+  /** Whether people who see one note must not learn what another one is called. */
+  hidesNote(source: string, target: string): boolean {
+    const { data, shared } = this;
+    if (shared.length === 0 || source === target) return false;
+    const [from, to] = [data.index.getFile(source), data.index.getFile(target)];
+    return from !== null && to !== null && isWithheld(to) && isNoteForOthers(data, shared, from);
+  }
+
+  /** Whether some of them don't have it at all, so that they can't see what it says either. */
+  hidesText(source: string, target: string): boolean {
+    const { data, shared } = this;
+    const [from, to] = [data.index.getFile(source), data.index.getFile(target)];
+    if (!from || !to || source === target || !isNoteForOthers(data, shared, from)) return false;
+    const folders = shared.filter((folder) => isInFolder(notePath(from), folder));
+    return isWithheld(to) || folders.some((folder) => !isInFolder(notePath(to), folder));
+  }
+
+  /** The source without its references to private files, which are named by their paths before some moves. */
+  async without(record: ReferenceSourceRecord, moves: readonly FileMove[]): Promise<ReferenceSourceRecord> {
+    // What others get of a canvas or drawing says by itself which files may be on it.
+    if (record.source.format !== "markdown" || !isForOthers(this.data, this.shared, record.source)) return record;
+    const references: ReferenceSourceRecord["references"][number][] = [];
+    for (const entry of record.references) {
+      const { target } = entry;
+      const now = target.kind === "path" ? pathAfterMoves(target.path, moves) : null;
+      const isMoved = target.kind === "path" && now !== target.path;
+      if (!isMoved || !((await this.isPrivate(target.path)) || (await this.isPrivate(now!)))) references.push(entry);
+    }
+    return references.length === record.references.length ? record : { ...record, references };
+  }
+
+  private isPrivate(path: string): Promise<boolean> {
+    const known = this.secrets.get(path) ?? this.ask(path);
+    this.secrets.set(path, known);
+    return known;
+  }
+
+  private async ask(path: string): Promise<boolean> {
+    const { index } = this.data;
+    const note = index.getNoteMetaByPath(path) ?? index.getBareFile(path);
+    if (note) return isWithheld(note);
+    if (!index.getAssetMeta(path) || !this.shared.some((folder) => isInFolder(path, folder))) return false;
+    // What isn't known yet may be private.
+    return this.data.isSecretFile(path).catch(() => true);
+  }
+}
