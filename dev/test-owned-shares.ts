@@ -84,6 +84,7 @@ export async function openOn(
         before: {
           passedClashes: new StoredPassedClashes(new MemorySyncStateStore(), "v", Date.now),
           numberOf: async () => null,
+          recallGiven: () => {},
           bring: async () => false,
           joinMoved: async () => false,
           bringBackMoved: () => {},

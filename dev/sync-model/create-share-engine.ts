@@ -486,6 +486,7 @@ class ModelOwnerEngine implements ModelEngine {
           return vaultOf().passedClashes;
         },
         numberOf: (...file) => this.vault.numberOf(...file),
+        recallGiven: (file) => this.vault.recallGiven(file),
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bringBackMoved: (...note) => this.vault.bringBackMoved(...note),
         bring: (...move) => this.vault.bring(...move),

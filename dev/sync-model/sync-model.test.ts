@@ -12602,6 +12602,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "bar", 1875242802],
     ],
   ],
+  [
+    "a note stays that one device moves into a shared folder before a start, and another one on from there",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "kill", 1892417959],
+      [2, "create", 526468332],
+      [2, "create", 670418634],
+      [0, "rest", 755772397],
+      [2, "create", 859591956],
+      [2, "fault", 1378461066],
+      [2, "move", 1950171814],
+      [2, "copy", 1008301675],
+      [2, "create", 1397502714],
+      [1, "type", 985989210],
+      [2, "kill", 1547916793],
+      [2, "delete", 1914448043],
+      [0, "kill", 284465819],
+      [0, "create", 532522342],
+      [0, "moveFolder", 63868642],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -227,6 +227,8 @@ export interface SyncedBefore {
    * file as it lies there.
    */
   numberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null>;
+  /** Tells after a start that the share has had a file from this device under this number. */
+  recallGiven(file: string): void;
   /**
    * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
    * `theirs` relates to that. Null when nothing is known. `isOwn` if the share has it from another device of its owner.

@@ -123,6 +123,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly leftover?: { readonly revId: string; readonly contentHash: string };
   /** Somebody deleted it in a window of this device, and is asked no more whether they meant to. */
   readonly isMeantGone?: true;
+  /** It isn't here since somebody has moved it into a shared folder, or out of this one: nobody has deleted it. */
+  readonly wentToShare?: true;
   /** Changed here while nobody here could write to the others. What they have comes back, and this goes to nobody. */
   readonly isOwn?: true;
   /** The owner of a shared folder has taken it back. What is here of it stays, and goes to nobody. */

@@ -146,6 +146,7 @@ function putAccepted(
     keptApart: undefined,
     leftover: undefined,
     isOutdated: undefined,
+    wentToShare: undefined,
   };
   const last = manifest.head(put.path)?.file;
   const displaced = last != null && last !== file ? manifest.get(last) : undefined;
@@ -159,7 +160,7 @@ function moveAccepted(
   { fromPath, toPath }: OutgoingMove,
   { fromRevId, toRevId }: FileRevisionRenameAck,
 ): SyncRecordsChange {
-  const moved = { ...entry, serverPath: toPath, serverRevId: toRevId, staysAt: undefined };
+  const moved = { ...entry, serverPath: toPath, serverRevId: toRevId, staysAt: undefined, wentToShare: undefined };
   return {
     files: new Map([[entry.file, moved]]),
     heads: new Map([[fromPath, { path: fromPath, revId: fromRevId, file: null }]]),

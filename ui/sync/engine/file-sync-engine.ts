@@ -243,6 +243,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return number;
   }
 
+  recallGiven(file: string): void {
+    const { departed, manifest, onError } = this.engine;
+    departed.givenToShare.add(file);
+    const note = () => {
+      const entry = manifest.get(file);
+      return entry?.path === null ? { files: new Map([[file, { ...entry, wentToShare: true as const }]]) } : {};
+    };
+    // The vault has missed it since the start, before the share was open.
+    if (manifest.get(file)?.path === null) manifest.write(note).catch(onError);
+  }
+
   private async knownNumberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
     const { addressing, incoming, manifest, outbox, vault } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
@@ -1416,6 +1427,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     await this.engine.manifest.hydrate((completed) => {
       if (completed <= total) this.enter("loading-manifest", { completed, total });
     });
+    const { options, manifest } = this.engine;
+    for (const { file, wentToShare, lastUploadedAt, lastAppliedRemoteAt } of manifest.entries()) {
+      if (wentToShare) this.departed.givenToShare.add(file);
+      // The vault may have yet to miss it, and another device may have moved it on from the folder by then.
+      const isFromHere = lastUploadedAt !== null || lastAppliedRemoteAt === null;
+      if (isFromHere) options.before?.recallGiven(file);
+    }
   }
 
   private enter(phase: StartPhase | null, counts: Omit<StartProgress, "phase"> = {}): void {

@@ -819,7 +819,7 @@ class Observation {
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
-    const { forNobody, vault } = this.engine;
+    const { departed, forNobody, vault } = this.engine;
     const isOwn = forNobody.coversLoss(entry.path);
     forNobody.seen(entry.path);
     const isSecret = entry.serverRevId === null && !entry.conflict && !this.mayLeave(entry.file);
@@ -830,7 +830,8 @@ class Observation {
     const isMeantGone = isMeant || (entry.path === null && entry.isMeantGone) || undefined;
     const mayBeOutside = entry.noteId !== null && this.engine.remote.mayWithdraw;
     const doubt = entry.doubt ?? (mayBeOutside ? "gone" : undefined);
-    return { ...entry, ...NOWHERE, doubt, isMeantGone, ...(isOwn && { isOwn }) };
+    const wentToShare = departed.givenToShare.has(entry.file) || undefined;
+    return { ...entry, ...NOWHERE, doubt, isMeantGone, wentToShare, ...(isOwn && { isOwn }) };
   }
 
   private mayLeave(file: string): boolean {

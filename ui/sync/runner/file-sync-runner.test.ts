@@ -142,6 +142,7 @@ function openFolder() {
             isOtherFile: () => false,
             isLeftOutside: () => false,
             keepShared() {},
+            recallGiven() {},
             hasFromShare: async () => false,
             hideSuccessor: async () => {},
             isPrivatePlace: () => false,

@@ -78,6 +78,7 @@ export const TAKEN_IN = {
   leftover: undefined,
   isWithdrawn: undefined,
   isOutdated: undefined,
+  wentToShare: undefined,
 } as const;
 
 /** Whether the server has the file where it lies here, or lies where it was left on purpose. */
@@ -180,6 +181,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   isMeantGone: optional(isTrue),
+  wentToShare: optional(isTrue),
   isOwn: optional(isTrue),
   isWithdrawn: optional(isTrue),
   isOutdated: optional(isTrue),

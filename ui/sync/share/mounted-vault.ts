@@ -132,6 +132,7 @@ export class MountedVault implements SyncedVault {
     return {
       passedClashes: before.passedClashes,
       numberOf: (path, ...note) => before.numberOf(this.outside(path), ...note),
+      recallGiven: (file) => before.recallGiven(file),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bringBackMoved: (file, from) => before.bringBackMoved(file, this.outside(from)),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),

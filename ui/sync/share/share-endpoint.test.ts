@@ -155,6 +155,7 @@ class Device {
           isOtherFile: () => false,
           isLeftOutside: () => false,
           keepShared() {},
+          recallGiven() {},
           hasFromShare: async (_, __, contentHash) => sha256Hex(this.brought!) === contentHash,
           hideSuccessor: async () => {},
           isPrivatePlace: () => false,
