@@ -12205,6 +12205,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note has one place that somebody moves on just after another computer has moved it out of a shared folder",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 2106876875],
+      [1, "rest", 1567200648],
+      [0, "create", 1202903285],
+      [1, "flatten", 300054462],
+      [1, "move", 1705093594],
+      [0, "edit", 1414812434],
+      [1, "kill", 908559763],
+      [0, "move", 874864056],
+    ],
+  ],
+  [
     "a new file in the place of a note that somebody moves on is another one, also once its folder is shared no longer",
     stoppingSync,
     { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },

@@ -535,7 +535,7 @@ class Observation {
           .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path) && !hasOnlyContentOf(entry, path, sight))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
-          if (await isElsewhereInShare(this.engine, match, path)) continue;
+          if (await isElsewhereInShare(this.engine, match, path, sight.inode)) continue;
           if (await (filesLike === withNoteId ? this.isCopy(match, path) : this.isFromAcross(match, path))) continue;
           this.found(match, path, sight);
           lost.delete(match.file);
@@ -898,9 +898,12 @@ export async function isCopyOfPrivate(
 /** Whether a note that has gone lies in a shared folder by now: what else has its id is a copy, which may lack words of it. */
 async function isElsewhereInShare(
   { remote, vault }: EngineInternals,
-  { file, noteId }: ManifestEntry,
+  { file, noteId, inode }: ManifestEntry,
   path: string,
+  inodeHere: number | undefined,
 ): Promise<boolean> {
+  // The very note was moved. Another device had taken it out of the folder, as its share is yet to hear.
+  if (inode !== undefined && inode === inodeHere) return false;
   const place = remote.placeInShare(path, null, file) ?? path;
   return noteId !== null && place !== path && hasNoteAt(vault.fs, place, noteId);
 }
