@@ -66,16 +66,21 @@ export class FileNames {
   lookup(target: string): string | null {
     let key = this.lookedUp.get(target);
     if (key === undefined) {
-      const written = target.trim().normalize("NFC");
-      const isTitled = ({ title }: NamedFile) => Number(title === written);
-      const isNamed = ({ filename }: NamedFile) => Number(baseNameOf(filename) === baseNameOf(written));
-      key = target.includes("/")
-        ? (this.lookupPath(target) ?? this.shallowest(this.withTitle(target), isTitled))
-        : (this.shallowest(this.withTitle(target), isTitled) ??
-          this.shallowest(this.names.ids(baseNameOf(noteTitleKey(target))), isNamed));
+      key = this.lookupAmong(target, () => true);
       this.lookedUp.set(target, key);
     }
     return key;
+  }
+
+  /** The same as if there were no other files than some. */
+  lookupAmong(target: string, isAmong: (key: string) => boolean): string | null {
+    const written = target.trim().normalize("NFC");
+    const isTitled = ({ title }: NamedFile) => Number(title === written);
+    const isNamed = ({ filename }: NamedFile) => Number(baseNameOf(filename) === baseNameOf(written));
+    const byTitle = () => this.shallowest([...this.withTitle(target)].filter(isAmong), isTitled);
+    if (target.includes("/")) return this.lookupPath(target, isAmong) ?? byTitle();
+    const named = this.names.ids(baseNameOf(noteTitleKey(target)));
+    return byTitle() ?? this.shallowest([...named].filter(isAmong), isNamed);
   }
 
   /** The file at a path, whose letter case doesn't count. */
@@ -86,13 +91,13 @@ export class FileNames {
   }
 
   /** By its whole path, or by its name and the end of its folder. */
-  private lookupPath(target: string): string | null {
+  private lookupPath(target: string, isAmong: (key: string) => boolean): string | null {
     const path = normalizePathSegments(target.trim());
     if (path === "") return null;
     const { subdir, filename } = splitPath(noteTitleKey(path));
     const name = baseNameOf(filename);
     const named = new Set([...this.titles.ids(filename), ...this.titles.ids(name), ...this.names.ids(name)]);
-    const folders = [...named].map((key) => [key, noteTitleKey(this.fileOf(key)!.subdir)] as const);
+    const folders = [...named].filter(isAmong).map((key) => [key, noteTitleKey(this.fileOf(key)!.subdir)] as const);
     const exact = folders.filter(([, folder]) => folder === subdir);
     const ending = folders.filter(([, folder]) => folder.endsWith(`/${subdir}`));
     // Files of one title can lie in one folder. Then their names tell them apart.

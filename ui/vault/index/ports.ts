@@ -45,9 +45,10 @@ export interface IndexLookups {
   lookupNoteIdByTitle(target: string): string | null;
   /**
    * The Markdown file a wikilink's target means: by path when it names a folder, else by title, and by the name of its
-   * file when no title fits. A note is given by its id, a file without one by its `fileKeyOf`.
+   * file when no title fits. A note is given by its id, a file without one by its `fileKeyOf`. With `isAmong`, no other
+   * files count.
    */
-  lookupFile(target: string): string | null;
+  lookupFile(target: string, isAmong?: (key: FileKey) => boolean): string | null;
   /** What `lookupFile` gives, for the file at a path. */
   getFileKey(path: string): string | null;
   /** The same for a path that a link may write in another letter case. */

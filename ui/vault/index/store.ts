@@ -159,8 +159,8 @@ export class IndexStore implements StoreOperations {
     return key !== null && this.notes.has(key) ? key : null;
   }
 
-  lookupFile(target: string): string | null {
-    return this.names.lookup(target);
+  lookupFile(target: string, isAmong?: (key: FileKey) => boolean): string | null {
+    return isAmong ? this.names.lookupAmong(target, isAmong) : this.names.lookup(target);
   }
 
   countFilesNamed(name: string): number {

@@ -15,6 +15,7 @@ import { carryBlocks, carryText, textForNew, textForNote } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import { readReference, referenceTo } from "./references";
 import { keepPartsApart } from "./same-parts";
+import { SeenNamesakes } from "./seen-namesakes";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { isLinkName, resolveLinkedFile } from "./wikilink-resolution";
 import { WordGuards } from "./word-guards";
@@ -23,6 +24,7 @@ import { WordGuards } from "./word-guards";
 export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
   const guards = new WordGuards(data);
+  const namesakes = new SeenNamesakes(data);
   /** Of a locked note, its name is known without its text, and its parts are while it is open. */
   const readBody = async (noteId: string) => {
     if (!data.getFile(noteId)?.locked) return port.readBody(noteId);
@@ -57,6 +59,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     carryText: (...args) => carryText(data, ...args),
     carryBlocks: (...args) => carryBlocks(data, ...args),
     guardLost: guards.lost,
+    _meantBy: namesakes.meantBy,
     _staysOnDevice: guards.staysOnDevice,
     textForNote: (...args) => textForNote(data, ...args),
     textForNew: (...args) => textForNew(data, ...args),

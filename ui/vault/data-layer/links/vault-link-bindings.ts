@@ -12,7 +12,7 @@ import { LINK_BINDINGS_PATH } from "../../../note/registry-files";
 import type { VaultChange } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { LinkBindingDocument, type LinkBindingDraft } from "./link-binding-document";
-import { readLink } from "./wikilink-resolution";
+import { lookupFrom, readLink } from "./wikilink-resolution";
 
 /** Under which name the notes of this vault are known to those with whom it shares. */
 export function ownerVaultId(data: DataLayerInternals): string {
@@ -127,8 +127,9 @@ export class VaultLinkBindings {
 
   /** What a link of this text means at the moment. */
   resolve(sourceNoteId: string, link: LinkTargetSpec, updatedAt: string): LinkBinding {
-    const noteId = this.data.index.lookupNoteIdByTitle(readLink(this.data, link).target);
-    if (noteId === null) return createUnresolvedLinkBinding(sourceNoteId, link, { updatedAt });
+    const found = lookupFrom(this.data, sourceNoteId, readLink(this.data, link).target);
+    const noteId = this.data.index.getNoteMeta(found ?? "")?.id;
+    if (noteId === undefined) return createUnresolvedLinkBinding(sourceNoteId, link, { updatedAt });
     const target = { originVaultId: ownerVaultId(this.data), noteId };
     return createTargetLinkBinding(sourceNoteId, link, target, { updatedAt });
   }

@@ -2,6 +2,7 @@ import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-i
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
 import { readTitleFirst } from "../../../note/links/wikilinks";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { WikilinkResolution } from "../operations/renames";
 
@@ -33,13 +34,13 @@ export function resolveLinkedFile(
     return { key: readable(source), stable: false };
   }
   if (workspace.isPersonal) {
-    const key = index.lookupFile(target);
+    const key = lookupFrom(data, source, target);
     // Only links from note to note are bound.
     const bound = source !== null && index.getNoteMeta(source) ? data._resolveBoundWikilinkNoteId(source, spec) : null;
     if (!bound) return { key, stable: false };
     return { key: bound.noteId ?? (key !== null && !index.getNoteMeta(key) ? key : null), stable: bound.stable };
   }
-  const key = readable(index.lookupFile(target));
+  const key = readable(lookupFrom(data, source, target));
   if (source !== null) {
     const bound = data.sharedScope?.resolveSharedLink?.(source, spec);
     return bound === undefined ? { key, stable: false } : { key: readable(bound), stable: true };
@@ -47,6 +48,12 @@ export function resolveLinkedFile(
   // Without a source, a title that two notes share says nothing.
   const isOnlyOne = target.includes("/") || data.resolveAllForTitle(target).length === 1;
   return { key: isOnlyOne ? key : null, stable: false };
+}
+
+/** The file that a name means in another one. */
+export function lookupFrom(data: DataLayerInternals, source: FileKey | null, name: string): FileKey | null {
+  const found = data.index.lookupFile(name);
+  return found === null || source === null ? found : data._meantBy(source, name, found);
 }
 
 /** A link with the whole name of its note or other file, which may hold "#" or "^" itself. */

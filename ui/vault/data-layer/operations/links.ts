@@ -138,6 +138,8 @@ export interface LinkOperations {
 
   /** What words of a note would lose in another place. Null where nobody else could read them. */
   guardLost(from: FileKey, to: FileKey | NewNotePlace): WordGuard | null;
+  /** What a link by `name` in the file `source` means that would lead to `found`: others may have but a namesake of that. */
+  _meantBy(source: FileKey, name: string, found: FileKey): FileKey;
   /** Whether the vault's ".quimbelignore" names a file: it goes neither to other devices nor to other people. */
   _staysOnDevice(path: string): boolean;
   /**

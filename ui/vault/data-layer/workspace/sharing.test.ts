@@ -144,6 +144,37 @@ it("tells members where links lead, and nothing of notes that aren't theirs", as
   expect(await text(SHARE_LINK_BINDINGS_PATH)).toBe(projection);
 });
 
+it("leads from notes that others see to the notes that they have, also where a private one has the same title", async () => {
+  const files = (folder: string) => ({
+    [`${folder}/Plan.md`]: noteText("secret", "Plan", "hush", "private: true\n"),
+    [`${folder}/Plan-2.md`]: noteText("plan", "Plan", "ours"),
+    [`${folder}/Road.md`]: noteText("road", "Road", "[[Plan]]"),
+    [`${folder}/Mine.md`]: noteText("mine", "Mine", "[[Plan]]", "private: true\n"),
+  });
+  const outside = { "A/Day.md": noteText("day", "Day", "[[Plan]] [[Tea]]"), "A/Tea.md": noteText("tea", "Tea", "") };
+  const theirs = { "Team/Tea.md": noteText("teas", "Tea", ""), "Team/Cup.md": noteText("cup", "Cup", "[[Tea]]") };
+  const { data, text } = await openTestVault(
+    { ...files("Team"), ...outside, ...theirs },
+    { listSharedFolders: async () => ROOTS },
+  );
+  const linksTo = (id: string, { index } = data) => [...index.links.getBacklinkSources(id)].toSorted();
+  await vi.waitFor(() => expect(linksTo("plan")).toEqual(["road"]));
+  expect(["secret", "teas", "tea"].map((id) => linksTo(id))).toEqual([["day", "mine"], ["cup"], ["day"]]);
+  expect(data.resolveTitle("Plan", { sourceNoteId: "road" })).toBe("plan");
+
+  await data.update("mine", { private: false });
+  await vi.waitFor(() => expect(linksTo("plan")).toEqual(["mine", "road"]));
+  await data.rename("secret", "Hush");
+  await data.rename("plan", "Map");
+  const texts = await Promise.all(["Team/Road.md", "Team/Mine.md", "A/Day.md"].map(text));
+  expect(texts.map((each) => each!.split("---\n").at(-1)!.trim())).toEqual(["[[Map]]", "[[Map]]", "[[Hush]] [[Tea]]"]);
+  await data.shutdown();
+
+  const member = await openShared(files("Ours"));
+  await vi.waitFor(() => expect(linksTo("plan", member.data)).toEqual(["road"]));
+  expect(linksTo("secret", member.data)).toEqual(["mine"]);
+});
+
 it("gives members back what their device kept of a note, and those who only read can look at it", async () => {
   const { data, text } = await openShared({ "Ours/Road.md": noteText("road", "Road", "first") });
   await data.update("road", {}, "second", "ai-1");
