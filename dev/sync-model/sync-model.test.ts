@@ -12639,6 +12639,28 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "moveFolder", 63868642],
     ],
   ],
+  [
+    "a note is in one place, and private, that one computer moves into a shared folder, another one on, and a third one hides",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "createLong", 1132681786],
+      [1, "rest", 637736737],
+      [2, "move", 225173780],
+      [0, "start", 284471813],
+      [2, "choose", 1653190940],
+      [0, "disconnect", 1838108246],
+      [0, "hide", 307915599],
+      [2, "start", 1506391748],
+      [2, "jot", 979102229],
+      [2, "jot", 466676814],
+      [1, "pause", 196770821],
+      [2, "create", 666059117],
+      [0, "retouch", 1143086892],
+      [1, "move", 1931855969],
+      [0, "jot", 436693499],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

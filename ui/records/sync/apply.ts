@@ -245,7 +245,7 @@ export interface SyncedBefore {
    * Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. "later"
    * if the vault is taking in that very move, and this device's storage has refused it a moment ago.
    */
-  bring(file: string, to: string, noteId: string | null): Promise<boolean | "later">;
+  bring(file: string, to: string, noteId: string | null, revId: string): Promise<boolean | "later">;
   /** Whether a file that was moved to a path lies elsewhere on this device, since something else has its name there. */
   isLeftOutside(file: string, path: string): boolean;
   /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */

@@ -20,6 +20,8 @@ const MAX_JOINED = 20;
 interface Brought {
   readonly entry: ManifestEntry;
   readonly bytes: Uint8Array | null;
+  /** The revision of the shared folder with which it went. */
+  readonly broughtBy?: string;
 }
 
 /**

@@ -479,7 +479,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return [...this.departed.brought.values()].find(({ entry }) => entry.path === path);
   }
 
-  bring(file: string, to: string, noteId: string | null): Promise<boolean | "later"> {
+  bring(file: string, to: string, noteId: string | null, revId: string): Promise<boolean | "later"> {
     const { engine, loop } = this;
     const { manifest, vault, outbox, incoming } = engine;
     return loop.do(async () => {
@@ -489,6 +489,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
       if (!engine.isShared(to) && !isGoneThere) return false;
       const path = entry?.path ?? null;
+      // It was there already, and somebody has moved it on.
+      if (path !== null && this.departed.brought.get(file)?.broughtBy === revId) return false;
       const isSame = entry?.noteId === noteId && entry.mark !== "secret";
       const isAway = path !== null && path !== to && !engine.isShared(path) && isSame;
       const isMovedHere = ({ file: other, received }: WaitingRevision) =>
@@ -513,7 +515,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (isPrivate && engine.line !== "none") return "later";
       if (!(await outbox.withdraw([file]))) return false;
       try {
-        return await this.takeAlong({ entry: { ...entry!, path }, to, deleted, bytes, isPrivate });
+        return await this.takeAlong({ entry: { ...entry!, path }, to, broughtBy: revId, deleted, bytes, isPrivate });
       } catch (error) {
         // Gone from its old place, the note would seem to be deleted.
         this.departed.brought.delete(file);
@@ -529,7 +531,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry?.path != null && entry.path !== path && isWhereItWas(entry, path) && !isShared(entry.path);
   }
 
-  private async takeAlong({ entry, to, deleted, bytes, isPrivate }: Follower): Promise<boolean> {
+  private async takeAlong({ entry, to, broughtBy, deleted, bytes, isPrivate }: Follower): Promise<boolean> {
     const { engine } = this;
     const { manifest } = engine;
     const { file, path, serverPath, serverRevId: revId } = entry;
@@ -547,7 +549,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Its owner may have published it a moment ago: then the vault remembers what was agreed on here alone.
     const last = revId === null ? this.departed.brought.get(file) : undefined;
     const known = last ?? { entry: { ...entry, ...agreed }, bytes };
-    this.departed.brought.set(file, { ...known, entry: { ...known.entry, path: to } });
+    this.departed.brought.set(file, { ...known, entry: { ...known.entry, path: to }, broughtBy });
     // The other device takes it off the server. What lies at its old path from now on is another file.
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);
@@ -1709,6 +1711,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 interface Follower {
   readonly entry: PresentEntry;
   readonly to: string;
+  readonly broughtBy: string;
   /** What the server had of it last. */
   readonly bytes: Uint8Array | null;
   /** The same if that device has taken it off the server already. */

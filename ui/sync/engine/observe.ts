@@ -661,7 +661,7 @@ class Observation {
       return "of another";
     }
     // A shared folder may have had it, and lost it as it became private.
-    const number = known ?? this.numberGiven(path, noteId);
+    const number = known ?? this.numberGiven(path, noteId) ?? (await this.numberBrought(noteId));
     const isFree = number !== null && !this.files.has(number) && !manifest.get(number) && !manifest.head(number)?.file;
     return isFree ? number : null;
   }
@@ -676,6 +676,17 @@ class Observation {
     const number = isThere ? departed.numberOf(noteId) : null;
     // Of several copies that have one id, its share knows which one has the number.
     return number === null || (remote.placeInShare(path, null, number) ?? path) === path ? number : null;
+  }
+
+  /**
+   * The same of a note that has followed another device into a shared folder, if somebody has moved it on here before that
+   * folder's share could find it.
+   */
+  private async numberBrought(noteId: string | null): Promise<string | null> {
+    const { departed, vault } = this.engine;
+    const { entry } = [...departed.brought.values()].find((one) => one.entry.noteId === noteId) ?? {};
+    if (noteId === null || entry?.path == null) return null;
+    return (await hasNoteAt(vault.fs, entry.path, noteId)) ? null : entry.file;
   }
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {

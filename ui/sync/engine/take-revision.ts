@@ -28,6 +28,7 @@ import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
 import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
+import { unknownNotes } from "./observe";
 import { agreedOnCanvas, putOnCanvas, takeOffCanvas } from "./own-canvases";
 import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
@@ -97,6 +98,7 @@ const QUESTIONS: readonly Question[] = [
   isBeforeReturn,
   isLeftOutside,
   isAfterDeletion,
+  isYetToBeFound,
   isMadePrivate,
   isForOwnCanvas,
   isOfShare,
@@ -283,6 +285,23 @@ async function isAfterDeletion(engine: EngineInternals, one: Arriving): Promise<
   } catch (error) {
     return afterFailure(engine, one, before.file, error);
   }
+}
+
+/**
+ * Whether a note had followed another device into a shared folder here, and somebody has moved it on from there at once, as no
+ * look has found out yet.
+ */
+async function isYetToBeFound(engine: EngineInternals, { item, revision }: Arriving): Promise<End | null> {
+  const { departed, manifest, vault } = engine;
+  const { file } = revision.meta;
+  const { path = null, noteId = null } = departed.brought.get(file)?.entry ?? {};
+  if (path === null || noteId === null || revision.bytes === null || manifest.get(file)) return null;
+  if (item.looks > 0 || (await vault.fs.stat(path)) !== null) return null;
+  item.looks += 1;
+  for (const place of await unknownNotes(engine)) {
+    if (await hasNoteAt(vault.fs, place, noteId)) return { kind: "again", look: [place] };
+  }
+  return null;
 }
 
 /** Whether another device of the owner has made private what a shared folder has here. */

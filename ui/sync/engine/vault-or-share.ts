@@ -278,7 +278,7 @@ export function isHidden({ path, bytes }: IncomingRevision): boolean {
 export async function bringHere(
   engine: EngineInternals,
   received: WaitingRevision["received"],
-  { path, bytes, meta: { file } }: IncomingRevision,
+  { path, bytes, revId, meta: { file } }: IncomingRevision,
 ): Promise<{ readonly at: string } | "later" | null> {
   const { manifest, remote, options } = engine;
   if (bytes === null || manifest.get(file) || !remote.isByOwner(received)) return null;
@@ -287,7 +287,7 @@ export async function bringHere(
   if (isTaken && !options.before?.isLeftOutside(file, path)) return null;
   if (hasLeftFirst(engine, file)) return null;
   const at = isTaken ? await freePathHere(engine, await freePathHere(engine, path)) : path;
-  const isBrought = await options.before?.bring(file, at, noteIdIn(path, bytes));
+  const isBrought = await options.before?.bring(file, at, noteIdIn(path, bytes), revId);
   return isBrought === "later" ? "later" : isBrought ? { at } : null;
 }
 
@@ -430,7 +430,7 @@ function agreedBeforeShared({ departed }: EngineInternals, { revId, meta }: Inco
   const { entry, bytes } = departed.brought.get(meta.file) ?? {};
   if (!bytes || entry?.baseHash == null || entry.serverRevId === null || !isNewer(revId, entry.serverRevId))
     return null;
-  return { contentHash: entry.baseHash, bytes, theirs: "later" };
+  return { contentHash: entry.baseHash, bytes, place: entry.path, theirs: "later" };
 }
 
 /**

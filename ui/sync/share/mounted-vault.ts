@@ -135,7 +135,7 @@ export class MountedVault implements SyncedVault {
       recallGiven: (file) => before.recallGiven(file),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bringBackMoved: (file, from) => before.bringBackMoved(file, this.outside(from)),
-      bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
+      bring: (file, to, ...revision) => before.bring(file, this.outside(to), ...revision),
       isLeftOutside: (file, path) => before.isLeftOutside(file, this.outside(path)),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (...note) => before.isMovedBack(...note),
