@@ -631,6 +631,8 @@ export class People {
       if (!id || !other || id === other) {
         this.exchange(device, wordsIn(texts[from]! + texts[to]!));
         if (id && id === other) this.exchangeVersions(device, id, [from, to]);
+        // What everybody had in one of two copies stays with them, wherever its owner has put that text.
+        if (id && id === other) this.showCopies([texts[from]!, texts[to]!]);
         const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
         if (hidden && others.length === 0) {
           this.seemPublished(device, hidden, texts[hidden]!);
@@ -714,7 +716,7 @@ export class People {
       this.words.copy(wordsIn(text));
       this.copiedIds.add(idIn(text));
       if (idIn(text)) for (const word of wordsIn(text)) this.copiedWithId.add(word);
-      if (!isPrivate(text)) for (const word of wordsIn(text)) this.copiedOpenly.add(word);
+      this.showCopies([text]);
     },
     delete: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
@@ -777,7 +779,8 @@ export class People {
       const texts = device.disk.texts();
       const path =
         this.diaries.get(device) ?? this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
-      if (!path) return;
+      // Somebody has put a file in the place of its folder.
+      if (!path || Object.keys(texts).some((other) => path.startsWith(`${other}/`))) return;
       this.diaries.set(device, path);
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
@@ -887,6 +890,10 @@ export class People {
       if ((this.exchangedBy.get(word) ?? device) !== device) this.exchangedTwice.add(word);
       this.exchangedBy.set(word, device);
     }
+  }
+
+  private showCopies(texts: readonly string[]): void {
+    for (const word of texts.filter((text) => !isPrivate(text)).flatMap(wordsIn)) this.copiedOpenly.add(word);
   }
 
   /** What a note shows that becomes private. */

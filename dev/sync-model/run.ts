@@ -393,7 +393,9 @@ class Run {
     const isFolded = devices.some(({ options }) => options.foldsCase);
     // A private note keeps others from its name and its folder's, and may have another one where it was seen before.
     const hidden = folders.flatMap((files) => Object.entries(files).filter(([, text]) => isPrivate(text)));
-    const traits = new Set([...this.people.leftWithOthers, ...hidden.flatMap(([, text]) => traitsOf(text))]);
+    // Others keep what they had of a private note, also where its owner has put another one in its place for them.
+    const traitsOfHidden = (text: string) => [...traitsOf(text), ...this.people.mistakenFor(text)];
+    const traits = new Set([...this.people.leftWithOthers, ...hidden.flatMap(([, text]) => traitsOfHidden(text))]);
     const { attachments } = this.people;
     // One that keeps its name has the others' file of that name beside it.
     const isBesideOthers = (path: string, files: Readonly<Record<string, string>>) =>

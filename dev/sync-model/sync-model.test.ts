@@ -12661,6 +12661,42 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "jot", 436693499],
     ],
   ],
+  [
+    "others keep a note that its owner hides, also if a new one has taken its place for them just then",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 2035870741],
+      [0, "rest", 261147179],
+      [1, "create", 626285100],
+      [0, "hide", 13693477],
+      [1, "delete", 920545939],
+      [1, "renew", 323190941],
+      [2, "move", 2109478776],
+      [0, "mention", 23195980],
+      [1, "delete", 700162915],
+      [0, "pause", 496092281],
+      [2, "type", 359200326],
+      [1, "kill", 630320758],
+      [0, "connect", 1124238282],
+    ],
+  ],
+  [
+    "whoever joins has what everybody could read in one of two copies, of which the other one is private",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true, swift: [0, 1] },
+    [
+      [1, "create", 1252783179],
+      [1, "copy", 1860455061],
+      [1, "rest", 1910550693],
+      [1, "disconnect", 2113505008],
+      [1, "set", 621309990],
+      [0, "hide", 40348289],
+      [0, "mention", 249411839],
+      [1, "connect", 1569275002],
+      [1, "swap", 1238669637],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
