@@ -194,10 +194,11 @@ export class ComingAlong {
     const folders = this.isActive ? await listSharedFolders(this.data) : [];
     const shared = written.filter(({ note }) => whereSeen(this.data, note, folders) !== null);
     if (shared.length === 0) return;
-    // Somebody may still be typing the sentence around a link.
-    setTimeout(() => void this.tellOfKept(shared, folders).catch(warnOfFiles), TYPING_MS);
     // Also what was typed a moment ago.
     await this.data.getFileReferences([], { limit: 0 });
+    const showing = shared.filter((text) => this.showsFilesBeside(text, folders));
+    // Somebody may still be typing the sentence around a link.
+    if (showing.length > 0) setTimeout(() => void this.tellOfKept(showing, folders).catch(warnOfFiles), TYPING_MS);
     const named: (readonly [FileKey, readonly string[]])[] = [];
     for (const text of shared) {
       const own: string[] = [];
@@ -242,20 +243,32 @@ export class ComingAlong {
 
   /** The files that a note, or a file beside it, names now, and didn't with its text before: those of them that `pick` gives. */
   private async findNamedSince(
-    { note, format, before }: OwnText,
+    text: OwnText,
     folders: readonly string[],
     pick: (paths: readonly string[], folder: string) => Iterable<string>,
   ): Promise<readonly string[]> {
+    const { record, folder } = this.seenText(text, folders);
+    if (!record || folder === null) return [];
+    const files = [...pick(pathsNamedBy(record.references), folder)];
+    if (files.length === 0) return [];
+    const known = await filesNamedIn(this.data, record.source, text.before);
+    return files.filter((each) => !known.has(each));
+  }
+
+  /** Whether a text names any file of the shared folder in which others see it: only such a one may be private there. */
+  private showsFilesBeside(text: OwnText, folders: readonly string[]): boolean {
+    const { record, folder } = this.seenText(text, folders);
+    const isBeside = (path: string) => isInFolder(path, folder!) && this.data.index.getAssetMeta(path) !== null;
+    return folder !== null && pathsNamedBy(record?.references ?? []).some(isBeside);
+  }
+
+  /** What a text names now, and the shared folder in which others see it. */
+  private seenText({ note, format }: OwnText, folders: readonly string[]) {
     const { data } = this;
     const file = data.getFile(note);
     const path = file && referencePathOf(data, file, format);
     const record = path === null ? undefined : data._referenceSources().index.get(path);
-    const folder = whereSeen(data, note, folders);
-    if (!record || folder === null) return [];
-    const files = [...pick(pathsNamedBy(record.references), folder)];
-    if (files.length === 0) return [];
-    const known = await filesNamedIn(data, record.source, before);
-    return files.filter((each) => !known.has(each));
+    return { record, folder: whereSeen(data, note, folders) };
   }
 
   private async textNow({ note, format }: OwnText): Promise<NoteText | undefined> {

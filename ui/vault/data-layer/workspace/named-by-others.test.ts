@@ -92,7 +92,7 @@ it("says that private files stay here which somebody shows others in copied word
     "Team/Plan.md": noteText("plan", "Plan", ""),
   };
   const onFilesLeftBehind = vi.fn();
-  const { data, takeTheirs } = await openOwned(files, onFilesLeftBehind);
+  const { data, fs, takeTheirs } = await openOwned(files, onFilesLeftBehind);
   await takeTheirs("bob", "![[pay.csv]]");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -100,6 +100,9 @@ it("says that private files stay here which somebody shows others in copied word
     await data.update("plan", {}, body);
     await vi.advanceTimersByTimeAsync(10_000);
   };
+  const read = vi.spyOn(fs, "read");
+  await write("No files");
+  expect(read.mock.calls.filter(([path]) => path.endsWith("named-by-others.json"))).toEqual([]);
   await write("So here is ![[pay.csv]]");
   await write("");
   expect(onFilesLeftBehind).not.toHaveBeenCalled();
