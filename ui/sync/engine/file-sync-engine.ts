@@ -1698,8 +1698,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const opening = Promise.resolve();
     // Elsewhere another file may have taken the path.
     const file = engine.addressing === "by-file" ? sent : null;
-    const unopened = { opened: null, opening, meta: null, isCompared: false, isBegun: false, looks: 0 };
-    const item: WaitingRevision = { kind: "revision", received, isAnswer, file, ...unopened };
+    const unopened = { opened: null, opening, meta: null, isCompared: false, isBegun: false };
+    const untried = { looks: 0, awaitsNote: false };
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file, ...unopened, ...untried };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);
     item.opening = openRevision(engine, item);

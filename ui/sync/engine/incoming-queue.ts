@@ -32,6 +32,8 @@ export interface WaitingRevision {
   isBegun: boolean;
   /** How often its files had to be looked at again, since they weren't as this device thought. */
   looks: number;
+  /** It belongs to a note that isn't here, and may never come. */
+  awaitsNote: boolean;
 }
 
 export type WaitingItem =
@@ -84,6 +86,14 @@ export class IncomingQueue {
 
   revisions(): readonly WaitingRevision[] {
     return this.items.filter((item) => item.kind === "revision");
+  }
+
+  /** How much waits for nothing but notes that may never come. */
+  countAwaitingNotes(): number {
+    const revisions = this.revisions();
+    const waiting = revisions.filter(({ awaitsNote }) => awaitsNote).length;
+    // What else there is only tells that nothing comes behind them.
+    return waiting > 0 && waiting === revisions.length ? this.size : waiting;
   }
 
   /** The files of which something waits. */

@@ -21,6 +21,8 @@ export interface EngineProgress {
   readonly unread: number;
   /** Changes of others that aren't in the vault yet: at least one while more may come. */
   readonly pendingRemote: number;
+  /** How many of these wait for notes that may never come, such as a canvas whose note was deleted. */
+  readonly awaitingNotes?: number;
   /** They wait for somebody to choose a version. */
   readonly conflicts: readonly SyncConflictSummary[];
   /** Changes of others that can't be used here. The rest goes on without them. */
@@ -109,6 +111,7 @@ export function progressOf(
     : new Set([...withoutRoom, ...stuck, ...behindOthers, ...refused, ...undecided]).size;
   const isChangedHere = (file: string) => !arriving.has(file) && manifest.get(file)!.serverRevId !== null;
   const changedHere = remote.isForNobody ? [...dirty].filter(isChangedHere).map(pathOf).sort(compareText) : [];
+  const awaitingNotes = incoming.countAwaitingNotes();
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
   return {
@@ -141,6 +144,7 @@ export function progressOf(
       .map(([file, reason]) => ({ path: pathOf(file), reason }))
       .concat(engine.excludedByName.list()),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
+    ...(awaitingNotes > 0 && { awaitingNotes }),
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),

@@ -368,6 +368,7 @@ async function isBeforeItsNotes(engine: EngineInternals, one: Arriving): Promise
   const place = placeBesideNote(engine, path) ?? path;
   const isTakenIn =
     !(isNew && (await isSecretHere(engine, place))) && (await remote.takesIn(place, bytes, one.received));
+  one.item.awaitsNote = !isTakenIn;
   return isTakenIn ? null : rest(engine, one, "not-beside-its-notes");
 }
 

@@ -292,7 +292,10 @@ it("counts what is read, then what is sent, and never what has only just come", 
   expect(runner.status()).toMatchObject({ kind: "online", waitingForRoom: 400 });
   expect(await progress({ ...isFull, pendingLocal: 0, waitingForRoom: 0, atRest: 0 })).toBeNull();
 
-  expect(await progress({ pendingLocal: 0, unseen: 0, unread: 0, pendingRemote: 400 })).toMatchObject({ total: 400 });
+  const nothing = { pendingLocal: 0, unseen: 0, unread: 0 };
+  expect(await progress({ ...nothing, pendingRemote: 2, awaitingNotes: 2 })).toBeNull();
+  expect(runner.status()).toMatchObject({ kind: "online" });
+  expect(await progress({ ...nothing, pendingRemote: 400, awaitingNotes: 0 })).toMatchObject({ total: 400 });
   const arrived = { pendingLocal: 150, unseen: 150, unread: 150, pendingRemote: 100 };
   expect(await progress(arrived)).toEqual({ completed: 300, total: 400 });
   await runner.stop();

@@ -375,11 +375,12 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, unseen, unread, pendingRemote, startFailure, atRest = 0, ...known } = engine.progress();
-    const { startup = { phase: "connecting" }, ...files } = known;
+    const progress = engine.progress();
+    const { pendingLocal, unseen, unread, startFailure, atRest = 0, awaitingNotes = 0, ...known } = progress;
+    const { startup = { phase: "connecting" }, pendingRemote, ...files } = known;
     this.startup = { startedAt: this.startup.startedAt, ...startup };
     const moving = Math.max(unseen, pendingLocal - atRest);
-    const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
+    const counts = { pendingLocal: moving, unseen, unread, pendingRemote: pendingRemote - awaitingNotes };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     const isOthersFolder = this.options.workspace ? ({ isOthersFolder: true } as const) : {};

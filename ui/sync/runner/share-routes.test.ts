@@ -104,6 +104,7 @@ async function openOn({ core, olga }: Vault, localStateId: string, files: Readon
   const health = () => engine.progress().shares;
   return {
     health,
+    progress: () => engine.progress(),
     fs,
     trash,
     takenOut,
@@ -295,6 +296,32 @@ it("has nothing to do after a start where the note of a canvas has become privat
   // Before anything is tried once more.
   await expect.poll(() => Object.values(later.health() ?? {}), { timeout: 4000 }).toEqual(["online"]);
   expect(later.pending()).toBe(0);
+});
+
+it("tells apart what waits for a note that others have deleted, and that may never come", async () => {
+  const vault = await createVault();
+  const plans = [1, 2, 3, 4].map((at) => [`Projects/Plan ${at}.md`, noteText(`plan${at}`, `Plan ${at}`, "one")]);
+  const { fs, notesOnServer, pending, share } = await openOn(vault, "olga", {
+    ...Object.fromEntries(plans),
+    "Projects/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Projects/Board.canvas.json": JSON.stringify({
+      version: 1,
+      nodes: [],
+      edges: [],
+      viewport: { x: 0, y: 0, zoom: 1 },
+    }),
+  });
+  await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(notesOnServer).toEqual([]);
+  await expect.poll(pending).toBe(0);
+  const phone = await openOn(vault, "phone", {});
+  await expect.poll(() => Object.keys(phone.fs.texts())).toContain("Projects/Board.canvas.json");
+  await fs.delete("Projects/Board.md");
+  await expect.poll(() => Object.keys(phone.fs.texts()), { timeout: 10_000 }).not.toContain("Projects/Board.md");
+  const desk = await openOn(vault, "desk", {});
+  await expect.poll(() => desk.progress().awaitingNotes, { timeout: 5000 }).toBeGreaterThan(0);
+  expect(desk.progress().awaitingNotes).toBe(desk.progress().pendingRemote);
+  expect(Object.keys(desk.fs.texts())).toContain("Projects/Plan 4.md");
 });
 
 it("opens shared folders while a long video is still on its way", async () => {

@@ -11,6 +11,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     parts.flatMap((part) => list(part).map((file) => ({ ...file, path: part.outside(file.path) })));
   const paths = (list: (part: PartOfVault) => readonly string[]) =>
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
+  const awaitingNotes = sum((part) => part.awaitingNotes ?? 0);
   const changedHere = paths((part) => part.changedHere ?? []);
   const stuckUploads = paths((part) => part.stuckUploads ?? []);
   const waitingForRoom = sum((part) => part.waitingForRoom ?? 0);
@@ -39,6 +40,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     unreadablePaths: paths(({ unreadablePaths }) => unreadablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
+    ...(awaitingNotes > 0 && { awaitingNotes }),
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
