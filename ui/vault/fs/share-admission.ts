@@ -188,14 +188,18 @@ async function admitSidecar(
   if (isOut || !text || !isOpen) return refuse("sidecar-owner-unavailable");
   if (kind === "ink") return admitHandwriting(context, path, bytes, { owner, text });
   if (kind === "links") checkCollaborativeLinks(context, owner, bytes);
-  const result = validateSidecarBytes({
-    path,
-    bytes,
-    accessibleNoteIds: { has: (id) => mayShow(context, id) && !context.isDuplicate(id) },
-    isMissingNote: (id) => context.noteById(id) === null,
-    isApprovedAssetPath: (asset) => isSharedAsset(context, asset),
-  });
-  if (!result.ok) return refuse(result.code);
+  const check = (isApprovedAssetPath: (asset: string) => boolean) =>
+    validateSidecarBytes({
+      ...{ path, bytes, isApprovedAssetPath },
+      accessibleNoteIds: { has: (id) => mayShow(context, id) && !context.isDuplicate(id) },
+      isMissingNote: (id) => context.noteById(id) === null,
+    });
+  const result = check((asset) => isSharedAsset(context, asset));
+  if (!result.ok) {
+    // Files from elsewhere come along once nothing else keeps a canvas here: that is what its owner has to hear of.
+    const others = result.code === "unsafe-asset" ? check(() => true) : result;
+    return refuse(others.ok ? result.code : others.code);
+  }
   if (context.isIncoming) return;
   // A note may have become private since the index last saw it.
   for (const id of result.targetNoteIds) {

@@ -50,6 +50,8 @@ export interface ShownFiles {
   readonly files: readonly ShownFile[];
   readonly heldBack: ShareContentPreview["heldBack"];
   readonly left: readonly LeftFile[];
+  /** Notes with a canvas that stays for now. What only that shows comes along once it may leave. */
+  readonly waiting: ReadonlySet<FileKey>;
 }
 
 export interface MissingFiles {

@@ -25,6 +25,24 @@ export function isForOthers(data: DataLayerInternals, shared: readonly string[],
   return owner !== null && isNoteForOthers(data, shared, owner);
 }
 
+/** The same as far as the owner's version is concerned: others may have an earlier one of a canvas that stays for now. */
+export function isSentToOthers(data: DataLayerInternals, shared: readonly string[], source: ReferenceSource): boolean {
+  return isForOthers(data, shared, source) && !isKeptByCards(data, shared, source);
+}
+
+/** Whether a canvas stays with its owner for now, since it has a card of a note that others don't have. */
+export function isKeptByCards(
+  data: DataLayerInternals,
+  shared: readonly string[],
+  { format, path }: ReferenceSource,
+): boolean {
+  const cards = format === "canvas" ? data._referenceSources().index.get(path)?.references : undefined;
+  return (cards ?? []).some(({ target }) => {
+    const note = target.kind === "note" ? data.index.getFile(target.id) : null;
+    return note !== null && !isNoteForOthers(data, shared, note);
+  });
+}
+
 export function isNoteForOthers(data: DataLayerInternals, shared: readonly string[], note: NoteMeta): boolean {
   const path = notePath(note);
   return !isWithheld(note) && shared.some((folder) => isInFolder(path, folder)) && !isPersonalInbox(data, path);

@@ -8,9 +8,9 @@ import { inLinkTurn } from "../links/link-turns";
 import { knownFolder } from "../notes/note-names";
 import { ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { FileMove } from "../operations/file-operations";
-import type { LeftFile, ShownFile } from "../operations/sharing";
+import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
 import { isPlainFile, sameBytes } from "../writing/file-comparison";
-import { isForOthers } from "./audience";
+import { isForOthers, isSentToOthers } from "./audience";
 import { shareAdmissionContext } from "./share-publication";
 import { findShownFiles, nameKeyOf, type ShownChoice } from "./shown-files";
 
@@ -28,10 +28,10 @@ export async function bringShownFiles(
   data: DataLayerInternals,
   folder: string,
   choice: ShownChoice,
-): Promise<{ readonly files: readonly BroughtFile[]; readonly left: readonly LeftFile[] }> {
-  const { files, left: undecided } = await findShownFiles(data, [folder], choice);
+): Promise<Pick<ShownFiles, "left" | "waiting"> & { readonly files: readonly BroughtFile[] }> {
+  const { files, waiting, left: undecided } = await findShownFiles(data, [folder], choice);
   const left = [...undecided];
-  if (files.length === 0) return { files: [], left };
+  if (files.length === 0) return { files: [], left, waiting };
   const target = knownFolder(data, joinPath(folder, ATTACHMENTS_FOLDER));
   const names = new FileNames(data);
   const moved = await moveFiles(
@@ -42,7 +42,7 @@ export async function bringShownFiles(
     left,
   );
   const needed = files.filter(({ isNeededHere }) => isNeededHere);
-  return { files: [...moved, ...(await copyFiles(data, needed, folder, target, names, left))], left };
+  return { files: [...moved, ...(await copyFiles(data, needed, folder, target, names, left))], left, waiting };
 }
 
 /** How many files of the vault have a name, whatever folder they lie in. */
@@ -114,7 +114,11 @@ async function copyFiles(
     }
   }
   const sources = new Set(files.flatMap((file) => file.sources));
-  await leadTo(data, orderMoves(copies), (source) => sources.has(source.path) && isForOthers(data, [folder], source));
+  await leadTo(
+    data,
+    orderMoves(copies),
+    (source) => sources.has(source.path) && isSentToOthers(data, [folder], source),
+  );
   return copies;
 }
 

@@ -77,6 +77,8 @@ export class ComingAlong {
   private readonly bareMoves = new BareFileMoves();
   /** Since the start, and not yet taken back. */
   private batches: readonly Batch[] = [];
+  /** Whether a canvas that stays for now shows files that are to come along once it may leave. */
+  private isWaiting = false;
   /** What came along with these goes back before anything comes along anew: it would be copied from where it lies now. */
   private gone: readonly LeftNote[] = [];
 
@@ -143,7 +145,13 @@ export class ComingAlong {
   /** What all notes of a folder show, or some of it. */
   async share(folder: string, files?: ReadonlySet<string>): Promise<void> {
     const theirs = await this.theirs.read();
-    const { left } = await bringShownFiles(this.data, folder, { theirs, ...(files && { files }) });
+    const { left, waiting } = await bringShownFiles(this.data, folder, { theirs, ...(files && { files }) });
+    if (waiting.size > 0) {
+      this.isWaiting = true;
+      await this.update((coming) => {
+        for (const note of waiting) coming[note] ??= files ? [...files] : true;
+      });
+    }
     const full = left.find(({ error }) => isDiskFullError(error));
     if (full) throw full.error;
     this.tell(left);
@@ -211,13 +219,17 @@ export class ComingAlong {
       await this.theirs.add(text.note, copied);
       if (own.length > 0) named.push([text.note, own]);
     }
-    if (named.length === 0) return;
-    await this.update((coming) => {
-      for (const [note, files] of named) {
-        const known = comingOf(coming[note]);
-        if (known !== "all") coming[note] = [...new Set([...known, ...files])];
-      }
-    });
+    // The card that kept a canvas here may be gone from it.
+    const mayLeave = this.isWaiting && shared.some(({ format }) => format === "canvas");
+    if (named.length === 0 && !mayLeave) return;
+    if (named.length > 0) {
+      await this.update((coming) => {
+        for (const [note, files] of named) {
+          const known = comingOf(coming[note]);
+          if (known !== "all") coming[note] = [...new Set([...known, ...files])];
+        }
+      });
+    }
     if (shared.some(({ isTyping }) => isTyping)) this.bringAfterTyping();
     else this.run(() => this.bring());
   }
@@ -308,7 +320,10 @@ export class ComingAlong {
 
   private follow(event: VaultIndexChangeEvent): void {
     let folders: ReadonlySet<string> | null = null;
-    const found = fileChangesOf(event).flatMap((change): AudienceChange[] => {
+    const changes = fileChangesOf(event);
+    // A card of a note that is gone keeps no canvas here.
+    if (this.isWaiting && changes.some(({ kind }) => kind === "deleted")) this.run(() => this.bring());
+    const found = changes.flatMap((change): AudienceChange[] => {
       const { kind, id: note, meta, origin, oldPath, wasWithheld } = this.bareMoves.joined(change);
       if (kind !== "updated" || !meta) return [];
       // One that stays private is nobody else's, wherever it goes.
@@ -342,6 +357,7 @@ export class ComingAlong {
     if (waiting.size === 0 || folders.length === 0) return;
     const left: LeftFile[] = [];
     const unfinished = new Set<FileKey>();
+    this.isWaiting = false;
     // What came along before a start, or on another device, goes on with its note.
     const attachments = folders.map((folder) => joinPath(folder, ATTACHMENTS_FOLDER));
     for (const folder of folders) {
@@ -356,7 +372,10 @@ export class ComingAlong {
       const files = brought.files.filter((file) => !isFromOthers(file));
       if (files.length > 0) this.batches = [...this.batches, { notes: new Set(notes.keys()), folder, files }];
       left.push(...brought.left);
-      if (brought.left.length > 0) for (const [note] of there) unfinished.add(note);
+      for (const [note] of there) {
+        if (brought.left.length > 0 || brought.waiting.has(data.index.currentKeyOf(note))) unfinished.add(note);
+      }
+      this.isWaiting ||= brought.waiting.size > 0;
     }
     await this.update((coming) => {
       for (const [note, files] of waiting) {

@@ -142,6 +142,44 @@ it("has pictures come along with a note that others see from now on, and go back
   await expect.poll(attached).toEqual([...come, "late.gif"].toSorted());
 });
 
+it("leaves a picture with its owner that only a canvas shows which stays, until that may leave", async () => {
+  const card = (id: string, target: object) => ({ id, type: "card", props: { target } });
+  const picture = (name: string) => card(name, { kind: "asset", path: `assets/${name}.gif` });
+  const canvas = (...nodes: object[]) => JSON.stringify({ version: 1, nodes, edges: [] });
+  const note = (id: string) => card(id, { kind: "meta", id });
+  const board = (id: string) => ({ [`Team/${id}.md`]: noteText(id, id, "", "type: canvas\n") });
+  const pictures = ["one", "two", "both"].map((name) => [`assets/${name}.gif`, `GIF89a${name}`]);
+  const shared: string[] = [];
+  const { data, paths, text } = await openTestVault(
+    {
+      ...{ ...board("one"), ...board("two"), ...Object.fromEntries(pictures) },
+      "Team/Plan.md": noteText("plan", "Plan", "![[both.gif]]"),
+      "Team/one.canvas.json": canvas(picture("one"), picture("both"), note("diary"), note("plan")),
+      "Team/two.canvas.json": canvas(picture("two"), note("letter")),
+      "Diary.md": noteText("diary", "Diary", ""),
+      "Letter.md": noteText("letter", "Letter", ""),
+    },
+    { listSharedFolders: async () => shared },
+  );
+  const { comingAlong, heldBack } = await data.previewOwnerShare(["Team"]);
+  expect(comingAlong).toEqual(["assets/both.gif"]);
+  expect(heldBack.map(({ path, code }) => `${path} ${code}`)).toEqual([
+    "Team/one.canvas.json out-of-scope-target",
+    "Team/two.canvas.json out-of-scope-target",
+  ]);
+  await data.bringShownFiles("Team");
+  shared.push("Team");
+  const attached = async () => (await paths()).filter((path) => path.startsWith("Team/assets/"));
+  expect(await attached()).toEqual(["Team/assets/both-2.gif"]);
+  expect(await text("Team/one.canvas.json")).toContain('"assets/both.gif"');
+
+  await data.delete_("letter");
+  await expect.poll(attached).toEqual(["Team/assets/both-2.gif", "Team/assets/two.gif"]);
+  await data.moveFile("diary", "Team");
+  await expect.poll(attached).toContain("Team/assets/one.gif");
+  await expect.poll(() => text("Team/one.canvas.json")).toContain('"Team/assets/one.gif"');
+});
+
 it.each([
   ["first", ["Plain.md", "Team/Plain.md"]],
   ["last", ["Team/Plain.md", "Plain.md"]],

@@ -6,7 +6,7 @@ import type { ReferenceEntry } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import { ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER } from "../operations/assets";
 import type { LeftFile, ShownFile, ShownFiles } from "../operations/sharing";
-import { isForOthers, ownerOf } from "./audience";
+import { isKeptByCards, isNoteForOthers, isSentToOthers, ownerOf } from "./audience";
 import { shareAdmissionContext } from "./share-publication";
 
 export interface ShownChoice {
@@ -31,7 +31,7 @@ export async function findShownFiles(
 ): Promise<ShownFiles> {
   // Also what was typed a moment ago.
   await data.getFileReferences([], { limit: 0 });
-  const shown = await sourcesByFile(data, shared, choice);
+  const { shown, waiting } = await sourcesByFile(data, shared, choice);
   const stats = await data.fs.statMany([...shown.keys()]);
   const [files, heldBack, left]: [ShownFile[], ShownFiles["heldBack"][number][], LeftFile[]] = [[], [], []];
   const isNeededHere = neededHere(data, shared, choice.attachments);
@@ -55,7 +55,7 @@ export async function findShownFiles(
       else left.push({ path, error: refusal.error });
     }
   }
-  return { files, heldBack, left };
+  return { files, heldBack, left, waiting };
 }
 
 /** What of a shared folder shows which files that lie elsewhere. */
@@ -63,24 +63,26 @@ async function sourcesByFile(
   data: DataLayerInternals,
   shared: readonly string[],
   { theirs, notes, files }: ShownChoice,
-): Promise<ReadonlyMap<string, readonly string[]>> {
-  const found = new Map<string, string[]>();
-  if (shared.includes("")) return found;
+): Promise<{ readonly shown: ReadonlyMap<string, readonly string[]>; readonly waiting: ReadonlySet<FileKey> }> {
+  const [found, waiting] = [new Map<string, string[]>(), new Set<FileKey>()];
+  if (shared.includes("")) return { shown: found, waiting };
   const slices = new Slices();
   for (const { source, references } of data
     ._referenceSources()
     .index.affectedByMoves(shared.map((from) => ({ from })))) {
     if (slices.due()) await slices.rest();
-    const key = ownerOf(data, source)?.id;
-    const wanted = notes && key !== undefined ? notes.get(key) : "all";
-    if (key === undefined || !wanted || !isForOthers(data, shared, source)) continue;
+    const owner = ownerOf(data, source);
+    const wanted = notes && owner ? notes.get(owner.id) : "all";
+    if (!owner || !wanted || !isNoteForOthers(data, shared, owner)) continue;
+    const isKept = isKeptByCards(data, shared, source);
     for (const path of filesOutside(data, shared, pathsNamedBy(references))) {
       const isWanted = (wanted === "all" || wanted.has(path)) && files?.has(path) !== false;
-      if (!isWanted || theirs.get(key)?.has(nameKeyOf(path))) continue;
-      found.set(path, [...(found.get(path) ?? []), source.path]);
+      if (!isWanted || theirs.get(owner.id)?.has(nameKeyOf(path))) continue;
+      if (isKept) waiting.add(owner.id);
+      else found.set(path, [...(found.get(path) ?? []), source.path]);
     }
   }
-  return found;
+  return { shown: found, waiting };
 }
 
 export function pathsNamedBy(references: readonly ReferenceEntry[]): readonly string[] {
@@ -111,7 +113,7 @@ function neededHere(
   return (path) =>
     !isInAny(path, [ATTACHMENTS_FOLDER, EMAIL_ATTACHMENTS_FOLDER, ...attachments]) ||
     sealed.has(path) ||
-    [...index.visit({ kind: "path", path })].some(({ source }) => !isForOthers(data, shared, source));
+    [...index.visit({ kind: "path", path })].some(({ source }) => !isSentToOthers(data, shared, source));
 }
 
 /** A file's name, however a link writes it. */
