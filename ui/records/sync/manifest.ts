@@ -140,7 +140,7 @@ export interface ManifestEntry extends AcceptedVersion {
    * links that others have written follow it to its new name.
    */
   readonly formerNames?: readonly string[];
-  /** Others than this person have written in the note: what it shows may be their idea. */
+  /** Others than this person have written in the note, or what lies beside it: what it shows may be their idea. */
   readonly isByOthers?: true;
   /** Missing outside shared folders, and for files of older versions. */
   readonly made?: FileOrigin;

@@ -169,7 +169,7 @@ export class Arrival {
     const { context, revision, entry } = this;
     const { isOwn, meta, path, bytes } = revision;
     if (context.addressing === "by-path") return meta.secret && canBeMarked(path) ? { mark: "secret" } : {};
-    const isByOthers = !isOwn && bytes !== null && isMarkdownPath(path);
+    const isByOthers = !isOwn && bytes !== null && !canBeMarked(path);
     // Its owner lets the others see it on another device.
     const isShown = isOwn && bytes !== null && entry?.mark === "secret";
     return { ...(isByOthers && { isByOthers }), ...(isShown && { mark: undefined }) };

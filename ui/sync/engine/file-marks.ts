@@ -222,7 +222,8 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const known = before ? await options.shownFiles!.shownIn(here, before) : null;
   for (const place of secret) {
     const isTheirs = manifest.at(place)?.baseHash != null;
-    const isNews = known ? !known.has(place) && !(await hasNamed(here, before!, manifest.at(place))) : isNew;
+    const names = [...(manifest.at(place)?.formerNames ?? []), ...(known ? nameElsewhere(here, place, known) : [])];
+    const isNews = known ? !known.has(place) && !(await hasNamed(here, before!, names)) : isNew;
     // Whoever types a link may go on with the sentence after others have got that.
     const last = known?.has(place) ? { path: here, bytes: before! } : null;
     const wasTheirs = last !== null && (await options.shownFiles!.isOthersWish(place, last));
@@ -258,12 +259,18 @@ export async function revealFollowing(engine: EngineInternals, path: string): Pr
   }
 }
 
-/** Whether a text led to a private file under a name that this had until somebody renamed it. */
-async function hasNamed(
-  path: string,
-  bytes: Uint8Array,
-  { formerNames = [] }: Pick<ManifestEntry, "formerNames"> = {},
-): Promise<boolean> {
+/**
+ * The name of a private file, if a card may have led to it where it lay before its folder was renamed. Nobody types the path of
+ * a card. Where the text led to another file of that name (`shown`), it meant that one.
+ */
+function nameElsewhere(from: string, file: string, shown: ReadonlyMap<string, boolean>): readonly string[] {
+  const name = fileNameOf(file);
+  const isNamesake = (other: string) => foldCase(fileNameOf(other)) === foldCase(name);
+  return isMarkdownPath(from) || [...shown.keys()].some(isNamesake) ? [] : [name];
+}
+
+/** Whether a text led to a file under one of the names that it has had. */
+async function hasNamed(path: string, bytes: Uint8Array, formerNames: readonly string[]): Promise<boolean> {
   if (formerNames.length === 0) return false;
   const names = new Set(formerNames.map(foldCase));
   const text = new TextDecoder().decode(bytes);

@@ -2,6 +2,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import type {
@@ -1002,7 +1003,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** The same of one of which nothing is still to leave: what it names may have been named by others. */
   isKnownByOthers(path: string): boolean {
     const entry = this.engine.manifest.at(path);
-    return entry?.isByOthers === true && !isDirty(entry);
+    if (!entry || isDirty(entry)) return false;
+    // Earlier versions took no note of who had written in what lies beside a note.
+    const isBesideNote = !isMarkdownPath(path) && !canBeMarked(path);
+    return entry.isByOthers === true || (isBesideNote && entry.lastAppliedRemoteAt !== null);
   }
 
   /** Whether the owner of a shared folder has taken a file back. */

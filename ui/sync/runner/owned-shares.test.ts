@@ -200,6 +200,85 @@ it("keeps a private file to its owner that others have named, wherever their lin
   expect(Object.keys(hers.texts()).filter((path) => stay.includes(path))).toEqual([]);
 });
 
+const cardOf = (path: string) => ({ id: "card", type: "item-card", props: { target: { kind: "asset", path } } });
+const drawnCard = (path: string) => ({
+  version: 1,
+  target: { kind: "asset", path },
+  ...{ displayMode: "preview", cardProperties: [], showFieldLabels: true, previewParagraphs: 1, backgroundColor: "" },
+});
+/** What shows a file beside a note. */
+const BESIDE = {
+  Board: ["type: canvas\n", ".canvas.json", (path: string) => ({ version: 1, nodes: [cardOf(path)], edges: [] })],
+  Table: [
+    "",
+    ".blocks.json",
+    (path: string) => {
+      const widget = { id: "w", type: "asset-image", props: { path } };
+      return { version: 1, blocks: { b: { id: "b", type: "region", props: { slots: [{ id: "s", widget }] } } } };
+    },
+  ],
+  Draft: [
+    "type: drawing\n",
+    ".excalidraw",
+    (path: string) => ({
+      elements: [{ id: "e", type: "embeddable", customData: { quimbelItemCard: drawnCard(path) } }],
+    }),
+  ],
+} as const;
+
+it.each([
+  ["as their names come", true],
+  ["once an earlier version has taken no note of that", false],
+])("keeps files to their owner that others show beside notes, whatever folder is renamed: %s", async (_, isNoted) => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const kinds = Object.entries(BESIDE);
+  const { data, fs, people, share, engines, stop, restart } = await openVault(core, {
+    "Projects/Pay/Secret.md": noteText(
+      "secret",
+      "Secret",
+      [...kinds.map(([name]) => `![[${name}.csv]]`), "![[Own.csv]]"].join(" "),
+      "private: true\n",
+    ),
+    "Projects/Pay/Own.csv": "chosen",
+    "Projects/Mine.md": noteText("mine", "Mine", "", "type: canvas\n"),
+    "Projects/Mine.canvas.json": JSON.stringify({ version: 1, nodes: [], edges: [] }),
+    ...Object.fromEntries(
+      kinds.flatMap(([name, [header]]) => [
+        [`Projects/Pay/${name}.csv`, "hush"],
+        [`Projects/Pay/${name}.md`, noteText(name.toLowerCase(), name, "", header)],
+      ]),
+    ),
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  const hers = await join(core, rita);
+  await expect.poll(() => engines()[0]?.progress().withheldFiles.length).toBe(5);
+  await expect.poll(() => Object.keys(hers.texts())).toContain("Projects/Mine.canvas.json");
+  for (const [name, [, ending, show]] of kinds) {
+    await expect.poll(() => Object.keys(hers.texts())).toContain(`Projects/Pay/${name}.md`);
+    hers.put(`Projects/Pay/${name}${ending}`, JSON.stringify(show(`Projects/Pay/${name}.csv`)));
+    await expect.poll(() => fs.texts()[`Projects/Pay/${name}${ending}`]).toContain(`${name}.csv`);
+  }
+  const noted = ".quimbel/named-by-others.json";
+  if (!isNoted) {
+    await stop();
+    await fs.delete(noted);
+    restart();
+  }
+  for (const [name] of kinds) await expect.poll(() => fs.texts()[noted]).toContain(`${name}.csv`);
+
+  await data.renameFolder("Projects/Pay", "Wages");
+  await data.renameFolder("Projects", "Work");
+  for (const [name, [, ending]] of kinds) {
+    await expect.poll(() => hers.texts()[`Projects/Wages/${name}${ending}`]).toContain(`Work/Wages/${name}.csv`);
+  }
+  await data.reviseCanvas("mine", () => ({ version: 1, nodes: [cardOf("Work/Wages/Own.csv")], edges: [] }));
+  await expect.poll(() => hers.texts()["Projects/Wages/Own.csv"]).toBe("chosen");
+  expect(Object.entries(hers.texts()).filter(([, text]) => text === "hush")).toEqual([]);
+});
+
 it("lets no shared folder be moved into another one, whose people would get its files", async () => {
   const { data, fs, share, engines } = await openVault(createTestCore(), {
     "Recipes/Soup.md": noteText("soup", "Soup", "hot"),

@@ -32,6 +32,8 @@ export interface ShareAdmissionContext {
   readonly isIncoming?: boolean;
   /** The file comes from others, and lies here already. What they did to it before its note became private joins it. */
   readonly isHere?: boolean;
+  /** The folders are somebody else's. What a card names may be with that person alone, and isn't here. */
+  readonly isMember?: boolean;
   /** Notes that the file here shows already. Their owner may have moved them out of the folder since. */
   readonly shownHere?: { has(noteId: string): boolean };
   /** Files that lie elsewhere, and come along into the shared folders before anything of these leaves. */
@@ -208,10 +210,14 @@ async function admitSidecar(
   }
 }
 
-/** Members name a file by its path in their own vault, and so does the owner. */
+/**
+ * Members name a file by its path in their own vault, and so does the owner. What others have named may lead nowhere here, as
+ * the card of a private file or of a deleted one.
+ */
 function isSharedAsset(context: ShareAdmissionContext, path: string): boolean {
   if (classifyVaultPath(path).category !== "ordinary-asset") return false;
   return (
+    ((context.isIncoming || context.isMember) && context.hasAsset?.(path) === false) ||
     context.comingAlong?.has(path) ||
     rootOf(context, path) !== null ||
     placesInShare(context.roots, path).some((place) => context.hasAsset?.(place))

@@ -43,6 +43,39 @@ it.each([
   expect(await before("Please send us the list [pay](pay.csv)")).toBe(true);
 });
 
+const canvasOf = (...files: string[]) => {
+  const nodes = files.map((path) => ({ id: path, type: "item-card", props: { target: { kind: "asset", path } } }));
+  return encode(JSON.stringify({ version: 1, nodes, edges: [] }));
+};
+
+it("tells cards that may be copies of others' cards from those that somebody here has made", async () => {
+  const { data, fs } = await openOwned({
+    "Team/Secret.md": secret("![[pay.csv]]"),
+    "Team/pay.csv": "a",
+    "Team/Theirs.md": noteText("theirs", "Theirs", "", "type: canvas\n"),
+    "Team/Own.md": noteText("own", "Own", "", "type: canvas\n"),
+  });
+  const wish = (path: string, bytes: Uint8Array) => data.isOthersWish("Team/pay.csv", { path, bytes });
+  const onCanvas = () => wish("Team/Own.canvas.json", canvasOf("Team/pay.csv"));
+  const inNote = (text: string) => wish("Team/Plan.md", encode(text));
+  const take = async (path: string, bytes: Uint8Array) => {
+    await data.heedMembersText(path, bytes);
+    await fs.write(path, bytes);
+    await data.applySyncedPathChanges([{ kind: "upsert", path, bytes }]);
+  };
+  // Words are no card: whoever makes one after them has chosen the file.
+  await take("Team/bob.md", encode(noteText("bob", "Bob", "Please send us [pay](pay.csv) soon")));
+  expect(await onCanvas()).toBe(false);
+  // Members name files by their paths in their own vault.
+  await take("Team/Theirs.canvas.json", canvasOf("Ours/Team/pay.csv"));
+  expect(await onCanvas()).toBe(true);
+  expect(await wish("Team/Theirs.canvas.json", canvasOf("Team/pay.csv"))).toBe(true);
+  expect([await inNote("![[pay.csv]]"), await inNote("So here is ![[pay.csv]]")]).toEqual([true, false]);
+  // Their card may come back by an undo, or anywhere else.
+  await data.reviseCanvas("theirs", () => ({ version: 1, nodes: [], edges: [] }));
+  expect([await onCanvas(), await inNote("So here is ![[pay.csv]]")]).toEqual([true, true]);
+});
+
 it("keeps a file private that others have named before it was there, also if their words were moved by then", async () => {
   const { data, takeTheirs } = await openOwned({ "Team/Plan.md": noteText("plan", "Plan", "") });
   await takeTheirs("bob", "![[Pay.csv]]");

@@ -10,11 +10,14 @@ import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
-import type { ReferenceSource } from "../../references/records";
+import type { ReferenceSource, ReferenceSourceRecord } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { NoteText } from "../operations/sharing";
+import { referencePathOf } from "../references/reference-sources";
 import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
+import { readShowing } from "./secret-files";
+import { otherPlaces } from "./shared-assets";
 import { filesOutside, isInAny, nameKeyOf, pathsNamedBy, type ShownChoice } from "./shown-files";
 import { activeFolders } from "./workspace-policies";
 
@@ -28,7 +31,10 @@ const LATE_MS = 20_000;
 /** Fewer words around a link may be anybody's. */
 const FEWEST_WORDS = 3;
 
-/** Knows which files others have named in notes: wherever their words go, nobody here has chosen to share these. */
+/**
+ * Knows which files others have named in notes, or in what lies beside these: wherever their words and cards go, nobody here has
+ * chosen to share such a file.
+ */
 export class NamedByOthers {
   /** What led nowhere as others wrote it. There may be a private file of that name later. */
   private readonly nowhere = new Map<FileKey, ReadonlySet<string>>();
@@ -52,22 +58,24 @@ export class NamedByOthers {
     return theirs;
   }
 
-  /** Takes note of what somebody else's text of a note names for the first time, and others don't have. */
+  /** Takes note of what somebody else's text of a note, or of a file beside it, names for the first time, and others don't have. */
   async heed(folder: string, path: string, bytes: Uint8Array): Promise<void> {
     const { data } = this;
-    // What lies beside notes can name no such file, or it isn't taken in.
-    if (!isMarkdownPath(path)) return;
-    const text = decodeNoteText(bytes);
-    const key = data.index.getFileKey(path) ?? fileKeyOf(path);
-    const { id = key } = parseFrontmatter(text).data;
+    const showing = readShowing(data, path, bytes);
+    if (!showing) return;
+    const { text } = showing;
+    const { format, ownerPath } = showing.source;
+    const key = data.index.getFileKey(ownerPath) ?? fileKeyOf(ownerPath);
+    const { id = key } = format === "markdown" ? parseFrontmatter(text).data : {};
     const note = String(id);
-    const source: ReferenceSource = { path, ownerPath: path, noteId: note, title: "", format: "markdown" };
+    const source: ReferenceSource = { ...showing.source, noteId: note };
     const all = await filesNamedIn(data, source, text);
     if (all.size === 0) return;
     const file = data.getFile(note);
-    const present = await data._referenceSources().look(file ? notePath(file) : path);
+    const present = await data._referenceSources().look((file && referencePathOf(data, file, format)) ?? path);
     const known = new Set(pathsNamedBy(present?.references ?? []));
-    const news = [...all].filter((each) => !known.has(each));
+    const isNews = (each: string) => !known.has(each);
+    const news = await placesHere(data, source, [...all].filter(isNews));
     await this.add(note, [...filesOutside(data, [folder], news), ...(await privateFiles(data, [folder], news))]);
     const nowhere = news.filter((each) => data.index.getAssetMeta(each) === null && !isMarkdownPath(each));
     if (nowhere.length === 0) return;
@@ -79,8 +87,7 @@ export class NamedByOthers {
   async heedPrivate(path: string, isByOthers: (notePath: string) => boolean): Promise<void> {
     await this.data.getFileReferences([], { limit: 0 });
     for (const { source } of [...this.data._referenceSources().index.visit({ kind: "path", path })]) {
-      const isTheirs = source.format === "markdown" && isByOthers(source.path);
-      if (isTheirs) await this.add(source.noteId ?? fileKeyOf(source.path), [path]);
+      if (isByOthers(source.path)) await this.add(source.noteId ?? fileKeyOf(source.path), [path]);
     }
   }
 
@@ -103,17 +110,17 @@ export class NamedByOthers {
     if (theirs.length === 0 || changed === undefined) return theirs.length > 0;
     // Also what was typed a moment ago.
     await data.getFileReferences([], { limit: 0 });
-    const here = data.index.getFileKey(changed.path);
-    const lines = isMarkdownPath(changed.path) ? linesNaming(name, changed.bytes) : null;
+    const { path: place, bytes, before } = changed;
+    const here = data.index.getFileKey(place);
+    const lines = isMarkdownPath(place) ? linesNaming(name, bytes) : null;
     // Whoever changes words around a link that stood there chooses nothing. One that stood alone may be yet to get any.
-    if (lines && changed.before && linesNaming(name, changed.before).some(({ ownWords }) => ownWords > 0)) return true;
+    if (lines && before && linesNaming(name, before).some(({ ownWords }) => ownWords > 0)) return true;
     for (const note of theirs) {
-      const targets = pathsWithName(data, note, name);
+      const targets = await pathsWithName(data, note, name);
       if (note === here || targets.length === 0) return true;
       // They meant one of theirs.
-      if (!lines || (!targets.includes(path) && (await this.areWithOthers(targets)))) continue;
-      const bytes = await readOrNull(data.fs, notePath(data.getFile(note)!));
-      if (!bytes || areAllSaidIn(linesNaming(name, bytes), lines)) return true;
+      if (!targets.includes(path) && (await this.areWithOthers(targets))) continue;
+      if (await isCopiedFrom(data, note, name, lines)) return true;
     }
     return false;
   }
@@ -142,9 +149,10 @@ export class NamedByOthers {
 
   /** Whether others have the file that they named in a note, or were still typing its name. */
   private async isOver(note: FileKey, name: string): Promise<boolean> {
-    const targets = pathsWithName(this.data, note, name);
+    const targets = await pathsWithName(this.data, note, name);
     if (targets.length > 0) return this.areWithOthers(targets);
-    return pathsIn(this.data, note).some((path) => nameKeyOf(path).startsWith(name));
+    const named = recordsOf(this.data, note).flatMap(({ references }) => pathsNamedBy(references));
+    return named.some((path) => nameKeyOf(path).startsWith(name));
   }
 
   private async areWithOthers(paths: readonly string[]): Promise<boolean> {
@@ -160,15 +168,56 @@ function warnOfNames(error: unknown): void {
   console.warn("What others name in notes could not be noted:", error);
 }
 
-/** What a note names now. */
-function pathsIn(data: DataLayerInternals, note: FileKey): readonly string[] {
+const SHOWING = ["markdown", "blocks", "canvas", "drawing"] as const;
+
+/** What is known of a note, and of what lies beside it. */
+function recordsOf(data: DataLayerInternals, note: FileKey): readonly ReferenceSourceRecord[] {
   const file = data.getFile(note);
-  const record = file && data._referenceSources().index.get(notePath(file));
-  return pathsNamedBy(record?.references ?? []);
+  const places = file ? SHOWING.map((format) => referencePathOf(data, file, format)) : [];
+  return places.flatMap((path) => (path === null ? [] : (data._referenceSources().index.get(path) ?? [])));
 }
 
-function pathsWithName(data: DataLayerInternals, note: FileKey, name: string): readonly string[] {
-  return pathsIn(data, note).filter((path) => nameKeyOf(path) === name);
+/** What a note names now under a file's name, or what lies beside it. */
+async function pathsWithName(data: DataLayerInternals, note: FileKey, name: string): Promise<readonly string[]> {
+  const found: string[] = [];
+  for (const { source, references } of recordsOf(data, note)) {
+    const named = pathsNamedBy(references).filter((path) => nameKeyOf(path) === name);
+    found.push(...(await placesHere(data, source, named)));
+  }
+  return found;
+}
+
+/** What lies beside notes names files by their paths in the vault of whoever has put them there. */
+async function placesHere(
+  data: DataLayerInternals,
+  { noteId, format }: ReferenceSource,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  if (format === "markdown" || noteId === undefined) return paths;
+  const isThere = (path: string) => data.index.getAssetMeta(path) !== null;
+  const find = async (path: string) =>
+    isThere(path) ? path : ((await otherPlaces(data, noteId, path)).find(isThere) ?? path);
+  return Promise.all(paths.map(find));
+}
+
+/**
+ * Whether the lines that name a file may come from a note in which others have. A card has no words that could tell: it may be a
+ * copy of any other card (`lines` is null), and so may a link that stands alone.
+ */
+async function isCopiedFrom(
+  data: DataLayerInternals,
+  note: FileKey,
+  name: string,
+  lines: readonly Line[] | null,
+): Promise<boolean> {
+  const isNaming = ({ references }: ReferenceSourceRecord) =>
+    pathsNamedBy(references).some((path) => nameKeyOf(path) === name);
+  const hasCard = recordsOf(data, note).some((record) => record.source.format !== "markdown" && isNaming(record));
+  if (!lines) return hasCard;
+  const bytes = await readOrNull(data.fs, notePath(data.getFile(note)!));
+  if (!bytes) return true;
+  const cards = hasCard ? [{ words: wordsOf(name).join(" "), ownWords: 0 }] : [];
+  return areAllSaidIn([...linesNaming(name, bytes), ...cards], lines);
 }
 
 /** Which files a text names, if it stands where `source` does. */

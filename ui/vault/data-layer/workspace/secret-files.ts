@@ -9,7 +9,7 @@ import { notePath } from "../../index/path-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import { buildReferenceRecordInSlices, extractReferences } from "../../references/extract";
-import type { ReferenceKind, ReferenceSourceFormat } from "../../references/records";
+import type { ReferenceKind, ReferenceSource, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
 import { filesMeantBy, mayMean, shownInsteadOf } from "../references/meant-files";
@@ -45,7 +45,7 @@ export class SecretFiles {
     const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
     const audience = await this.audienceOf(
       path,
-      (note) => isShared(note) && known?.isByOthers?.(note) !== true,
+      (note, source) => isShared(note) && known?.isByOthers?.(source) !== true,
       known?.isByOthers && ((note) => this.data.isOthersWish(path, note)),
     );
     if (audience === null && (await known?.isCopyOfSecret?.())) return true;
@@ -132,12 +132,12 @@ export class SecretFiles {
   }
 
   /**
-   * For whom the notes are that show a file. Null if none of either does. With `isOthersWish`, words that others have written
-   * count no more than their own notes if private ones show it, too.
+   * For whom the notes are that show a file, in their text or in what lies beside it (`source`). Null if none of either does.
+   * With `isOthersWish`, words that others have written count no more than their own notes if private ones show it, too.
    */
   private async audienceOf(
     path: string,
-    isForOthers: (notePath: string) => boolean,
+    isForOthers: (notePath: string, source: string) => boolean,
     isOthersWish?: (note: NoteText) => Promise<boolean>,
   ): Promise<"owner" | "others" | null> {
     let isShown = this.shownBySealedNotes().has(path);
@@ -146,13 +146,13 @@ export class SecretFiles {
     await this.data._referenceSources().recover();
     for await (const { source, note } of this.placesThatShow(path)) {
       if (isWithheld(note)) {
-        if (isForOthers(notePath(note))) await this.requireStillPrivate(notePath(note));
+        if (isForOthers(notePath(note), source.path)) await this.requireStillPrivate(notePath(note));
         isShown = true;
-      } else if (!isForOthers(notePath(note))) continue;
+      } else if (!isForOthers(notePath(note), source.path)) continue;
       else {
-        const bytes = await this.readNow(notePath(note));
-        if (!checkNoteAdmission(bytes).ok) isShown = true;
-        else if (source.format === "markdown" && (await isOthersWish?.({ path: source.path, bytes }))) isWished = true;
+        const text = await this.readNow(notePath(note));
+        if (!checkNoteAdmission(text).ok) isShown = true;
+        else if (await isOthersWish?.(await this.textOf(source, text))) isWished = true;
         else return "others";
       }
     }
@@ -183,6 +183,10 @@ export class SecretFiles {
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
     }
+  }
+
+  private async textOf({ path, format }: ReferenceSource, ofNote: Uint8Array): Promise<NoteText> {
+    return { path, bytes: format === "markdown" ? ofNote : await this.readNow(path) };
   }
 
   /** Another program may have made the note private just now, as the index is yet to find. */
@@ -261,9 +265,25 @@ export function findNoteOf({ index }: DataLayerInternals, path: string): string 
   return note ? notePath(note) : null;
 }
 
-function formatOf(path: string): ReferenceSourceFormat {
+/** What can show other files: notes, and some of what lies beside them. */
+export function readShowing(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+): { readonly source: ReferenceSource; readonly text: string } | null {
+  const format = formatOf(path);
+  // Notes of older programs may be in another encoding. They are shown all the same.
+  const text = format === "markdown" ? decodeNoteText(bytes) : format && decodeUtf8(bytes);
+  if (format === null || text === null) return null;
+  const ownerPath = findNoteOf(data, path) ?? noteBeside(path);
+  const note = data.index.getNoteMetaByPath(ownerPath);
+  return { source: { path, ownerPath, title: "", format, ...(note && { noteId: note.id }) }, text };
+}
+
+export function formatOf(path: string): ReferenceSourceFormat | null {
   const kind = sidecarKindOf(path);
-  return kind === "blocks" || kind === "canvas" || kind === "drawing" || kind === "ink" ? kind : "markdown";
+  if (kind === "blocks" || kind === "canvas" || kind === "drawing" || kind === "ink") return kind;
+  return isMarkdownPath(path) ? "markdown" : null;
 }
 
 const LINKS: readonly ReferenceKind[] = ["wikilink", "markdown-link"];
@@ -273,14 +293,11 @@ export async function filesShownIn(
   path: string,
   bytes: Uint8Array,
 ): Promise<ReadonlyMap<string, boolean>> {
-  const format = formatOf(path);
-  // Notes of older programs may be in another encoding. They are shown all the same.
-  const text = format === "markdown" ? decodeNoteText(bytes) : decodeUtf8(bytes);
   const files = new Map<string, boolean>();
-  if (text === null) return files;
-  const ownerPath = findNoteOf(data, path) ?? noteBeside(path);
-  const note = data.index.getNoteMetaByPath(ownerPath);
-  const source = { path, ownerPath, title: "", format, ...(note && { noteId: note.id }) } as const;
+  const showing = readShowing(data, path, bytes);
+  if (!showing) return files;
+  const { source, text } = showing;
+  const { format } = source;
   const context = await data._referenceResolution();
   const record = await buildReferenceRecordInSlices(source, extractReferences(format, text), "", context);
   for (const reference of record.references) {

@@ -33,6 +33,7 @@ export function shareAdmissionContext(
   return {
     roots,
     originVaultId: workspace.policy.originVaultId ?? ownerVaultId(data),
+    isMember: !workspace.isPersonal,
     isPersonal: (path) => isPersonalInbox(data, path),
     noteAtPath: (path) => find(index.getNoteMetaByPath(path)),
     noteById: (noteId) => find(index.getNoteMeta(noteId)),

@@ -198,7 +198,10 @@ export class SharedLinks implements SharedScope {
       ...(owner !== undefined && others.length === 0 && { expectedOwnerNoteId: owner }),
       isApprovedAssetPath: (asset) =>
         classifyVaultPath(asset).category === "ordinary-asset" &&
-        (canRead(data.workspace.policy, asset, "asset") || sharedAssetAt(data, asset) !== null),
+        // Only its owner may have the file, or nobody any more.
+        (canRead(data.workspace.policy, asset, "asset") ||
+          sharedAssetAt(data, asset) !== null ||
+          data.index.getAssetMeta(asset) === null),
     };
   }
 }

@@ -222,7 +222,11 @@ it("shows the folders of others once it is known which they are", async () => {
 });
 
 it("lets members publish what they may change, and takes in only files that lead nowhere else", async () => {
-  const files = { "Ours/Road.md": OWNED["Team/Road.md"], "Ours/sea.png": "", "Mine.md": noteText("mine", "Mine", "") };
+  const files = {
+    "Ours/Road.md": OWNED["Team/Road.md"],
+    ...{ "Ours/sea.png": "", "Mine/sea.jpg": "" },
+    "Mine.md": noteText("mine", "Mine", ""),
+  };
   const { data } = await openShared(files);
   const bytes = encode(files["Ours/Road.md"]);
   expect(await data.prepareSharedWorkspacePublication("Ours/Road.md", bytes)).toBe(bytes);
@@ -238,7 +242,7 @@ it("lets members publish what they may change, and takes in only files that lead
   const board = (path: string) =>
     encode(JSON.stringify({ nodes: [{ props: { target: { kind: "asset", path } } }], edges: [] }));
   await data.listAssets();
-  for (const path of ["Ours/sea.png", "Work/Team/sea.png"]) {
+  for (const path of ["Ours/sea.png", "Work/Team/sea.png", "Work/Team/private.png"]) {
     expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", board(path)), path).toBe(true);
     expect(await data.prepareSharedWorkspacePublication("Ours/Road.canvas.json", board(path)), path).toBeTruthy();
   }
