@@ -99,6 +99,7 @@ export async function openOn(
           isLooking: () => false,
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
+          filesOutside: async () => new Map(),
           isLeftOutside: () => false,
           keepShared() {},
           hasFromShare: async () => false,

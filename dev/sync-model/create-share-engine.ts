@@ -515,6 +515,7 @@ class ModelOwnerEngine implements ModelEngine {
         hasFromShare: (...version) => this.vault.hasFromShare(...version),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
         isOtherFile: (...file) => this.vault.isOtherFile(...file),
+        filesOutside: () => this.vault.filesOutside(),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),
       hasMovedOn: (file) => this.routes.hasMovedOn(file),

@@ -178,8 +178,11 @@ export class People {
 
   /** Since all came to rest. */
   private readonly changes: Change[] = [];
-  /** The words of files that somebody has moved into a shared folder since then, also those just removed from them. */
-  private readonly brought = new Set<string>();
+  /**
+   * The words of files that somebody has moved into a shared folder since then, also those just removed from them, and on which
+   * device they did so last.
+   */
+  private readonly brought = new Map<string, ModelDevice>();
   /** Whether a part of somebody's vault begins to be shared with the next rest. */
   private beginsToShare: boolean;
 
@@ -417,12 +420,16 @@ export class People {
   /**
    * The first version of a file in a shared folder doesn't say which one of the vault it follows: its members could find
    * out what stood there before. So if two devices have changed the file just then, what one of them removed may be back. So it
-   * may as the folder is given back to the vault: whoever joins both there doesn't say with what it was joined.
+   * may as the folder is given back to the vault: whoever joins both there doesn't say with what it was joined. And what
+   * somebody wrote and took out again, while another device moved the file there, that one may only then get from the vault.
    */
   private mayReturn({ device, words, removed }: Change): boolean {
+    if (removed === undefined) return false;
     const isSame = (other: Change) => other.device !== device && other.words.some((word) => words.includes(word));
     const isNewThere = this.beginsToShare || this.stopsSharing || words.some((word) => this.brought.has(word));
-    return removed !== undefined && isNewThere && this.changes.some(isSame);
+    const isMovedMeanwhile = words.some((word) => (this.brought.get(word) ?? device) !== device);
+    const isOwnNews = this.news.get(device)?.includes(removed) === true;
+    return (isOwnNews && isMovedMeanwhile) || (isNewThere && this.changes.some(isSame));
   }
 
   /**
@@ -1049,7 +1056,7 @@ export class People {
     this.removedFrom.set(device.name + to, [...removed!, ...removedThere!]);
     if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     const had = [...wordsIn(text), ...removed!];
-    if (this.sharesVault && to.startsWith("F/")) for (const word of had) this.brought.add(word);
+    if (this.sharesVault && to.startsWith("F/")) for (const word of had) this.brought.set(word, device);
     if (!id) this.words.copy(had);
     this.rememberMove(device, id ?? `at ${path}`, path, to);
     if (id && this.publishedNow.has(id)) this.publishedForGood.delete(`${id} of ${device.owner}`);

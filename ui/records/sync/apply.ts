@@ -1,3 +1,4 @@
+import type { VaultFsStat } from "../../../shared/fs/types";
 import type { PathMove } from "../workspace/navigation-paths";
 import type { FilePayloadMeta } from "./file-payload";
 import type { FileSight, ManifestEntry, ManifestStore } from "./manifest";
@@ -271,6 +272,8 @@ export interface SyncedBefore {
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether the vault's server has what lies at a path, but not under this number. */
   isOtherFile(path: string, file: string): boolean;
+  /** What lies where no folder is shared, by the numbers that the storage has for it. */
+  filesOutside(): Promise<ReadonlyMap<number, VaultFsStat>>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
   isSecret(path: string | null): boolean;
   /** Whether a new file is one that the owner keeps to themselves elsewhere, or holds what such a file does, or did. */

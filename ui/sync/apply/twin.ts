@@ -104,11 +104,11 @@ function isBeforeLast(revision: IncomingRevision, last: Uint8Array, shared: Uint
 }
 
 /** Has the file at the new place take up what the old one holds, which goes. Null if they can't be joined. */
-function moveIntoTwin(
+export function moveIntoTwin(
   context: RemoteApplyContext,
   { path: from, contentHash, noteId }: ManifestEntry,
-  { path: to, contentHash: contentThere }: ManifestEntry,
-  { base, isBaseUnknown }: BeforeTwin,
+  { path: to, contentHash: contentThere }: Pick<ManifestEntry, "path" | "contentHash">,
+  { base, isBaseUnknown }: Pick<BeforeTwin, "base" | "isBaseUnknown">,
 ): Promise<LocalMembers | null> {
   const { vault, handwriting } = context;
   return vault.inTurn([from!, to!], async (open) => {

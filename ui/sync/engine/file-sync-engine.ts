@@ -70,6 +70,7 @@ import {
   revealFollowing,
   revealShown,
 } from "./file-marks";
+import { type FilesByNumber, filesByNumber } from "./files-across";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isCarriedByShare } from "./handover";
@@ -294,8 +295,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         isCopy = true;
         continue;
       }
-      // One that is still where it was has been copied.
-      const isThere = entry.path !== null && entry.path !== path && (await isStillAt(vault.fs, entry.path, noteId));
+      // One that is still where it was has been copied. What has the place of the very file by now is a new one.
+      const isAt = isVeryFile(entry) ? hasNoteAt : isStillAt;
+      const isThere = entry.path !== null && entry.path !== path && (await isAt(vault.fs, entry.path, noteId));
       return !isThere || (isVeryFile(entry) && (await this.isReplacedByCopy(entry))) ? entry.file : null;
     }
     if (noteId === null) {
@@ -795,6 +797,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isOtherFile(path: string, file: string): boolean {
     const there = this.engine.manifest.at(path);
     return there !== undefined && there.serverRevId !== null && there.file !== file;
+  }
+
+  filesOutside(): Promise<FilesByNumber> {
+    return filesByNumber(this.engine, (path) => !this.engine.isShared(path));
   }
 
   async hideSuccessor(path: string): Promise<void> {

@@ -13,6 +13,7 @@ import { isOutdated, LocalFiles } from "../apply/local-files";
 import { hasAllOf, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
+import { moveIntoTwin } from "../apply/twin";
 import { mergeBeside } from "../merge/merge-beside";
 import { conflictIdOf } from "../safety/conflict-state";
 import { hasOpenValues, isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
@@ -176,6 +177,27 @@ async function joinMovedBack(engine: EngineInternals, note: NoteMovedOut): Promi
   return false;
 }
 
+/**
+ * Another device has moved a note out of this shared folder, and somebody here has moved it back, before the folder's server
+ * said that it had left. What still lies at its old place joins it: with a number of its own, it would be a second note for
+ * everybody once the other device has moved it back, too. False if it is nothing of the kind.
+ */
+export async function joinLeftBehind(engine: EngineInternals, there: ManifestEntry): Promise<boolean> {
+  const { manifest, options, lookNow } = engine;
+  const left = manifest.get(there.file);
+  const isSame = left?.path != null && left.path !== there.path && left.noteId === there.noteId;
+  if (!isSame || there.noteId === null || left.conflict || left.applying) return false;
+  if (!(await options.before?.isMovedBack(there))) return false;
+  const base = await acceptedContent(engine, left.file, left.serverRevId);
+  try {
+    if (!base || !(await moveIntoTwin(engine, left, there, { base }))) return false;
+  } catch (error) {
+    if (!isOutdated(error)) throw error;
+  }
+  lookNow([left.path!, there.path!]);
+  return true;
+}
+
 /** What was agreed on for a note that this device no longer keeps. The folder into which it went may still have it. */
 async function agreedInShare(
   { remote }: EngineInternals,
@@ -282,7 +304,8 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   // the very note, and its copy was found first.
   if (!isOfFolder && (lastAppliedRemoteAt === null || departed.foundOutside.has(file))) return false;
   // It may have left the folder here as well.
-  const shared = await remote.sharedContent(engine.isShared(from) ? from : null, file);
+  const inFolder = engine.isShared(from) ? from : null;
+  const shared = await remote.sharedContent(inFolder, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
   // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
@@ -304,7 +327,7 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const isChanged = !known && !isAsItLeft && history.after !== undefined;
   const outside = isChanged ? await readOrNull(vault.fs, path) : null;
   const before = outside
-    ? await remote.sharedContent(from, file, { after: history.after!, path, bytes: outside })
+    ? await remote.sharedContent(inFolder, file, { after: history.after!, path, bytes: outside })
     : known;
   const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.

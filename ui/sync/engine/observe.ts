@@ -17,9 +17,10 @@ import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
+import { type FilesByNumber, filesAcross, mayHaveCrossed } from "./files-across";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
-import { joinFromShare } from "./moved-out";
+import { joinFromShare, joinLeftBehind } from "./moved-out";
 import { namesakesOf, textAt, textMovedFrom } from "./moved-text";
 import { placeOf } from "./progress";
 import { preserveReplacedBase } from "./replaced-base";
@@ -58,6 +59,7 @@ class Observation {
   private allInodes: ReadonlyMap<number, string> | null = null;
   private newNotes: readonly string[] | null = null;
   private inShares: ReturnType<typeof notesInShares> | null = null;
+  private across: Promise<FilesByNumber> | null = null;
   private readonly unreadable = new Set<string>();
   /** Of new files, this device's storage doesn't give some yet. Null until all was looked at. */
   private hasUnread: boolean | null = null;
@@ -307,7 +309,8 @@ class Observation {
       const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId, sight) : null;
       if (shared !== null && shared !== entry.file) return true;
     }
-    if (entry.noteId === null && (await this.isExchanged(entry, path))) return true;
+    if (entry.noteId === null && ((await this.isExchanged(entry, path)) || (await this.hasCrossed(entry, path))))
+      return true;
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
     const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
     if (known !== null && known !== entry.file) return true;
@@ -326,6 +329,15 @@ class Observation {
     if (entry.mark !== "secret" && contentHash !== null && secretContents.has(contentHash)) return true;
     // What the vault still has at this very path tells nothing of a move.
     return !options.before?.isOtherFile(path, entry.file) && this.isFromAcross(entry, path);
+  }
+
+  /** Whether a file without an id lies on the other side of a shared folder's edge by now, and a new one has its place. */
+  private async hasCrossed(entry: ManifestEntry, path: string): Promise<boolean> {
+    const { noteId, inode } = this.sights.get(path)!;
+    if (noteId !== null || !(await mayHaveCrossed(this.engine, entry, path, inode))) return false;
+    this.across ??= filesAcross(this.engine);
+    const there = (await this.across).get(entry.inode!);
+    return there?.size === entry.size && there.modifiedAt === entry.mtime;
   }
 
   /** By which number the share knows a file of a folder that the vault has again. */
@@ -650,6 +662,8 @@ class Observation {
     const { noteId } = sight;
     const seen = this.seenAt(path);
     const known = await (options.before?.numberOf(path, noteId, seen) ?? remote.numberInShare(path, noteId, seen));
+    if (known !== null && (await joinLeftBehind(this.engine, { ...newManifestEntry(known), ...sight, path })))
+      return "of another";
     const other = known === null || options.before ? undefined : manifest.get(known);
     if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
       // It joins the note where that lies now, once that is known.

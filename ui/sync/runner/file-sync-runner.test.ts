@@ -140,6 +140,7 @@ function openFolder() {
             isLooking: () => false,
             isPrivateElsewhere: async () => false,
             isOtherFile: () => false,
+            filesOutside: async () => new Map(),
             isLeftOutside: () => false,
             keepShared() {},
             recallGiven() {},

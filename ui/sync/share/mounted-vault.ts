@@ -160,6 +160,7 @@ export class MountedVault implements SyncedVault {
       hasFromShare: (file, path, contentHash) => before.hasFromShare(file, this.outside(path), contentHash),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       isOtherFile: (path, file) => before.isOtherFile(this.outside(path), file),
+      filesOutside: () => before.filesOutside(),
       agreedOn: async (file, path, ...theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), ...theirs);
         return agreed?.place ? { ...agreed, place: this.inside(agreed.place) } : agreed;

@@ -153,6 +153,7 @@ class Device {
           isLooking: () => this.isLooking(),
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
+          filesOutside: async () => new Map(),
           isLeftOutside: () => false,
           keepShared() {},
           recallGiven() {},
