@@ -12787,6 +12787,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "copy", 981415247],
     ],
   ],
+  [
+    "a note stays that somebody moves into a shared folder before a start, and another device out of it",
+    folderSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 2079232813],
+      [0, "rest", 593302361],
+      [0, "move", 588250623],
+      [2, "connect", 1342359147],
+      [0, "kill", 1012060209],
+      [2, "disconnect", 1897967703],
+      [2, "pause", 702770397],
+      [1, "move", 159148995],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -639,7 +639,7 @@ function rememberDeletion(
  * new place is the vault's to tell, and the old one the share's.
  */
 async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision): Promise<void> {
-  const { manifest, remote } = engine;
+  const { departed, manifest, remote } = engine;
   const { path, bytes, meta, parentRevId } = revision;
   const entry = manifest.get(meta.file);
   if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
@@ -647,8 +647,8 @@ async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision
   // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it.
   const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
   if (path === entry.serverPath && !isBack) return;
-  // After a start, a folder's share may not be open yet.
-  const mayBeThere = isBack && remote.closedShares.length > 0;
+  // After a start, a folder's share may not be open yet. Or it has heard already that the file is there no more.
+  const mayBeThere = remote.closedShares.length > 0 || departed.givenToShare.has(entry.file);
   if (!mayBeThere && placeOfSame(remote, entry, path) == null) return;
   // Whoever moved it on from where both had it hadn't heard of the folder: the note goes there from its new place, too.
   if (path !== entry.serverPath && (await goesOnFrom(engine, revision, entry.serverRevId))) return;
