@@ -7,7 +7,7 @@ import { mergeBeside } from "../merge/merge-beside";
 import { keptBytes } from "../safety/kept-bytes";
 import { isAfter } from "../safety/payload";
 import { isOutdated, LocalFiles, type LocalMembers } from "./local-files";
-import { hasAllOf, isVersionOf } from "./note-identity";
+import { hasAllOf, isVersionOf, sinceDeletion } from "./note-identity";
 
 /**
  * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. "wait" if
@@ -30,7 +30,8 @@ export async function joinWithTwin(
     if (conflict) await leaveReports(context, { conflict });
     const joined = { ...known, ...here, conflict: null };
     await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
-    return conflict && before.shared && (await agreedInShare(revision, before.shared));
+    const isUnknown = conflict !== null || known.serverRevId === null;
+    return isUnknown && before.shared ? await agreedInShare(revision, before.shared) : null;
   } catch (error) {
     if (isOutdated(error)) return "wait";
     throw error;
@@ -85,12 +86,28 @@ async function beforeTwin(
     // Where this device has lost that version, the folder may have it.
     const lastHash = conflict ? conflict.baseHash : baseHash;
     const base = kept ?? (isNext && (await hashOf(shared)) === lastHash ? shared : null);
+    if (!base && serverRevId === null && !conflict) return beforeForgotten(context, revision, shared);
     return base && { base: isBeforeLast(revision, base, shared) ? shared : base, shared };
   }
   const sharedHash = await hashOf(shared);
   // The share may have begun with an older text than the vault has by now.
   const isOlder = (await context.lineageOf(revision)).some((one) => one.contentHash === sharedHash);
   return { base: shared, shared, ...(!isOlder && { isBaseUnknown: true }) };
+}
+
+/**
+ * The same of a note that had followed another device into the folder, and that somebody has moved on. A start just then has
+ * forgotten with which text. If neither the server nor the folder ever had another one, it was that.
+ */
+async function beforeForgotten(
+  context: RemoteApplyContext,
+  revision: IncomingRevision,
+  shared: Uint8Array,
+): Promise<BeforeTwin> {
+  const sharedHash = await hashOf(shared);
+  const versions = [revision.meta, ...sinceDeletion(await context.lineageOf(revision))];
+  const isOnly = versions.every(({ contentHash }) => contentHash === sharedHash);
+  return isOnly ? { base: shared, shared } : { base: new Uint8Array(), shared, isBaseUnknown: true };
 }
 
 /**
