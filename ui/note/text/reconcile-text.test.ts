@@ -138,6 +138,13 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ],
   ["at the end of a text without a line end", "a", "a\nx", "a\nb", ["a\nb\nx"]],
   ["two new last lines, only one of them ended", "a\n", "a\nc\n", "a\nb", ["a\nb\nc\n"]],
+  [
+    "a new line and another word below it, into which others wrote a letter",
+    "w1_\n",
+    "w10_\nw6_\n",
+    "w11_\n",
+    [["w10_\n", "w11_\n"], "w6_\n"],
+  ],
   ["letters at two places of one word", "wrte\n", "write\n", "wrtes\n", ["writes\n"]],
   ["a new line and an edit before it", "a b\n", "a b\nx\n", "a c\nd\n", ["a c\nd\nx\n"]],
   ["what both wrote in one empty line", "a\n\nb\n", "a\nx y\nb\n", "a\nz\nb\n", ["a\nx y\nz\nb\n"]],

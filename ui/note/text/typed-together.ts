@@ -204,7 +204,9 @@ function joinAtPlace(merge: TypedTogether, base: string, { at, ours, theirs }: P
  */
 function areForOneThing(base: string, at: number, ours: string, theirs: string): boolean {
   if (isInLink(base, at, at) || (isNumber(ours) && isNumber(theirs))) return true;
-  if ([ours, theirs].every((text) => hasReplacedWord(base, { at, text }))) return true;
+  // Where one side has put others in place of a word, letters that the other one wrote into it belong to none of these.
+  const isOfWord = (text: string) => hasReplacedWord(base, { at, text }) || !/\s/.test(text);
+  if (isOfWord(ours) && isOfWord(theirs) && /\s/.test(ours + theirs)) return true;
   return isInWord(base, at) && !/\s/.test(ours + theirs);
 }
 
