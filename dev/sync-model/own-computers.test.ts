@@ -438,14 +438,20 @@ it.each([
   },
 );
 
-it("two computers of an owner have a card for a note that isn't shared, with all that others do to that canvas", async () => {
-  const board = "F/Board.canvas.json";
-  const cardsOf = ({ disk }: ModelDevice) => JSON.parse(disk.texts()[board]!).nodes as { readonly id: string }[];
-  const namesOf = (device: ModelDevice) => cardsOf(device).map(({ id }) => id);
-  const setCards = ({ disk }: ModelDevice, nodes: readonly { readonly id: string }[]) =>
-    disk.put(board, JSON.stringify({ version: 1, nodes, edges: [] }));
+const CANVAS = "F/Board.canvas.json";
+
+function setCards({ disk }: ModelDevice, nodes: readonly { readonly id: string }[]): void {
+  disk.put(CANVAS, JSON.stringify({ version: 1, nodes, edges: [] }));
+}
+
+function cardFor(id: string) {
   const place = { x: 0, y: 0, width: 200, height: 120 };
-  const cardFor = (id: string) => ({ id, type: "item-card", ...place, props: { target: { kind: "meta", id } } });
+  return { id, type: "item-card", ...place, props: { target: { kind: "meta", id } } };
+}
+
+it("two computers of an owner have a card for a note that isn't shared, with all that others do to that canvas", async () => {
+  const cardsOf = ({ disk }: ModelDevice) => JSON.parse(disk.texts()[CANVAS]!).nodes as { readonly id: string }[];
+  const namesOf = (device: ModelDevice) => cardsOf(device).map(({ id }) => id);
   const add = (device: ModelDevice, id: string) => setCards(device, [...cardsOf(device), cardFor(id)]);
   const remove = (device: ModelDevice, card: string) =>
     setCards(
@@ -485,6 +491,31 @@ it("two computers of an owner have a card for a note that isn't shared, with all
       add(guest, "d");
       expect(await rest()).toEqual(["a b c d", "a b c d", "a b c d"]);
       expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+    });
+  }
+});
+
+it("nobody else hears of a note that isn't shared by a card that another program writes together with it", async () => {
+  for (const seed of [77, 92, 132, 184]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const rest = async () => {
+        for (let count = 0; count < 3; count += 1) await friends.rest();
+      };
+      one.disk.put("F/a.md", "---\nid: a\ntitle: A\n---\nshared\n");
+      one.disk.put("F/Board.md", "---\nid: board\ntitle: Board\ntype: canvas\n---\n");
+      if (seed % 3 > 0) setCards(one, [cardFor("a")]);
+      await rest();
+      const acts = [
+        () => setCards(one, [cardFor("a"), cardFor("hidden")]),
+        () => one.disk.put("own.md", "---\nid: hidden\ntitle: Own\n---\nhush\n"),
+      ];
+      for (const act of seed % 2 ? acts : acts.reverse()) act();
+      await friends.work(10_000);
+      const sent = guest.disk.texts()[CANVAS] ?? "";
+      await rest();
+      expect(sent + guest.disk.texts()[CANVAS]).not.toContain("hidden");
     });
   }
 });

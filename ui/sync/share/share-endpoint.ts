@@ -774,7 +774,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       const { file, path, bytes } = content;
       if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
       const isCopyOfSecret = async () => (await engine.isCopyOfSecret(file)) || this.isPrivateOutside(content);
-      const known = { ...this.known(vault.outside(path)), isCopyOfSecret };
+      const sentBefore = () => engine.acceptedContent(path, file);
+      const known = { ...this.known(vault.outside(path)), isCopyOfSecret, sentBefore };
       // First, since one that is private itself is taken back from whoever has it, and a copy of such a note isn't.
       await options.admit(vault.outside(path), bytes, known);
       const noteId = noteIdIn(path, bytes);

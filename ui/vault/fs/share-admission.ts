@@ -44,6 +44,11 @@ export interface ShareAdmissionContext {
   noteById(noteId: string): ShareNote | null;
   /** The note whose handwriting lies at this path. */
   inkOwnerAtPath?(path: string): ShareNote | null;
+  /**
+   * Whether one of these notes, of which a file beside a note names no more than the ids, may have been written just now. Without
+   * this, they count as gone.
+   */
+  mayBeUnseen?(path: string, noteIds: readonly string[]): Promise<boolean>;
   /** More than one file has the id. */
   isDuplicate(noteId: string): boolean;
   /** Whether a file lies at a path that is no note. */
@@ -203,6 +208,10 @@ async function admitSidecar(
     return refuse(others.ok ? result.code : others.code);
   }
   if (context.isIncoming) return;
+  const unknown = result.targetNoteIds.filter((id) => context.noteById(id) === null);
+  if (unknown.length > 0 && (await context.mayBeUnseen?.(path, unknown))) {
+    throw new UndecidedError("A note that it shows may have been written just now.");
+  }
   // A note may have become private since the index last saw it.
   for (const id of result.targetNoteIds) {
     const target = context.noteById(id);

@@ -88,6 +88,8 @@ export interface KnownFile {
   readonly isNew?: boolean;
   /** Whether it is new, and holds the very same as a private one. Asked only if no note shows it. */
   isCopyOfSecret?(): Promise<boolean>;
+  /** What others have of it so far. Missing where nothing is about to leave. */
+  sentBefore?(): Promise<Uint8Array | null>;
   /** Whether others than this person have written in a note here. What it shows may be their idea. */
   isByOthers?(notePath: string): boolean;
 }
@@ -191,6 +193,8 @@ export interface SharingOperations {
    * it, and was there before: a line in it that stands in none of their notes is its owner's word, unless theirs have moved.
    */
   isOthersWish(path: string, changed?: NoteText): Promise<boolean>;
+  /** Whether there may be a note with an id that the index doesn't know. Whoever is told so asks again. */
+  _mayNoteBeThere(noteId: string): boolean;
   /** To be called before a note is written that was for its owner's eyes alone: a crash must not part it from its files. */
   _foreseeAudience(note: FileKey): Promise<void>;
   /** Has the same done for what the owner has just named in a note, or in a file beside it. `before` is the text until then. */

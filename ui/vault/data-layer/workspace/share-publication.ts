@@ -37,6 +37,13 @@ export function shareAdmissionContext(
     isPersonal: (path) => isPersonalInbox(data, path),
     noteAtPath: (path) => find(index.getNoteMetaByPath(path)),
     noteById: (noteId) => find(index.getNoteMeta(noteId)),
+    async mayBeUnseen(path, noteIds) {
+      if (!known?.sentBefore || !(await isFresh(data, path))) return false;
+      // Others know of these already.
+      const sent = await known.sentBefore();
+      const shown = sent && notesShownIn(path, sent);
+      return noteIds.filter((id) => !shown?.has(id) && data._mayNoteBeThere(id)).length > 0;
+    },
     hasAsset: (path) => index.getAssetMeta(path) !== null,
     inkOwnerAtPath(path) {
       const [owner, ...others] = index.listInkSidecarOwners(path);
@@ -47,6 +54,15 @@ export function shareAdmissionContext(
     resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
     read: (path) => data.fs.read(path),
   };
+}
+
+/** By then, the index knows of whatever was written together with a file. */
+const NOTICED_MS = 60_000;
+
+async function isFresh(data: DataLayerInternals, path: string): Promise<boolean> {
+  if (data._isScanOwed()) return true;
+  const stat = await data.fs.stat(path);
+  return !stat || Math.abs(data.now() - stat.modifiedAt) < NOTICED_MS;
 }
 
 export async function prepareOwnerSharePublication(
@@ -85,7 +101,10 @@ const ANY_NOTE = { has: (noteId: string) => pathOfFileKey(noteId) === null };
 async function notesShownAt(data: DataLayerInternals, path: string): Promise<ReadonlySet<string> | null> {
   if (classifyVaultPath(path).category !== "note-sidecar") return new Set();
   const bytes = await data.fs.read(path).catch(() => null);
-  if (!bytes) return null;
+  return bytes && notesShownIn(path, bytes);
+}
+
+function notesShownIn(path: string, bytes: Uint8Array): ReadonlySet<string> {
   const everything = { accessibleNoteIds: { has: () => true }, isApprovedAssetPath: () => true };
   return new Set(validateSidecarBytes({ path, bytes, ...everything }).targetNoteIds);
 }

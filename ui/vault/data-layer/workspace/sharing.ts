@@ -15,6 +15,7 @@ import {
   previewOwnerShare,
 } from "./share-publication";
 import { SharedLinks } from "./shared-links";
+import { UnseenNotes } from "./unseen-notes";
 
 /** What leaves for shared folders, and what comes from them. */
 export function sharingOperations(data: DataLayerInternals): SharingOperations {
@@ -23,6 +24,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
   const theirs = new NamedByOthers(data);
   const files = new ComingAlong(data, theirs);
   const secrets = new SecretFiles(data);
+  const unseen = new UnseenNotes(data);
   data.sharedScope = links;
   return {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
@@ -53,6 +55,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     heedPrivateFile: (...file) => theirs.heedPrivate(...file),
     isOthersWish: (...file) => theirs.has(...file),
     heedMembersText: (path, bytes) => files.heed(path, bytes),
+    _mayNoteBeThere: unseen.mayBeThere,
     _foreseeAudience: (note) => files.foresee(note).catch(warnOfFiles),
     _takeOwnText: (...args) => files.wrote(...args),
     _takeAudienceChanges: (changes) => files.take(changes),
