@@ -398,7 +398,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private known(path: string): KnownFile {
     const at = this.find(path);
     const mark = at?.engine.markAt(at.path) ?? (this.options.before?.isSecret(path) ? "secret" : undefined);
-    return { mark, isByOthers: this.isByOthers, isNew: at?.engine.isNew(at.path) ?? true };
+    // Under a new key, all goes out anew that the others have.
+    const sharedContent = async () =>
+      (await this.sharedContent(path)) ?? (await this.options.lastKey?.sharedContent(path)) ?? null;
+    return { mark, isByOthers: this.isByOthers, isNew: at?.engine.isNew(at.path) ?? true, sharedContent };
   }
 
   private readonly isByOthers = (note: string): boolean => {

@@ -122,6 +122,16 @@ it("takes in cards of notes that were taken back since, and of none outside", as
   await expect(takeIn("plan")).rejects.toThrow("out-of-scope-target");
 });
 
+it("lets a canvas leave with the card of a file that is gone, if the others have that already", async () => {
+  const board = (...names: string[]) =>
+    encode({ nodes: names.map((path) => ({ props: { target: { kind: "asset", path } } })), edges: [] });
+  const sharedContent = async () => board("Crew/gone.png");
+  const leave = (...names: string[]) =>
+    admitShareContent({ ...context, sharedContent }, "team/a.canvas.json", board(...names));
+  await leave("Crew/gone.png", "team/p.png");
+  await expect(leave("Crew/gone.png", "other/p.png")).rejects.toThrow("unsafe-asset");
+});
+
 it("lets a deletion leave without looking at the file", async () => {
   await admitShareContent({ ...context, read: async () => expect.fail() }, "team/a.md", null);
   await expect(admitShareContent(context, "other/plan.md", null)).rejects.toThrow("outside-share-root");

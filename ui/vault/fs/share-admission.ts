@@ -55,6 +55,8 @@ export interface ShareAdmissionContext {
   hasAsset?(path: string): boolean;
   /** Whether a file that is no note is its owner's alone, such as a picture that only private notes show. */
   isSecret?(path: string): Promise<boolean>;
+  /** What the others have of the file that is about to leave. */
+  sharedContent?(): Promise<Uint8Array | null>;
   /** The id of the note that a link leads to. */
   resolveLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
   read(path: string): Promise<Uint8Array>;
@@ -201,7 +203,12 @@ async function admitSidecar(
       accessibleNoteIds: { has: (id) => mayShow(context, id) && !context.isDuplicate(id) },
       isMissingNote: (id) => context.noteById(id) === null,
     });
-  const result = check((asset) => isSharedAsset(context, asset));
+  let result = check((asset) => isSharedAsset(context, asset));
+  if (!result.ok && result.code === "unsafe-asset") {
+    // It may be gone, or private: somebody else has put it there, by its path in their vault.
+    const known = await namedByShared(context, path);
+    result = check((asset) => known.has(asset) || isSharedAsset(context, asset));
+  }
   if (!result.ok) {
     // Files from elsewhere come along once nothing else keeps a canvas here: that is what its owner has to hear of.
     const others = result.code === "unsafe-asset" ? check(() => true) : result;
@@ -231,6 +238,13 @@ function isSharedAsset(context: ShareAdmissionContext, path: string): boolean {
     rootOf(context, path) !== null ||
     placesInShare(context.roots, path).some((place) => context.hasAsset?.(place))
   );
+}
+
+/** The files that the others' version of a canvas or the like names. It can tell them nothing new of these. */
+async function namedByShared({ sharedContent }: ShareAdmissionContext, path: string): Promise<ReadonlySet<string>> {
+  const bytes = (await sharedContent?.()) ?? null;
+  const everything = { accessibleNoteIds: { has: () => true }, isApprovedAssetPath: () => true };
+  return new Set(bytes && validateSidecarBytes({ path, bytes, ...everything }).attachmentPaths);
 }
 
 const SIDECAR_ENDING = /\.(?:canvas\.json|blocks\.json|outline\.json|links\.json|excalidraw)$/i;

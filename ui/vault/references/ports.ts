@@ -12,6 +12,8 @@ import type {
 export interface ReferenceResolutionContext {
   /** Whether the index knows a file at exactly this path. */
   exists(path: string): boolean;
+  /** Where else a file may lie that somebody else has put on a canvas or the like, as its path is in their vault. */
+  otherPlaces?(path: string, source: ReferenceSource): readonly string[];
   /** The file that a path means which is written in another letter case than the file's own. */
   findInAnyCase?(path: string): string | null;
   noteExists(id: string): boolean;

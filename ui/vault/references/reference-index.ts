@@ -47,7 +47,7 @@ const LOOK_AHEAD = 64;
 const RECORDS_PER_SAVE = 25_000;
 
 /** What decides, beside the files themselves, where references lead. */
-type Meanings = "properties" | "links";
+type Meanings = "properties" | "links" | "folders";
 
 /**
  * Knows which files of the workspace refer to which notes and files. Sources that changed wait in a queue until
@@ -205,7 +205,7 @@ export class ReferenceIndex {
     if (isEnough && this.pending.has(path)) this.resolutionPending.add(path);
   }
 
-  /** What properties or links mean has changed. The next flush finds the sources that this concerns. */
+  /** What properties or links mean has changed, or which folders others have, too. The next flush finds the sources that this concerns. */
   invalidatePreparation(meanings: Meanings): void {
     this.reader.forgetContext();
     this.redefined.add(meanings);
@@ -615,12 +615,16 @@ export class ReferenceIndex {
     const resolution = this.reader.resolution();
     const meanings = new Set(redefined);
     redefined.clear();
-    const context = meanings.has("links") ? null : await resolution.catch(() => null);
+    const context = meanings.has("properties") ? await resolution.catch(() => null) : null;
+    const isLedElsewhere = (record: ReferenceSourceRecord) => {
+      if (record.source.format !== "markdown") return meanings.has("folders");
+      if (!meanings.has("properties")) return meanings.has("links");
+      return meanings.has("links") || !context || refersByProperty(record, context);
+    };
     for (const record of [...this.index.records()]) {
       if (slices.due()) await slices.rest();
       if (this.resetGeneration !== resetGeneration) return;
-      const { path, format } = record.source;
-      if (format === "markdown" && (!context || refersByProperty(record, context))) this.invalidateResolution(path);
+      if (isLedElsewhere(record)) this.invalidateResolution(record.source.path);
     }
   }
 

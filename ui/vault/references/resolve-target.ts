@@ -28,8 +28,8 @@ import { wholePaths } from "./written-path";
 
 const PDF_SCHEME = "quimbel-pdf:";
 
-/** Kinds whose text is the path of a file, as it stands. */
-const STRUCTURED_KINDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image", "import-source"]);
+/** Kinds whose text is the path of a file, as it stands in the vault of whoever has put it there. */
+const CARD_KINDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image"]);
 
 /** Where a reference leads, or null when it is none to a note or file of the vault. */
 export function resolveReferenceTarget(
@@ -43,7 +43,8 @@ export function resolveReferenceTarget(
     return { target: { kind: "note", id: raw }, resolution: context.noteExists(raw) ? "resolved" : "missing" };
   }
   if (kind === "image-property") return resolveImageProperty(raw, context);
-  if (STRUCTURED_KINDS.has(kind)) return pathTarget(normalizePathSegments(raw), "canonical", context);
+  if (kind === "import-source") return pathTarget(normalizePathSegments(raw), "canonical", context);
+  if (CARD_KINDS.has(kind)) return pathTarget(pathOnCard(raw, source, context), "canonical", context);
   if (isPdfLink(raw)) return pathTarget(readPdfLinkPath(raw), "pdf", context);
   const isWiki = kind === "wikilink" || kind === "wiki-image";
   if (isWiki) {
@@ -55,6 +56,12 @@ export function resolveReferenceTarget(
     if (path !== null) return { target: { kind: "path", path }, resolution: "resolved", pathStyle: "wiki" };
   }
   return resolveLocalPath(raw, isWiki, source, context);
+}
+
+function pathOnCard(raw: string, source: ReferenceSource, context: ReferenceResolutionContext): string {
+  const path = canonicalPath(normalizePathSegments(raw));
+  if (context.exists(path)) return path;
+  return context.otherPlaces?.(path, source).find((place) => context.exists(place)) ?? path;
 }
 
 function isPdfLink(destination: string): boolean {

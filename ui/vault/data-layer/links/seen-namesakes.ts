@@ -1,43 +1,35 @@
 import { messageOf } from "../../../../shared/error-message";
 import { isInFolder } from "../../../../shared/fs/paths";
 import { inSlices } from "../../../../shared/slices";
-import { OWNER_SHARES_PATH } from "../../../records/sync/constants";
 import type { VaultChange } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
-import { foldersWithOthers } from "../workspace/audience";
+import { SeenFolders } from "../workspace/seen-folders";
 
 /**
  * Of several notes of one name, others may have but one. A link in a note that they see, too, means that one: at theirs it
  * leads nowhere else.
  */
 export class SeenNamesakes {
-  /** The folders that others have, the inner ones first. */
-  private folders: readonly string[] = [];
-  private reads = 0;
+  private readonly folders: SeenFolders;
 
   constructor(private readonly data: DataLayerInternals) {
-    const reload = () => {
-      this.reload().catch((error: unknown) => {
-        console.warn("Links may lead to notes that others don't have:", messageOf(error));
-      });
-    };
-    data.workspace.onReset(reload);
-    data.phases.onChange((phase) => {
-      if (phase === "active") reload();
+    this.folders = new SeenFolders(data, (changed) => {
+      const isConcerned = ({ subdir }: NoteMeta) => changed.some((folder) => isInFolder(subdir, folder));
+      return inSlices(this.findLinksAnew(data.index.listNoteMeta().filter(isConcerned)));
     });
-    if (data.deps.listSharedFolders) data.index.subscribeVaultFile(OWNER_SHARES_PATH, reload);
     data.index.onIndexChangeList((changes) => {
-      if (this.folders.length > 0) this.follow(changes);
+      if (this.folders.current.length > 0) this.follow(changes);
     });
   }
 
   /** What a link by `name` in the file `source` means that would lead to `found`. */
   readonly meantBy = (source: FileKey, name: string, found: FileKey): FileKey => {
     const { index } = this.data;
-    const from = this.folders.length > 0 ? index.getFile(source) : null;
-    const folder = from && !isWithheld(from) ? this.folders.find((each) => isInFolder(from.subdir, each)) : undefined;
+    const folders = this.folders.current;
+    const from = folders.length > 0 ? index.getFile(source) : null;
+    const folder = from && !isWithheld(from) ? folders.find((each) => isInFolder(from.subdir, each)) : undefined;
     if (folder === undefined) return found;
     const isSeen = (key: FileKey) => {
       const file = index.getFile(key);
@@ -45,21 +37,6 @@ export class SeenNamesakes {
     };
     return isSeen(found) ? found : (index.lookupFile(name, isSeen) ?? found);
   };
-
-  private async reload(): Promise<void> {
-    const { data } = this;
-    this.reads += 1;
-    const { reads } = this;
-    const folders = await foldersWithOthers(data);
-    // Of several at once, the one that began last counts.
-    if (reads !== this.reads) return;
-    const before = this.folders;
-    this.folders = folders.toSorted((a, b) => b.length - a.length);
-    const changed = [...before, ...folders].filter((folder) => !before.includes(folder) || !folders.includes(folder));
-    if (changed.length === 0) return;
-    const isConcerned = ({ subdir }: NoteMeta) => changed.some((folder) => isInFolder(subdir, folder));
-    await inSlices(this.findLinksAnew(data.index.listNoteMeta().filter(isConcerned)));
-  }
 
   /** Links may lead elsewhere once a note is private, or no longer so, or lies in another folder. */
   private follow(changes: readonly VaultChange[]): void {

@@ -92,6 +92,8 @@ export interface KnownFile {
   sentBefore?(): Promise<Uint8Array | null>;
   /** Whether others than this person have written in a note here. What it shows may be their idea. */
   isByOthers?(notePath: string): boolean;
+  /** What the others have of it. Null if nobody here knows that. */
+  sharedContent?(): Promise<Uint8Array | null>;
 }
 
 /** Tells which files notes mean whose names other ones have on this device. Paths are those of the vault. */

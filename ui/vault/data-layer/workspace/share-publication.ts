@@ -50,6 +50,7 @@ export function shareAdmissionContext(
       return owner === undefined || others.length > 0 ? null : find(index.getNoteMeta(owner));
     },
     isSecret: (path) => data.isSecretFile(path, roots, known),
+    sharedContent: async () => (await known?.sharedContent?.()) ?? null,
     isDuplicate: (noteId) => index.isDuplicateNoteId(noteId),
     resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
     read: (path) => data.fs.read(path),

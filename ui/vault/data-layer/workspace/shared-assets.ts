@@ -16,6 +16,11 @@ export function sharedAssetAt({ index, workspace }: DataLayerInternals, path: st
 export async function otherPlaces(data: DataLayerInternals, board: FileKey, path: string): Promise<readonly string[]> {
   const note = data.getFile(board);
   if (!note) return [];
-  const shared = (await foldersWithOthers(data)).filter((folder) => isInFolder(notePath(note), folder));
-  return placesInShare(shared, path).filter((place) => place !== path);
+  return placesSeenFrom(notePath(note), path, await foldersWithOthers(data)).filter((place) => place !== path);
+}
+
+/** The same for the path of the note, where these folders are shared. */
+export function placesSeenFrom(note: string, path: string, shared: readonly string[]): readonly string[] {
+  const folders = shared.filter((folder) => isInFolder(note, folder));
+  return folders.length > 0 ? placesInShare(folders, path) : [];
 }
