@@ -271,7 +271,11 @@ it.each([
 
   await data.renameFolder("Projects/Pay", "Wages");
   await data.renameFolder("Projects", "Work");
-  for (const [name, [, ending]] of kinds) {
+  for (const [name, [, ending, show]] of kinds) {
+    const path = `Work/Wages/${name}${ending}`;
+    expect(fs.texts()[path]).toContain(`Projects/Pay/${name}.csv`);
+    // An earlier version had them follow, and so may an undo.
+    fs.put(path, JSON.stringify(show(`Work/Wages/${name}.csv`)));
     await expect.poll(() => hers.texts()[`Projects/Wages/${name}${ending}`]).toContain(`Work/Wages/${name}.csv`);
   }
   await data.reviseCanvas("mine", () => ({ version: 1, nodes: [cardOf("Work/Wages/Own.csv")], edges: [] }));

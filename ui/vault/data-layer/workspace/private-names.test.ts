@@ -1,6 +1,11 @@
 import { expect, it } from "vitest";
 import { noteText, openTestVault } from "../test-vault";
 
+const cardOf = (name: string, folder = "Team/Sub") => {
+  const target = { kind: "asset", path: `${folder}/${name}` };
+  return { id: name, type: "item-card", props: { target } };
+};
+
 const files = {
   "Team/Sub/Diary.md": noteText("diary", "Diary", "## Monday\n\n![[doctor.pdf]]", "private: true\n"),
   "Team/Sub/doctor.pdf": "",
@@ -10,6 +15,9 @@ const files = {
     "Plan",
     "[[Sub/Diary#Monday]] [it](Sub/Diary.md#monday) [[doctor.pdf]] [[Sub/Menu#Soup]]",
   ),
+  "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+  "Team/Board.canvas.json": JSON.stringify({ nodes: [cardOf("doctor.pdf"), cardOf("menu.pdf")] }),
+  "Team/Sub/menu.pdf": "",
   "Own.md": noteText("own", "Own", "[[Sub/Diary#Monday]] [[doctor.pdf]]"),
 };
 
@@ -23,6 +31,7 @@ async function openShared() {
 
 it("tells others nothing of what private files are called by now, or say", async () => {
   const { data, bodyOf } = await openShared();
+  await data.heedPrivateFile("Team/Sub/doctor.pdf", () => true);
   await data.update("diary", {}, "## Monday, doctor\n\n![[doctor.pdf]]");
   await data.update("menu", {}, "## Salad");
   await data.renameVaultFile("Team/Sub/doctor.pdf", "xray.pdf");
@@ -31,6 +40,9 @@ it("tells others nothing of what private files are called by now, or say", async
     "[[Sub/Diary#Monday]] [it](Sub/Diary.md#monday) [[doctor.pdf]] [[Divorce/Menu#Salad]]",
   );
   expect(await bodyOf("Own.md")).toBe("[[Divorce/Diary#Monday, doctor]] [[xray.pdf]]");
+  expect(JSON.parse(await bodyOf("Team/Board.canvas.json"))).toEqual({
+    nodes: [cardOf("doctor.pdf"), cardOf("menu.pdf", "Team/Divorce")],
+  });
 });
 
 it("lets links of others follow a private note once somebody has said so", async () => {

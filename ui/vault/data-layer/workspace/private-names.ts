@@ -40,18 +40,30 @@ export class PrivateNames {
     return isWithheld(to) || folders.some((folder) => !isInFolder(notePath(to), folder));
   }
 
-  /** The source without its references to private files, which are named by their paths before some moves. */
+  /**
+   * The source without its references to private files, which are named by their paths before some moves. On a canvas, others
+   * have put them: its owner's choice would have ended that they are private.
+   */
   async without(record: ReferenceSourceRecord, moves: readonly FileMove[]): Promise<ReferenceSourceRecord> {
-    // What others get of a canvas or drawing says by itself which files may be on it.
-    if (record.source.format !== "markdown" || !isForOthers(this.data, this.shared, record.source)) return record;
+    if (!isForOthers(this.data, this.shared, record.source)) return record;
     const references: ReferenceSourceRecord["references"][number][] = [];
     for (const entry of record.references) {
       const { target } = entry;
       const now = target.kind === "path" ? pathAfterMoves(target.path, moves) : null;
       const isMoved = target.kind === "path" && now !== target.path;
-      if (!isMoved || !((await this.isPrivate(target.path)) || (await this.isPrivate(now!)))) references.push(entry);
+      if (!isMoved || !(await this.isHidden(target.path, now!))) references.push(entry);
     }
     return references.length === record.references.length ? record : { ...record, references };
+  }
+
+  /** Whether what moves, or has moved, is its owner's alone. */
+  private async isHidden(from: string, to: string): Promise<boolean> {
+    const { index } = this.data;
+    const there = [from, to].filter((path) => (index.getFileKey(path) ?? index.getAssetMeta(path)) !== null);
+    // Others have named a private file that has another name by now, or is deleted. Its folder may be as private.
+    if (there.length === 0) return this.data.isOthersWish(from).catch(() => true);
+    for (const path of there) if (await this.isPrivate(path)) return true;
+    return false;
   }
 
   private isPrivate(path: string): Promise<boolean> {
