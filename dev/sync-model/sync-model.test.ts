@@ -12822,6 +12822,29 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 159148995],
     ],
   ],
+  [
+    "a note that went along to a shared folder and on from there around a restart takes up what others wrote",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "kill", 1892417959],
+      [2, "create", 526468332],
+      [2, "create", 670418634],
+      [0, "rest", 755772397],
+      [2, "create", 859591956],
+      [2, "fault", 1378461066],
+      [2, "move", 1950171814],
+      [2, "copy", 1008301675],
+      [2, "edit", 338901592],
+      [2, "create", 1397502714],
+      [0, "delete", 1520113134],
+      [0, "edit", 653530340],
+      [1, "type", 985989210],
+      [0, "kill", 284465819],
+      [0, "create", 532522342],
+      [0, "moveFolder", 63868642],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -233,8 +233,9 @@ async function joinMovedOutBefore(
   agreed: AgreedBefore | null,
 ): Promise<AgreedBefore | null> {
   const { manifest, options, remote } = engine;
-  const isUnknown = options.before !== undefined && agreed?.theirs === "unknown";
-  const isLater = agreed?.isGone === true && (isUnknown || (agreed.theirs === "later" && agreed.bytes !== null));
+  // Where a share can't have the text any more with which both began, the words of both sides stay.
+  const isKnown = agreed?.theirs === "later" && agreed.bytes !== null;
+  const isLater = agreed?.isGone === true && (isKnown || (options.before !== undefined && agreed.theirs !== "earlier"));
   // Its number tells that it is the same one. It may have had another name, or have just come from outside.
   const isSame = agreed?.place !== undefined;
   const noteId = isLater && isSame && bytes ? noteIdIn(path, bytes) : null;
