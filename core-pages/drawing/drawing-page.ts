@@ -116,7 +116,9 @@ export class DrawingPage implements Required<PageInstance> {
     const list = buildElement(
       "div",
       { class: "drawing-list kit-list" },
-      drawings.map(({ id, title, subdir }) => createRow(title, subdir, () => this.openFromList(id))),
+      drawings.map(({ id, title, subdir }) =>
+        createRow(title, this.data.shownPlaceOf(id, subdir), () => this.openFromList(id)),
+      ),
     );
     void this.addUnclaimed(list);
     this.ctx.setTitle("Drawing");

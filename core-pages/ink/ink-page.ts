@@ -182,7 +182,7 @@ export class InkPage implements Required<PageInstance> {
         "button",
         { type: "button", class: "kit-row", onClick: () => this.openFromList(id) },
         buildElement("span", { class: "kit-row-label", text: title || "Untitled" }),
-        buildElement("span", { class: "kit-row-note", text: subdir || "Vault root" }),
+        buildElement("span", { class: "kit-row-note", text: data.shownPlaceOf(id, subdir) || "Vault root" }),
       ),
     );
     ctx.setTitle("Ink");

@@ -122,6 +122,7 @@ class SearchPage {
   ) {
     this.list = new ResultList({
       open: (row, options) => this.open(row, options),
+      placeOf: ({ id, folder }) => this.data?.shownPlaceOf(id, folder) ?? folder,
       // Of results that are still to come, the first ones.
       loadMore: () => void this.search(!this.isBehind),
       selected: (id) => {

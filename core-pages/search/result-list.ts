@@ -18,6 +18,8 @@ export function ageLabel(timestamp: string | number | null | undefined, now = Da
 
 export interface ResultListPorts {
   open(row: SearchResultRow, options: { readonly newPane: boolean; readonly lineNumber?: number }): void;
+  /** Where a result is said to lie: in its folder, or more where another note there has its title. */
+  placeOf(row: SearchResultRow): string;
   loadMore(): void;
   /** Another result is the selected one; null when none is. */
   selected(id: string | null): void;
@@ -73,7 +75,8 @@ export class ResultList {
   }
 
   private buildRow(row: SearchResultRow, index: number): HTMLElement {
-    const { title, folder, updated, matchLines, snippet } = row;
+    const { title, updated, matchLines, snippet } = row;
+    const place = this.ports.placeOf(row);
     const lines = matchLines.slice(0, 3).map(({ lineNumber, text }) =>
       buildElement(
         "button",
@@ -110,7 +113,7 @@ export class ResultList {
           "div",
           { class: "search-result-head" },
           buildElement("span", { class: "search-result-title", text: title || "Untitled" }),
-          folder && buildElement("span", { class: "search-result-folder", text: folder }),
+          place && buildElement("span", { class: "search-result-folder", text: place }),
         ),
         excerpt,
         lines,

@@ -107,6 +107,7 @@ export class ReferencePicker {
     this.popup = new PickerPopup({
       field: this.el,
       label: this.label,
+      vault: options.vault,
       showPaths: options.showPaths ?? false,
       clearLabel: isImage ? "Clear image" : this.isList ? "Clear references" : "Clear reference",
       present: this.present(),
@@ -226,6 +227,7 @@ export class ReferencePicker {
 
 interface PopupOptions {
   readonly field: HTMLElement;
+  readonly vault: VaultDataLayer | null;
   readonly label: string;
   readonly showPaths: boolean;
   readonly clearLabel: string;
@@ -438,10 +440,12 @@ class PickerPopup {
   }
 
   /** Where the candidate lies, if that is asked for or tells it from another one. */
-  private pathOf({ title, subdir, filename }: ReferenceCandidate): { text: string; tooltip: string } | null {
-    if (this.options.showPaths) return subdir ? { text: subdir.split("/").join(" › "), tooltip: subdir } : null;
-    if (!this.shared.has(foldText(title))) return null;
-    const text = subdir || filename;
+  private pathOf({ id, title, subdir, filename }: ReferenceCandidate): { text: string; tooltip: string } | null {
+    const { showPaths, vault } = this.options;
+    if (!showPaths && !this.shared.has(foldText(title))) return null;
+    const place = vault?.shownPlaceOf(id, subdir) ?? subdir;
+    if (showPaths) return place ? { text: place.split("/").join(" › "), tooltip: place } : null;
+    const text = place || filename;
     return { text, tooltip: text };
   }
 

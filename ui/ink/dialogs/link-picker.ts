@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { inkBookmarkItems } from "../../editor/kit/autocomplete/fragment-items";
 import { getWikilinkCandidates } from "../../editor/kit/autocomplete/wikilink-candidates";
-import { renderLinkRow, renderWikilinkItem } from "../../editor/kit/autocomplete/wikilink-rows";
+import { type LinkRowOptions, renderLinkRow, renderWikilinkItem } from "../../editor/kit/autocomplete/wikilink-rows";
 import { filterWikilinkItems } from "../../editor/kit/autocomplete/wikilink-search";
 import type { LinkCandidate } from "../../editor/kit/contracts/link-policy";
 import { createButton } from "../../kit/controls";
@@ -27,7 +27,7 @@ export interface WikilinkMenuKit {
     readonly sourceNoteId?: string | null;
   }): Promise<readonly LinkCandidate[]>;
   filterWikilinkItems(candidates: readonly LinkCandidate[], query: string): readonly LinkCandidate[];
-  renderWikilinkItem(candidate: LinkCandidate, options: { readonly detail?: string }): HTMLElement;
+  renderWikilinkItem(candidate: LinkCandidate, options: LinkRowOptions): HTMLElement;
 }
 
 export interface InkLinkPickerOptions {
@@ -223,7 +223,7 @@ class LinkPicker {
   private noteRow(candidate: LinkCandidate): Row {
     const detail = candidate.id === null ? "" : this.currentMark({ kind: "note", id: candidate.id });
     return {
-      element: this.menu.renderWikilinkItem(candidate, { detail }),
+      element: this.menu.renderWikilinkItem(candidate, { detail, vault: this.options.vault }),
       title: candidate.title,
       choose: () => void this.chooseNote(candidate),
     };

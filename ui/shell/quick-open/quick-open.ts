@@ -19,6 +19,8 @@ export interface QuickOpenPorts {
   recentEntries(): readonly QuickOpenEntry[];
   /** Finds notes by their text. Without it a search query is looked for in the titles. */
   searchVault?(query: string, limit: number): Promise<readonly QuickOpenEntry[]>;
+  /** Where a note is said to lie: in its folder, or more where another note there has its title. */
+  placeOf?(noteId: string, folder: string): string;
   /** Shows the query on the Search page. */
   openSearch(query: string): void;
   /** Whether this build has such a page. */
@@ -46,7 +48,11 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 }
 
 class QuickOpenOverlay implements QuickOpen {
-  private readonly list = createResultList({ id: "quick-open-results", onChoose: (entry) => this.choose(entry) });
+  private readonly list = createResultList({
+    id: "quick-open-results",
+    onChoose: (entry) => this.choose(entry),
+    placeOf: (noteId, folder) => this.ports.placeOf?.(noteId, folder) ?? folder,
+  });
   private readonly input = buildElement("input", {
     id: "quick-open-input",
     type: "text",

@@ -13,6 +13,8 @@ const MARGIN = 4;
 export interface ResultListOptions {
   readonly id: string;
   onChoose(entry: QuickOpenEntry): void;
+  /** Where a note is said to lie: in its folder, or more where another note there has its title. */
+  placeOf(noteId: string, folder: string): string;
 }
 
 export interface ShownRows {
@@ -25,7 +27,7 @@ export interface ShownRows {
 }
 
 /** The rows of Quick Open. Only those in view are drawn, so a list of the whole vault costs as much as a short one. */
-export function createResultList({ id, onChoose }: ResultListOptions) {
+export function createResultList({ id, onChoose, placeOf }: ResultListOptions) {
   const rows = buildElement("div", { class: "qo-rows", role: "presentation" });
   const element = buildElement(
     "div",
@@ -71,7 +73,8 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
   }
 
   function createRow(entry: QuickOpenEntry, index: number): HTMLElement {
-    const { subdir, excerpt, keys, typeLabel, isFavourite } = entry;
+    const { id: noteId, subdir = "", excerpt, keys, typeLabel, isFavourite } = entry;
+    const place = noteId === undefined ? subdir : placeOf(noteId, subdir);
     return buildElement(
       "button",
       {
@@ -93,7 +96,7 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
       buildElement("span", { class: "qo-content" }, [
         buildElement("span", { class: "qo-text" }, [
           buildElement("span", { class: "qo-title", text: entry.title }),
-          subdir && buildElement("span", { class: "qo-path", title: subdir, text: subdir.replaceAll("/", " › ") }),
+          place && buildElement("span", { class: "qo-path", title: place, text: place.replaceAll("/", " › ") }),
         ]),
         excerpt && buildElement("span", { class: "qo-excerpt" }, markedText(excerpt)),
       ]),

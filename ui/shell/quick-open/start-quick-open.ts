@@ -32,6 +32,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
     commands: () => commandEntries({ ...ports, data, target: () => target, activeNote: getActiveNoteTarget }),
     recentEntries: () => recentEntries(recentItems.loadRecentItems(), (id) => data?.getFile(id)),
     searchVault: (query, limit) => searchEntries(data, query, limit),
+    placeOf: (noteId, folder) => data?.shownPlaceOf(noteId, folder) ?? folder,
     openSearch: (query) => actions.navigateToSearch?.(query),
     canOpenSearch: () => state.pages.some(({ id }) => id === "search"),
     isToggleKey: (event) => registry.match(event) === "quick-open",

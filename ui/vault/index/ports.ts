@@ -59,6 +59,8 @@ export interface IndexLookups {
   currentKeyOf(key: FileKey): FileKey;
   /** How many files a link of this name could mean. */
   countFilesNamed(name: string): number;
+  /** Whether another Markdown file of its folder has a file's title. */
+  hasNamesakeBeside(file: Pick<NoteMeta, "id" | "title" | "subdir">): boolean;
   /** With the files that have no id. */
   listFilesByTitle(title: string): readonly NoteMeta[];
 

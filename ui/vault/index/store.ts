@@ -163,6 +163,14 @@ export class IndexStore implements StoreOperations {
     return isAmong ? this.names.lookupAmong(target, isAmong) : this.names.lookup(target);
   }
 
+  hasNamesakeBeside({ id, title, subdir }: Pick<NoteMeta, "id" | "title" | "subdir">): boolean {
+    for (const key of this.names.withTitle(title)) {
+      const other = key === id ? null : this.getFile(key);
+      if (other?.subdir === subdir && other.title === title) return true;
+    }
+    return false;
+  }
+
   countFilesNamed(name: string): number {
     return this.names.count(name);
   }

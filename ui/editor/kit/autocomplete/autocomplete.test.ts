@@ -45,6 +45,7 @@ function openVault() {
     ensureBlockAnchor: vi.fn(async () => "newanchor"),
     getSourceGeneration: () => 1,
     getLinkText: () => null,
+    shownPlaceOf: (_: string, folder: string) => folder,
     setLinkBindingNoteTarget: async () => {},
   };
   vault = editorVault.of(vaultWith(parts));

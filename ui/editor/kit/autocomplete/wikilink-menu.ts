@@ -70,7 +70,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
     const found = wanted === "" ? all : filterWikilinkItems(all, wanted, embed ? all.length : CONSIDERED);
     const rows = firstOffered(vault, found, embed ? sourceNoteId : null, embed).map(
       (candidate): ListMenuRow => ({
-        element: renderWikilinkItem(candidate),
+        element: renderWikilinkItem(candidate, { vault }),
         choose: () => insertWikilinkCandidate(view, candidate, start(), all),
       }),
     );

@@ -1,5 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { BUILT_IN_NOTE_TYPES } from "../../../note/types/builtins";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { LinkCandidate } from "../contracts/link-policy";
 import "../menu-tooltips.css";
 
@@ -10,13 +11,24 @@ export interface LinkRow {
   readonly details: readonly string[];
 }
 
+export interface LinkRowOptions {
+  readonly selected?: boolean;
+  readonly detail?: string;
+  /** Tells notes of one title in one folder apart. */
+  readonly vault?: Pick<VaultDataLayer, "shownPlaceOf"> | null;
+}
+
 /** One row of a list of link targets. */
 export function renderWikilinkItem(
   candidate: LinkCandidate,
-  { selected = false, detail = "" }: { readonly selected?: boolean; readonly detail?: string } = {},
+  { selected = false, detail = "", vault = null }: LinkRowOptions = {},
 ): HTMLElement {
   const title = candidate.kind === "asset" ? (candidate.filename ?? candidate.title) : candidate.title;
-  const row = renderLinkRow({ title, badge: wikilinkTypeBadge(candidate), details: [locationOf(candidate), detail] });
+  const row = renderLinkRow({
+    title,
+    badge: wikilinkTypeBadge(candidate),
+    details: [locationOf(candidate, vault), detail],
+  });
   row.setAttribute("aria-selected", String(selected));
   return row;
 }
@@ -46,15 +58,16 @@ export function wikilinkTypeBadge(candidate: LinkCandidate): string {
   return builtin?.label ?? type ?? (candidate.kind === "drawing" ? "Drawing" : "Note");
 }
 
-function locationOf(candidate: LinkCandidate): string {
-  const { kind, subdir = "" } = candidate;
+function locationOf(candidate: LinkCandidate, vault: LinkRowOptions["vault"]): string {
+  const { id, kind, subdir = "" } = candidate;
+  const place = (id && vault?.shownPlaceOf(id, subdir)) || subdir;
   const what =
     kind === "asset"
       ? (extensionOf(candidate, candidate.filename ?? "") || "file").toUpperCase()
       : kind === "drawing"
         ? "drawing"
         : "";
-  return [subdir, what].filter(Boolean).join(" · ");
+  return [place, what].filter(Boolean).join(" · ");
 }
 
 /** A name without a dot counts as a whole. */

@@ -35,7 +35,8 @@ export function buildListItem(row: ViewRow, ports: ListItemPorts): HTMLElement {
 
   const date = look.showDate ? rowDate(row, definition) : null;
   const preview = look.previewLines > 0 ? createPreview(ports) : null;
-  const folder = look.showFolderPath && look.density !== "compact" ? shownFolder(row, context.folderPathBase()) : "";
+  const isPlaced = look.showFolderPath && look.density !== "compact";
+  const folder = isPlaced ? context.dataApi.shownPlaceOf(id, shownFolder(row, context.folderPathBase())) : "";
   const { element: fields, hasMedia } = look.showProperties
     ? createFields(row, definition, context)
     : { element: null, hasMedia: false };

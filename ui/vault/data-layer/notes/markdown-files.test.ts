@@ -53,6 +53,21 @@ it.each<[string, (data: Data) => Promise<unknown>, string | null]>([
   await data.shutdown();
 });
 
+it("says in lists which of two notes of one title and folder is which", async () => {
+  const { data } = await openTestVault({
+    "in/Plan.md": noteText("a", "Plan"),
+    "in/Plan-2.md": noteText("b", "Plan"),
+    "in/Road-2.md": noteText("c", "Road"),
+    "Road.md": noteText("d", "Road"),
+  });
+  const places = () => ["a", "b", "c", "none"].map((id) => data.shownPlaceOf(id, "in"));
+  expect(places()).toEqual(["in", "in/Plan-2.md", "in", "in"]);
+  expect(data.shownPlaceOf("b", "")).toBe("Plan-2.md");
+  await data.rename("a", "Map");
+  expect(places()).toEqual(["in", "in", "in", "in"]);
+  await data.shutdown();
+});
+
 it("tells of files without an id beside the notes, and when one gets an id, whoever gave it", async () => {
   const { data, fs } = await openTestVault();
   const heard: unknown[] = [];

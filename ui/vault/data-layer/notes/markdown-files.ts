@@ -1,8 +1,8 @@
-import { splitPath } from "../../../../shared/fs/paths";
+import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { moveHistoryVersions } from "../../history/versions";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { keyedChangesOf } from "../../index/file-changes";
-import { notePath, pathOfFileKey } from "../../index/path-rules";
+import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
@@ -32,6 +32,11 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
       const meta = data.index.getFile(data.index.currentKeyOf(key));
       if (!meta || pathOfFileKey(meta.id) === null) return meta && data.getDerivedReadableMetaById(meta.id);
       return isReadableWithoutId(data, meta) ? meta : null;
+    },
+    shownPlaceOf(key, folder) {
+      const file = data.getFile(key);
+      const isTold = !file || baseNameOf(file.filename) === file.title || !data.index.hasNamesakeBeside(file);
+      return isTold ? folder : joinPath(folder, file.filename);
     },
     mayRead: (file, reader) =>
       reader === "owner" ||

@@ -18,6 +18,11 @@ export interface MarkdownFileOperations {
   /** A file's record, if this workspace may read it. A key that the file had before leads to it, too. */
   getFile(key: FileKey): NoteMeta | null;
   /**
+   * Where lists say that a file lies: `folder`, however they show that, with the name of the file where another one of its
+   * folder has its title, too.
+   */
+  shownPlaceOf(key: FileKey, folder: string): string;
+  /**
    * The one answer to who may see a note. Private and locked ones are the owner's alone, and so are meals that are called
    * after such a recipe. What is outside never sees notes whose id another file has too.
    */
