@@ -51,6 +51,20 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     "Bake cake\n",
     [["Bring me\n", "Bake cake\n"]],
   ],
+  [
+    "letters in a word in whose place the other side has several",
+    "cat\n",
+    "car is\nnew at\n",
+    "coat\n",
+    [["car is\n", "coat\n"], "new at\n"],
+  ],
+  [
+    "one number, and a line that one side has written behind its own",
+    "Buy 1 egg\n",
+    "Buy 11 milk\nBuy 2 egg\n",
+    "Buy 10 egg\n",
+    [["Buy 11 milk\nBuy 2 egg\n", "Buy 10 egg\n"]],
+  ],
   ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
   ["added lines that one side has among others", "a\n", "a\n- b\n- x\n- c\n", "a\n- x\n", ["a\n- b\n- x\n- c\n"]],
   [

@@ -207,6 +207,8 @@ function areForOneThing(base: string, at: number, ours: string, theirs: string):
   // Where one side has put others in place of a word, letters that the other one wrote into it belong to none of these.
   const isOfWord = (text: string) => hasReplacedWord(base, { at, text }) || !/\s/.test(text);
   if (isOfWord(ours) && isOfWord(theirs) && /\s/.test(ours + theirs)) return true;
+  // Behind one of the two numbers, more may have been written.
+  if ([base.charAt(at - 1), ours, theirs].every((text) => /^\d/.test(text))) return true;
   return isInWord(base, at) && !/\s/.test(ours + theirs);
 }
 
@@ -218,7 +220,7 @@ function areInOneThing(base: string, one: Place, next: Place): boolean {
   if (isInLink(base, one.at, next.at)) return true;
   if (/\s/.test(between)) return false;
   const written = [one, next].map(({ at, ours, theirs }) => ({ at, text: ours + theirs }));
-  return written.every(({ text }) => isNumber(text)) || written.every((each) => hasReplacedWord(base, each));
+  return written.every(({ text }) => isNumber(text)) || written.some((each) => hasReplacedWord(base, each));
 }
 
 const isNumber = (text: string) => /\d/.test(text) && !/\p{L}/u.test(text);
