@@ -67,6 +67,7 @@ it("tells notes of one title in one folder by their files' names", async () => {
   const told = () =>
     [...tree.element.querySelectorAll(".fp-file")].map((row) => [
       row.textContent,
+      row.getAttribute("aria-label"),
       row.getAttribute("aria-description"),
     ]);
   vault.add("Plan-2.md");
@@ -74,16 +75,16 @@ it("tells notes of one title in one folder by their files' names", async () => {
   vault.tell();
   await settle();
   expect(told()).toEqual([
-    ["Plan", null],
-    ["Plan-2", "Its file is called “Plan-2.md”"],
+    ["Plan", "Open Note: Plan", null],
+    ["Plan-2", "Open Note: Plan -2", "Its file is called “Plan-2.md”"],
   ]);
   // One of them gets another title.
   vault.notes = vault.notes.map((note) => ({ ...note, title: note.id === "Plan" ? "Map" : note.title }));
   vault.tell();
   await settle();
   expect(told()).toEqual([
-    ["Map", null],
-    ["Plan", null],
+    ["Map", "Open Note: Map", null],
+    ["Plan", "Open Note: Plan", null],
   ]);
 });
 

@@ -144,24 +144,30 @@ function showOption(element: HTMLElement, item: LeafItem): string {
   return words;
 }
 
-/**
- * What tells a note from another one with its title in the same folder: the name of its file, or how that goes on after the title.
- * The answer tells it in words.
- */
-function showFileName(element: HTMLElement, item: LeafItem, { hasNamesake }: RowElementPorts): string {
-  const name = item.kind === "note" ? baseNameOf(item.meta.filename) : item.name;
-  const isShown = item.kind === "note" && name !== item.name && hasNamesake?.(item) === true;
+/** What stands beside the title of a note that has a namesake. The answer tells it in words. */
+function showFileName(element: HTMLElement, item: LeafItem, ports: RowElementPorts): string {
+  const name = nameBesideTitle(item, ports);
   const shown = element.querySelector<HTMLElement>(".fp-file-called");
-  if (!isShown) {
+  if (name === "" || item.kind !== "note") {
     shown?.remove();
     return "";
   }
   const called = shown ?? buildElement("span", { class: "fp-file-called" });
   const words = wordsOfFileName(item);
-  called.textContent = shownText(name.startsWith(item.name) ? name.slice(item.name.length).trim() : name);
+  called.textContent = shownText(name);
   called.title = words;
   if (!shown) nameSlot(element).after(called);
   return words;
+}
+
+/**
+ * What tells a note from another one with its title in the same folder: the name of its file, or how that goes on after the title.
+ * Empty for others.
+ */
+function nameBesideTitle(item: LeafItem, { hasNamesake }: RowElementPorts): string {
+  if (item.kind !== "note" || hasNamesake?.(item) !== true) return "";
+  const name = baseNameOf(item.meta.filename);
+  return name.startsWith(item.name) ? name.slice(item.name.length).trim() : name;
 }
 
 /** The name of the one who writes in a note, or how many do. The answer tells it in words. */
@@ -299,11 +305,10 @@ function showLook(element: HTMLElement, item: LeafItem, ports: RowElementPorts):
   const look = itemTypePresentation(presentable(file), ICON_SIZE);
   element.dataset.fileType = look.type;
   const action = item.kind === "link" ? "Open linked" : "Open";
+  const name = [item.name, nameBesideTitle(item, ports)].filter(Boolean).join(" ");
   element.setAttribute(
     "aria-label",
-    isOpenable(item, ports)
-      ? `${action} ${look.label}: ${item.name}`
-      : `${look.label} asset: ${item.name}. Preview unavailable.`,
+    isOpenable(item, ports) ? `${action} ${look.label}: ${name}` : `${look.label} asset: ${name}. Preview unavailable.`,
   );
   if (item.kind === "link") showIcon(element, `link:${look.icon}`, () => shortcutIcon(look.icon));
   else showIcon(element, look.icon, () => iconFromMarkup(look.icon));
