@@ -227,10 +227,11 @@ export class PanelActions {
     tree.editName(folder.key, "Folder name", rename, typed);
   }
 
-  /** People who read shared notes with links to a private one would see its new title: its owner is asked first. */
-  private async giveTitle({ id, private: isPrivate }: NoteMeta, title: string): Promise<void> {
-    const data = isPrivate ? this.ports.vault() : null;
-    if (!data) await this.ports.vault()?.rename(id, title);
+  /** People who read shared notes with links to one that they don't have would see its new title: its owner is asked first. */
+  private async giveTitle({ id }: NoteMeta, title: string): Promise<void> {
+    const data = this.ports.vault();
+    const strangers = (await data?.findStrangersTo(id)) ?? [];
+    if (!data || strangers.length === 0) await data?.rename(id, title);
     else await (await import("../../editor/pane/vault-pane-data")).createNoteRename(data)(id, title);
   }
 

@@ -1,8 +1,8 @@
-import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, joinPath } from "../../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { canonicalPath } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
-import type { ReferenceEntry, ReferenceRow, ReferenceSource } from "../../references/records";
+import type { ReferenceEntry, ReferenceSource } from "../../references/records";
 
 // Of files that have one name, a link by that name shows the same one in all notes. Its writer may well mean another: other
 // programs give each note a folder of its own, with an "image.png" in it.
@@ -17,20 +17,30 @@ export function shownInsteadOf(path: string, context: ReferenceResolutionContext
   return [...new Set(shown)].filter((each) => each !== undefined && each !== path) as string[];
 }
 
-/** The files beside the note that a link in it may mean; without any, all that have its name. */
+/** What the writer of a link has meant by a name, as far as that can be told. */
+export interface MeantByLink {
+  /** The file beside the note, if there is one. */
+  readonly file: string;
+  /** All that it may have been. */
+  readonly candidates: readonly string[];
+}
+
+/** Null for a link to a note. */
 export function filesMeantBy(
   { target, raw, pathStyle }: ReferenceEntry,
   source: ReferenceSource,
   context: ReferenceResolutionContext,
-): { readonly beside: readonly string[]; readonly all: readonly string[] } {
-  if (target.kind !== "path" || pathStyle !== "wiki") return { beside: [], all: [] };
+): MeantByLink | null {
+  if (target.kind !== "path") return null;
+  const { path } = target;
+  if (pathStyle !== "wiki") return { file: path, candidates: [path] };
   const written = parseLocalLinkDestination(parseEmbedTarget(raw)?.target ?? "")?.path ?? "";
-  const name = [folderOf(written), fileNameOf(target.path)].filter(Boolean).join("/");
-  const all = context.assetCandidates(canonicalPath(name));
-  return { beside: all.filter((path) => isInFolder(path, folderOf(source.ownerPath))), all };
-}
-
-export function mayMean(row: ReferenceRow, path: string, context: ReferenceResolutionContext): boolean {
-  const { beside, all } = filesMeantBy(row, row.source, context);
-  return (beside.length > 0 ? beside : all).includes(path);
+  const name = canonicalPath([folderOf(written), fileNameOf(path)].filter(Boolean).join("/"));
+  const all = context.assetCandidates(name);
+  const folder = folderOf(source.ownerPath);
+  const beside = joinPath(folder, name);
+  if (all.includes(beside)) return { file: beside, candidates: [beside] };
+  const within = all.filter((each) => isInFolder(each, folder));
+  const file = within.includes(path) ? path : (within[0] ?? path);
+  return { file, candidates: within.length > 0 ? within : all };
 }

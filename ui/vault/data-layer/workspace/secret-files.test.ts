@@ -85,6 +85,19 @@ it("keeps the picture that a private note means, though links by its name show a
   expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/B/image.png"]);
 });
 
+it("keeps a private picture also if a shared note beside another of its name names that", async () => {
+  const { data } = await openTestVault({
+    "Team/A/Diary.md": secret("diary", "![[image.png]]"),
+    "Team/B/Plan.md": noteText("plan", "Plan", "![[image.png]]"),
+    ...{ "Team/A/image.png": "", "Team/B/image.png": "" },
+  });
+  followMarks(data);
+  const plan = new TextEncoder().encode(noteText("plan", "Plan", "![[image.png]]"));
+  expect([...(await data.filesShownIn("Team/B/Plan.md", plan)).keys()]).toEqual(["Team/B/image.png"]);
+  const isSecret = await Promise.all(["A", "B"].map((folder) => data.isSecretFile(`Team/${folder}/image.png`)));
+  expect(isSecret).toEqual([true, false]);
+});
+
 it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
   const { data } = await openTestVault({ "Team/scan.png": "" });
   const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });

@@ -12,7 +12,7 @@ import { buildReferenceRecordInSlices, extractReferences } from "../../reference
 import type { ReferenceKind, ReferenceSource, ReferenceSourceFormat } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
 import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
-import { filesMeantBy, mayMean, shownInsteadOf } from "../references/meant-files";
+import { filesMeantBy, shownInsteadOf } from "../references/meant-files";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
 
@@ -164,7 +164,7 @@ export class SecretFiles {
     return isShown ? "owner" : isWished ? "others" : null;
   }
 
-  /** Also where a private note names another file of that name, and may mean this one. */
+  /** Links by a name that several files have count for the one that is meant; those of private notes for all that may be. */
   private async *placesThatShow(path: string) {
     const { data } = this;
     const context = data.index.hasAssetNamesake(path) ? await data._referenceResolution() : null;
@@ -177,8 +177,10 @@ export class SecretFiles {
       for (const row of found.rows) {
         const note = this.noteThatShows(row.source);
         if (!note) continue;
+        const meant = context && filesMeantBy(row, row.source, context);
         const isNamed = row.target.kind === "path" && row.target.path === path;
-        if (isNamed || (isWithheld(note) && mayMean(row, path, context!))) yield { source: row.source, note };
+        const isMeant = isWithheld(note) ? isNamed || meant?.candidates.includes(path) : (meant?.file ?? path) === path;
+        if (isMeant) yield { source: row.source, note };
       }
       offset += found.rows.length;
       hasMore = found.hasMore && found.rows.length > 0;
@@ -301,10 +303,9 @@ export async function filesShownIn(
   const context = await data._referenceResolution();
   const record = await buildReferenceRecordInSlices(source, extractReferences(format, text), "", context);
   for (const reference of record.references) {
-    const { target, kind } = reference;
-    if (target.kind !== "path" || data.index.getAssetMeta(target.path) === null) continue;
-    for (const shown of [target.path, ...filesMeantBy(reference, source, context).beside])
-      files.set(shown, files.get(shown) === true || !LINKS.includes(kind));
+    const path = filesMeantBy(reference, source, context)?.file;
+    if (path === undefined || data.index.getAssetMeta(path) === null) continue;
+    files.set(path, files.get(path) === true || !LINKS.includes(reference.kind));
   }
   const sealed = format === "markdown" ? filesOfLockedNote(text) : [];
   for (const shown of sealed) if (data.index.getAssetMeta(shown)) files.set(shown, true);
