@@ -671,8 +671,9 @@ export class People {
       this.part(before);
       const id = idIn(before);
       if (id) this.successors.set(word, id);
-      // For a folder that is shared just then, the note itself is a new one where it lies now.
-      if (this.beginsToShare) this.changes.push({ device, words: wordsIn(before) });
+      // For a folder that is shared just then, or into which it goes, the note itself is a new one where it lies now.
+      const isNewThere = this.beginsToShare || (this.sharesVault && to.startsWith("F/"));
+      if (isNewThere) this.changes.push({ device, words: wordsIn(before) });
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
       // Whoever sees one of both places alone can't tell. Without an id, nor can anybody of a private note, or as the folder is

@@ -12845,6 +12845,51 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "moveFolder", 63868642],
     ],
   ],
+  [
+    "what others write in a note stays that somebody has copied into a shared folder, and then moved there",
+    folderSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 866461240],
+      [0, "rest", 559007068],
+      [0, "move", 1573355916],
+      [2, "edit", 382622263],
+      [2, "work", 1519336600],
+      [2, "copy", 1640908366],
+      [2, "move", 2107211836],
+      [0, "edit", 1147399127],
+    ],
+  ],
+  [
+    "a new file isn't the note whose place it has, though somebody wrote in that just before they moved it out",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 46286533],
+      [0, "rest", 914241563],
+      [2, "edit", 1716952203],
+      [2, "edit", 1029782898],
+      [1, "pause", 1339215312],
+      [0, "renew", 2044787880],
+      [1, "move", 2060466534],
+      [2, "edit", 838055178],
+    ],
+  ],
+  [
+    "both versions of a note stay that somebody exchanges as another device moves it out of a shared folder",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 1354433403],
+      [0, "rest", 1862646945],
+      [0, "edit", 348491599],
+      [1, "move", 2125757204],
+      [1, "pause", 1927730840],
+      [0, "copy", 2114700826],
+      [2, "remove", 390832239],
+      [2, "swap", 353668459],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -253,9 +253,10 @@ export interface SyncedBefore {
   isIgnored(path: string): boolean;
   /**
    * Whether a note, as the share knows it, lies in the folder again, from where the vault still has it elsewhere. `file` is the
-   * number by which the vault knows it, if the folder has that for what still lay there.
+   * number by which the vault knows it, if the folder has that for what still lay there. With `since`, only if it has come to the
+   * vault after that time.
    */
-  isMovedBack(there: ManifestEntry, file?: string): Promise<boolean>;
+  isMovedBack(there: ManifestEntry, file?: string, since?: number): Promise<boolean>;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the server has a file at a path that may still come here, such as a private note. */
@@ -273,7 +274,7 @@ export interface SyncedBefore {
   /** Whether the vault's server has what lies at a path, but not under this number. */
   isOtherFile(path: string, file: string): boolean;
   /** What lies where no folder is shared, by the numbers that the storage has for it. */
-  filesOutside(): Promise<ReadonlyMap<number, VaultFsStat>>;
+  filesOutside(): Promise<ReadonlyMap<number, FileElsewhere>>;
   /** Whether a file that is no note is marked as its owner's alone, or any file at all. */
   isSecret(path: string | null): boolean;
   /** Whether a new file is one that the owner keeps to themselves elsewhere, or holds what such a file does, or did. */
@@ -300,6 +301,11 @@ export interface SyncedBefore {
   keepShared(path: string, file: string, version: SharedVersion): void;
   /** Whether the vault has brought here whatever a folder that is shared no longer had in a file with this hash. */
   hasFromShare(file: string, path: string, contentHash: string): Promise<boolean>;
+}
+
+export interface FileElsewhere extends Pick<VaultFsStat, "size" | "modifiedAt"> {
+  /** Null if it is gone by now. */
+  read(): Promise<Uint8Array | null>;
 }
 
 export interface RevisionAncestor {

@@ -714,7 +714,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.ignoreRules.has(path);
   }
 
-  async isMovedBack(there: ManifestEntry, file?: string): Promise<boolean> {
+  async isMovedBack(there: ManifestEntry, file?: string, since = 0): Promise<boolean> {
     const { manifest, vault, isShared } = this.engine;
     const { noteId, inode } = there;
     // Once the folder is shared no longer, the vault may be about to send the note from there. Whoever asks next has to know.
@@ -729,7 +729,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const hasFollowed = (entry: ManifestEntry) =>
       entry.path === null && there.serverRevId !== null && agreedAt(there) > agreedAt(entry);
     const isMeant = (entry: ManifestEntry) =>
-      entry.serverRevId !== null && !hasFollowed(entry) && (isSame(entry) || hasNumber(entry));
+      entry.serverRevId !== null &&
+      (since === 0 || (entry.lastAppliedRemoteAt ?? 0) > since) &&
+      !hasFollowed(entry) &&
+      (isSame(entry) || hasNumber(entry));
     for (const entry of manifest.withNoteId(noteId)) {
       if (isMeant(entry) && (entry.path === null || !(await hasNoteAt(vault.fs, entry.path, noteId)))) return true;
     }

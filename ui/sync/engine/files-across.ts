@@ -1,4 +1,4 @@
-import type { VaultFsStat } from "../../../shared/fs/types";
+import type { FileElsewhere, SeenFile } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { isMovableText } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -10,7 +10,7 @@ import { untilGone } from "./until-gone";
 // Neither the vault nor a shared folder in it looks at the files of the other one. Of those without an id, only the storage's
 // numbers tell that one has gone there.
 
-export type FilesByNumber = ReadonlyMap<number, VaultFsStat>;
+export type FilesByNumber = ReadonlyMap<number, FileElsewhere>;
 
 /** What lies on the other side of the edges of shared folders. */
 export async function filesAcross(engine: EngineInternals): Promise<FilesByNumber> {
@@ -22,27 +22,37 @@ export async function filesByNumber(
   { vault }: EngineInternals,
   isMeant: (path: string) => boolean,
 ): Promise<FilesByNumber> {
-  const files = new Map<number, VaultFsStat>();
-  for await (const entry of untilGone(vault.fs.walk(""))) {
-    if (entry.inode !== undefined && entry.kind === "file" && isMeant(entry.path)) files.set(entry.inode, entry);
+  const files = new Map<number, FileElsewhere>();
+  for await (const { path, kind, inode, size, modifiedAt } of untilGone(vault.fs.walk(""))) {
+    if (inode === undefined || kind !== "file" || !isMeant(path)) continue;
+    files.set(inode, { size, modifiedAt, read: () => readOrNull(vault.fs, path) });
   }
   return files;
 }
 
 /**
- * Whether what lies in the place of a text without an id may be a new file. Programs may give it another number with each save:
- * all files are only looked at if most of its words are gone.
+ * Whether a text without an id lies on the other side of a shared folder's edge by now, and another one at its path. Programs may
+ * give it another number with each save: `listAcross` is only asked if most of its words are gone, or if what lies there is a
+ * version of it that was across until now.
  */
-export async function mayHaveCrossed(
+export async function hasCrossed(
   engine: EngineInternals,
-  { file, serverRevId, inode }: ManifestEntry,
+  { file, serverRevId, inode, size, mtime }: ManifestEntry,
   path: string,
-  present: number | undefined,
+  present: SeenFile,
+  listAcross: () => Promise<FilesByNumber>,
 ): Promise<boolean> {
   const { options, remote, vault } = engine;
   const hasEdges = options.before !== undefined || remote.hasShares;
-  if (!hasEdges || inode === undefined || inode === present || !isMovableText(path)) return false;
+  if (!hasEdges || inode === undefined || inode === present.inode || !isMovableText(path)) return false;
   const before = await acceptedContent(engine, file, serverRevId);
   const bytes = before && (await readOrNull(vault.fs, path));
-  return before !== null && bytes !== null && partLeftIn(bytes, before) <= 0.5;
+  if (!before || !bytes) return false;
+  const numberAcross = () => options.before?.numberOf(path, null, present) ?? remote.numberInShare(path, null, present);
+  if (partLeftIn(bytes, before) > 0.5 && (await numberAcross()) !== file) return false;
+  const there = (await listAcross()).get(inode);
+  if (!there || (there.size === size && there.modifiedAt === mtime)) return there !== undefined;
+  // Somebody has written in it as well, or it is another file that has got its number.
+  const text = await there.read();
+  return text !== null && partLeftIn(text, before) >= 0.5;
 }

@@ -1,6 +1,12 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
-import type { AgreedBefore, IncomingRevision, NoteMovedOut, SharedVersion } from "../../records/sync/apply";
+import type {
+  AgreedBefore,
+  IncomingRevision,
+  NoteMovedOut,
+  PresentEntry,
+  SharedVersion,
+} from "../../records/sync/apply";
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { MemberPath } from "../../records/sync/merge-outcome";
@@ -179,22 +185,21 @@ async function joinMovedBack(engine: EngineInternals, note: NoteMovedOut): Promi
 
 /**
  * Another device has moved a note out of this shared folder, and somebody here has moved it back, before the folder's server
- * said that it had left. What still lies at its old place joins it: with a number of its own, it would be a second note for
- * everybody once the other device has moved it back, too. False if it is nothing of the kind.
+ * said that it had left. What still lies at its old place goes: with a number of its own, the note would be two for everybody
+ * once the other device has moved it back, too. False if it is nothing of the kind, or if the two differ.
  */
-export async function joinLeftBehind(engine: EngineInternals, there: ManifestEntry): Promise<boolean> {
+export async function takePlaceOfLeft(engine: EngineInternals, there: PresentEntry): Promise<boolean> {
   const { manifest, options, lookNow } = engine;
   const left = manifest.get(there.file);
-  const isSame = left?.path != null && left.path !== there.path && left.noteId === there.noteId;
-  if (!isSame || there.noteId === null || left.conflict || left.applying) return false;
-  if (!(await options.before?.isMovedBack(there))) return false;
-  const base = await acceptedContent(engine, left.file, left.serverRevId);
+  const isSame = left?.path != null && left.path !== there.path && left.contentHash === there.contentHash;
+  if (!isSame || there.noteId === null || left.conflict || left.applying || !left.made) return false;
+  if (!(await options.before?.isMovedBack(there, undefined, left.made.at))) return false;
   try {
-    if (!base || !(await moveIntoTwin(engine, left, there, { base }))) return false;
+    if (!(await moveIntoTwin(engine, left, there, { base: null }))) return false;
   } catch (error) {
     if (!isOutdated(error)) throw error;
   }
-  lookNow([left.path!, there.path!]);
+  lookNow([left.path!, there.path]);
   return true;
 }
 

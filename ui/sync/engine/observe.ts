@@ -17,10 +17,10 @@ import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
-import { type FilesByNumber, filesAcross, mayHaveCrossed } from "./files-across";
+import { type FilesByNumber, filesAcross, hasCrossed } from "./files-across";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
-import { joinFromShare, joinLeftBehind } from "./moved-out";
+import { joinFromShare, takePlaceOfLeft } from "./moved-out";
 import { namesakesOf, textAt, textMovedFrom } from "./moved-text";
 import { placeOf } from "./progress";
 import { preserveReplacedBase } from "./replaced-base";
@@ -309,7 +309,7 @@ class Observation {
       const shared = remote.hasShares ? await remote.numberInShare(path, sight.noteId, sight) : null;
       if (shared !== null && shared !== entry.file) return true;
     }
-    if (entry.noteId === null && ((await this.isExchanged(entry, path)) || (await this.hasCrossed(entry, path))))
+    if (entry.noteId === null && ((await this.isExchanged(entry, path)) || (await this.isLeftFrom(entry, path))))
       return true;
     // The share of a folder that ends may still have put another file there, and this one elsewhere.
     const known = entry.serverRevId === null ? await this.numberGivenBack(path) : null;
@@ -331,13 +331,14 @@ class Observation {
     return !options.before?.isOtherFile(path, entry.file) && this.isFromAcross(entry, path);
   }
 
-  /** Whether a file without an id lies on the other side of a shared folder's edge by now, and a new one has its place. */
-  private async hasCrossed(entry: ManifestEntry, path: string): Promise<boolean> {
-    const { noteId, inode } = this.sights.get(path)!;
-    if (noteId !== null || !(await mayHaveCrossed(this.engine, entry, path, inode))) return false;
-    this.across ??= filesAcross(this.engine);
-    const there = (await this.across).get(entry.inode!);
-    return there?.size === entry.size && there.modifiedAt === entry.mtime;
+  /** Whether somebody has moved a file over the edge of a shared folder, and put a new one in its place. */
+  private async isLeftFrom(entry: ManifestEntry, path: string): Promise<boolean> {
+    const sight = this.sights.get(path)!;
+    const listAcross = () => {
+      this.across ??= filesAcross(this.engine);
+      return this.across;
+    };
+    return sight.noteId === null && hasCrossed(this.engine, entry, path, sight, listAcross);
   }
 
   /** By which number the share knows a file of a folder that the vault has again. */
@@ -662,7 +663,7 @@ class Observation {
     const { noteId } = sight;
     const seen = this.seenAt(path);
     const known = await (options.before?.numberOf(path, noteId, seen) ?? remote.numberInShare(path, noteId, seen));
-    if (known !== null && (await joinLeftBehind(this.engine, { ...newManifestEntry(known), ...sight, path })))
+    if (known !== null && (await takePlaceOfLeft(this.engine, { ...newManifestEntry(known), ...sight, path })))
       return "of another";
     const other = known === null || options.before ? undefined : manifest.get(known);
     if (other && (this.files.get(other.file)?.path ?? other.path) !== other.path) {
