@@ -859,7 +859,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Without an id, it may have changed since somebody moved it here.
     const same = noteId === null && number !== undefined ? manifest.get(number) : undefined;
     if (same?.path != null && !remote.isInSharedFolder(same.path)) return true;
+    // In a folder that is shared no longer, the vault also sees the very file that is asked about.
+    const isNewThere = ({ path, serverRevId }: ManifestEntry) =>
+      path !== null && serverRevId === null && remote.isGivenBack(path);
     const isMeant = (entry: ManifestEntry) =>
+      !isNewThere(entry) &&
       (!moved || entry.file === moved.file || mayBeOneFile(entry, moved)) &&
       (besides === undefined || entry.inode !== besides) &&
       (entry.path === null || !isShared(entry.path) || (entry.file === before && entry.baseHash === baseHash));
