@@ -297,8 +297,8 @@ export interface SyncedBefore {
   followMove(from: string, to: string): void;
   /** The folder's server has a file as it is here: the vault may take it off its own. Never waits. */
   letGo(file: string): void;
-  /** The file with this number has just held this in the folder. Never waits. */
-  keepShared(path: string, file: string, version: SharedVersion): void;
+  /** The file with this number has just held this in the folder, where the storage called it so. Never waits. */
+  keepShared(path: string, file: string, version: SharedVersion, inode?: number): void;
   /** Whether the vault has brought here whatever a folder that is shared no longer had in a file with this hash. */
   hasFromShare(file: string, path: string, contentHash: string): Promise<boolean>;
 }

@@ -337,7 +337,10 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
     : known;
   const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.
-  const base = isNextTo(await hashOf(left)) ? left : begun;
+  const last = isNextTo(await hashOf(left)) ? left : begun;
+  // What lies outside may be a copy, which never had what the folder brought here later.
+  const isCopy = !isOfFolder && !departed.shared.mayBe(file, engine.manifest.at(from) ?? {});
+  const base = isCopy && last && !hasAllOf({ path: from, bytes: left }, last) ? null : last;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);
   return there === null || !sameBytes(there, left);

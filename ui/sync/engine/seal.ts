@@ -96,7 +96,7 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const isNew = entry.serverRevId === null && options.before !== undefined;
   const wasPrivate = engine.withheld.get(file) === "private-note";
   if (isNew && (wasPrivate || isHiddenNote(path, bytes)) && (await isKnownInVault(engine, entry))) return null;
-  options.before?.keepShared(entry.path!, file, { contentHash, bytes });
+  options.before?.keepShared(entry.path!, file, { contentHash, bytes }, entry.inode);
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
   if (options.before && isMergeable) {

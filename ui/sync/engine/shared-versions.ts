@@ -1,6 +1,8 @@
 import type { SharedVersion } from "../../records/sync/apply";
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 
 /** Nobody writes in that many at the same time. */
@@ -19,6 +21,8 @@ export type Versions = readonly SharedVersion[];
 interface SharedFile {
   readonly path: string;
   readonly versions: Versions;
+  /** The storage's number for it there. */
+  readonly inode?: number;
   /** The one with which the vault has gone on. */
   readonly joined?: string;
 }
@@ -32,7 +36,7 @@ export class SharedVersions {
   /** By their numbers. */
   private readonly files = new Map<string, SharedFile>();
 
-  keep(path: string, file: string, { contentHash, bytes }: SharedVersion): void {
+  keep(path: string, file: string, { contentHash, bytes }: SharedVersion, inode?: number): void {
     const { versions: known = [], ...before } = this.files.get(file) ?? {};
     const isNew = known[0]?.contentHash !== contentHash;
     const text = bytes && bytes.length <= SHORT_BYTES ? bytes : null;
@@ -40,7 +44,7 @@ export class SharedVersions {
     const kept = versions.map((one, index) => (index < MAX_TEXTS ? one : { ...one, bytes: null }));
     // Those in which nobody has written for long are forgotten first.
     this.files.delete(file);
-    this.files.set(file, { ...before, path, versions: kept });
+    this.files.set(file, { ...before, path, versions: kept, ...(inode !== undefined && { inode }) });
     if (this.files.size > MAX_FILES) this.files.delete(this.files.keys().next().value!);
   }
 
@@ -62,6 +66,11 @@ export class SharedVersions {
   /** With which of them the vault has gone on. What came later in the vault has all of that. */
   joinedAt(path: string): string | null {
     return [...this.files.values()].findLast((file) => file.path === path)?.joined ?? null;
+  }
+
+  /** Whether a file outside may be the one that a shared folder had, as far as the storage tells. */
+  mayBe(file: string, here: Pick<ManifestEntry, "inode">): boolean {
+    return mayBeOneFile(this.files.get(file) ?? {}, here);
   }
 
   of(file: string): Versions {

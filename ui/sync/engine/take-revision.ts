@@ -615,7 +615,7 @@ function rememberShared(
   if (bytes === null || path === null || !hasAll) return;
   const leftOut = departed.hashesBetween(file, last, revId);
   for (const hash of leftOut) before.keepShared(path, file, { contentHash: hash, bytes: null });
-  before.keepShared(path, file, { contentHash, bytes });
+  before.keepShared(path, file, { contentHash, bytes }, entry?.inode);
 }
 
 function rememberDeletion(
