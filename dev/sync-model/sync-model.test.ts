@@ -12966,6 +12966,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "swap", 353668459],
     ],
   ],
+  [
+    "a note that one device moved into a shared folder before a start has one place once that is shared no longer",
+    stoppingSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 422514681],
+      [0, "rest", 1533633120],
+      [1, "move", 146159084],
+      [0, "edit", 261371586],
+      [0, "pause", 532705016],
+      [1, "kill", 1931427204],
+      [1, "create", 954343386],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -20,6 +20,7 @@ export async function joinWithTwin(
   const { manifest } = context;
   const { path, meta } = revision;
   const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
+  if (known && twin && (await isBackAs(context, known, twin))) return null;
   if (!known || !twin || known.path === null || !isTwin(context, known, twin)) return null;
   const before = await beforeTwin(context, revision, known, twin);
   if (!before) return null;
@@ -38,17 +39,36 @@ export async function joinWithTwin(
   }
 }
 
+/**
+ * Whether a note lies here that this device had moved into a shared folder before a start. Once that is shared no longer, the
+ * vault may have taken it for a copy, since the share wasn't open and had written it anew. It has its own number again then.
+ */
+async function isBackAs(context: RemoteApplyContext, known: ManifestEntry, twin: ManifestEntry): Promise<boolean> {
+  const { file, path, noteId, conflict, applying } = known;
+  const isSame = path === null && noteId !== null && twin.noteId === noteId && isUnsent(twin);
+  if (!isSame || conflict || applying || !context.wasGivenToShare?.(file)) return false;
+  const { contentHash, size, mtime, changedAt, inode, lastSeenAt } = twin;
+  const here = { path: twin.path, contentHash, size, mtime, changedAt, inode, lastSeenAt, staysAt: undefined };
+  await context.manifest.write({
+    files: new Map([[twin.file, null] as const, [file, { ...known, ...here }] as const]),
+  });
+  return true;
+}
+
 /** Whether a file that nobody has sent is one that the vault knows elsewhere. */
 function isTwin(context: RemoteApplyContext, known: ManifestEntry, twin: ManifestEntry): boolean {
-  const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
   // What seemed to be deleted at the old place was only moved.
-  if (known === twin || !isUnsent || known.conflict?.remote) return false;
+  if (known === twin || !isUnsent(twin) || known.conflict?.remote) return false;
   if (known.noteId !== null) return twin.noteId === known.noteId;
   // It may have got its id only in the folder, which knows it by its number all the same. One that was moved away here may
   // have left its number there to another file. The server may have said first that it isn't at its old place any more.
   const { path, serverPath } = known;
   const isLeftThere = serverPath === null && context.manifest.head(path!)?.file === null;
   return (path === serverPath || isLeftThere) && context.isInShareAs?.(twin.path!, known.file) === true;
+}
+
+function isUnsent({ serverRevId, serverPath, conflict, applying }: ManifestEntry): boolean {
+  return serverRevId === null && serverPath === null && !conflict && !applying;
 }
 
 /** With what a note and its twin began. */
