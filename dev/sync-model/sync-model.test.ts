@@ -13002,3 +13002,25 @@ it("nobody is asked about a private note that its owner publishes and moves on o
   expect(problem, log.join("\n")).toBeNull();
   expect(log.filter((line) => line.includes(" chooses "))).toEqual([]);
 });
+
+it("a new computer of the owner has what they wrote last in a copy of a private note, of which others still have an older one", async () => {
+  const { problem, log } = await play(
+    ownerSync,
+    { devices: 2, indexed: [0, 1], swift: [0, 1], hasNewcomers: true, isTraced: true },
+    [
+      [1, "create", 1252783179],
+      [1, "copy", 1860455061],
+      [1, "rest", 1910550693],
+      [1, "disconnect", 2113505008],
+      [1, "set", 621309990],
+      [0, "hide", 40348289],
+      [0, "mention", 249411839],
+      [1, "connect", 1569275002],
+      [1, "swap", 1238669637],
+    ],
+  );
+  expect(problem, log.join("\n")).toBeNull();
+  const copies = log.filter((line) => /device-[013] has b\.md: /.test(line));
+  expect(copies.filter((line) => line.includes("status"))).toEqual([]);
+  expect(copies).not.toEqual([]);
+});

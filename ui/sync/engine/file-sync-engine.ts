@@ -446,6 +446,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const history = await historyAt(place ?? path);
     const { versions, isMoved, file: present = file } = history;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
+    // The vault goes on alone with a file of which nothing more goes to the folder, such as a copy of a private note. The folder
+    // still has what it began with.
+    const isOfVault = same !== undefined && agreedAt === 0 && history.after !== undefined;
+    if (isOfVault && isAfter(history, theirs)) return { ...agreed, place: path, theirs: "earlier" };
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first, nor of a file that has only moved within the vault.
     const isReplaced = present !== file;
