@@ -1092,9 +1092,11 @@ export class People {
    * to take out of one what only that had, and both become one note again.
    */
   private exchangeVersions(device: ModelDevice, id: string, places: readonly [string, string]): void {
-    const isOnItsWay = (move: Move) =>
-      move.device !== device && move.id === id && places.includes(move.from) && places.includes(move.to);
-    if (![...this.moves.values()].some(isOnItsWay)) return;
+    const theirs = [...this.moves.values()].filter((move) => move.device !== device && move.id === id);
+    const isOnItsWay = theirs.some(({ from, to }) => places.includes(from) && places.includes(to));
+    // They may have moved it on by now.
+    const hasMovedOn = places.every((place) => theirs.some(({ from }) => from === place));
+    if (!isOnItsWay && !hasMovedOn) return;
     const [here, there] = places.map((path) => wordsIn(device.disk.texts()[path]!));
     this.words.loosen([...here!, ...there!].filter((word) => !here!.includes(word) || !there!.includes(word)));
   }

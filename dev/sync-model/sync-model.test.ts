@@ -12980,6 +12980,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "create", 954343386],
     ],
   ],
+  [
+    "words stay in a note without an id that somebody moves on as soon as it has followed another device",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 923395335],
+      [0, "rest", 45638653],
+      [2, "edit", 1899938024],
+      [1, "move", 1447461304],
+      [1, "pause", 550930322],
+      [0, "move", 1037371844],
+      [1, "edit", 155335917],
+      [1, "swap", 831763736],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -676,7 +676,7 @@ class Observation {
       return "of another";
     }
     // A shared folder may have had it, and lost it as it became private.
-    const number = known ?? this.numberGiven(path, noteId) ?? (await this.numberBrought(noteId));
+    const number = known ?? this.numberGiven(path, noteId) ?? (await this.numberBrought(sight));
     const isFree = number !== null && !this.files.has(number) && !manifest.get(number) && !manifest.head(number)?.file;
     return isFree ? number : null;
   }
@@ -697,10 +697,15 @@ class Observation {
    * The same of a note that has followed another device into a shared folder, if somebody has moved it on here before that
    * folder's share could find it.
    */
-  private async numberBrought(noteId: string | null): Promise<string | null> {
+  private async numberBrought({ noteId, inode, contentHash }: Sight): Promise<string | null> {
     const { departed, vault } = this.engine;
-    const { entry } = [...departed.brought.values()].find((one) => one.entry.noteId === noteId) ?? {};
-    if (noteId === null || entry?.path == null) return null;
+    // Without an id, it is the one that the storage has under its number, with the same text.
+    const isVeryFile = (entry: ManifestEntry) =>
+      inode !== undefined && entry.inode === inode && entry.contentHash === contentHash;
+    const isIt = (entry: ManifestEntry) => entry.noteId === noteId && (noteId !== null || isVeryFile(entry));
+    const { entry } = [...departed.brought.values()].find((one) => isIt(one.entry)) ?? {};
+    if (entry?.path == null) return null;
+    if (noteId === null) return (await vault.fs.stat(entry.path))?.inode === inode ? null : entry.file;
     return (await hasNoteAt(vault.fs, entry.path, noteId)) ? null : entry.file;
   }
 
