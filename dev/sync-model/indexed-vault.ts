@@ -26,6 +26,9 @@ const IDENTITY_REFUSALS: readonly ShareRefusal[] = [
   "note-identity-changed",
 ];
 
+/** Copies of a note with this wait, as they do in the application. */
+export const COPIES_WAIT = "copies wait\n";
+
 /** A file with this isn't what its name says. */
 export const HALF = "half of it\n";
 
@@ -87,7 +90,8 @@ export class IndexedVault implements SyncedVault {
     known: KnownFile,
   ): Promise<ShareRefusal | null> {
     // Another program is still writing it.
-    if (new TextDecoder().decode(bytes) === HALF) return "mime-mismatch";
+    const text = new TextDecoder().decode(bytes);
+    if (text === HALF) return "mime-mismatch";
     return this.do(async (data) => {
       // The model's pictures are words.
       const content = classifyVaultPath(path).category === "ordinary-asset" ? bytes.length : bytes;
@@ -98,7 +102,8 @@ export class IndexedVault implements SyncedVault {
           throw error;
         },
       );
-      return refusal !== null && IDENTITY_REFUSALS.includes(refusal) ? null : refusal;
+      const isExcused = refusal !== null && IDENTITY_REFUSALS.includes(refusal) && !text.includes(COPIES_WAIT);
+      return isExcused ? null : refusal;
     });
   }
 

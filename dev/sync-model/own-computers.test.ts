@@ -3,7 +3,7 @@ import { createRandom } from "../sample-vault/sample-vault";
 import { guestSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
-import { HALF } from "./indexed-vault";
+import { COPIES_WAIT, HALF } from "./indexed-vault";
 import { onStillPlatform } from "./still-platform";
 
 type Files = Readonly<Record<string, string>>;
@@ -434,6 +434,70 @@ it.each([
       });
       const same = what === "changed" ? sameFile(path, "old\nnew\n") : sameFile(`F/y.${ending}`, "old\n");
       expect(result, `seed ${seed}`).toEqual(same);
+    }
+  },
+);
+
+const COPY = "F/copy.md";
+
+/** What becomes of a note of which somebody has made a copy in a file manager, and of that copy. */
+it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown, note: string, copy: string, both: string]>(
+  [
+    ["", () => {}, "all", "", "all | mine"],
+    ["; the copy is deleted", (_, { disk }) => disk.delete(COPY), "all", "", "all | "],
+    ["; the copy takes its place", ({ disk }) => disk.rename(COPY, NOTE), "mine", "", "mine | "],
+    ["; it is deleted", (_, { disk }) => disk.delete(NOTE), "", "mine", " | mine"],
+    [
+      "; the copy becomes a note of its own",
+      ({ disk }) => disk.put(COPY, disk.texts()[COPY]!.replace("id: n", "id: m")),
+      "all",
+      "mine",
+      "all | mine",
+    ],
+  ],
+)(
+  "a shared note that its owner has copied goes on for everybody, and the copy is theirs%s",
+  async (_, act, ...then) => {
+    const [note, copy, both] = then;
+    for (let seed = 1; seed <= 8; seed += 1) {
+      const friends = new Friends(guestSync, seed, true);
+      await onStillPlatform(friends.scheduler, async () => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        const rest = async () => {
+          for (let count = 0; count < 3; count += 1) await friends.rest();
+          return friends.devices.map(({ disk }) => {
+            const text = disk.texts();
+            const wordsOf = (path: string) =>
+              text[path]?.includes("mine")
+                ? "mine"
+                : ["one", "two", "three"].every((word) => text[path]?.includes(word))
+                  ? "all"
+                  : (text[path] ?? "");
+            return `${wordsOf(NOTE)} | ${wordsOf(COPY)}`;
+          });
+        };
+        const write = ({ disk }: ModelDevice, path: string, line: string) =>
+          disk.put(path, `${disk.texts()[path]}\n${line}\n`);
+        one.disk.put(NOTE, `---\nid: n\ntitle: One\n---\n${COPIES_WAIT}`);
+        await rest();
+        const random = createRandom(seed);
+        const pace = [0, 40, 400][Math.floor(random() * 3)]!;
+        if (seed % 4 === 0) other.disconnect();
+        const acts = [
+          () => one.disk.put(COPY, `${one.disk.texts()[NOTE]}\nmine\n`),
+          () => write(one, NOTE, "one"),
+          () => write(other, NOTE, "two"),
+          () => write(guest, NOTE, "three"),
+        ];
+        while (acts.length > 0) {
+          acts.splice(Math.floor(random() * acts.length), 1)[0]!();
+          await friends.work(Math.floor(random() * pace));
+        }
+        expect(await rest(), `seed ${seed}`).toEqual(["all | mine", "all | mine", "all | "]);
+        await act(one, other);
+        expect(await rest(), `seed ${seed}`).toEqual([both, both, `${note} | ${copy}`]);
+        expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
+      });
     }
   },
 );

@@ -1026,6 +1026,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry.isByOthers === true || (isBesideNote && entry.lastAppliedRemoteAt !== null);
   }
 
+  /** Whether the others have the note at a path, under this id. */
+  isWithOthers(path: string, noteId: string): boolean {
+    const entry = this.engine.manifest.at(path);
+    return entry?.noteId === noteId && entry.serverRevId !== null && !entry.isWithdrawn;
+  }
+
   /** Whether the owner of a shared folder has taken a file back. */
   isWithdrawn(file: string): boolean {
     return this.engine.worklist.withdrawn.has(file);

@@ -61,9 +61,13 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
   return entry?.conflict != null && (entry.serverPath === null || !setAside.has(entry.serverPath));
 }
 
-/** Whether the vault has another file with the id of a note that was deleted, which is all that the share has of it then. */
-function hasCopyBeside({ manifest, remote }: EngineInternals, { file, noteId, path }: ManifestEntry): boolean {
+/** Whether another file has the id of a note that was deleted, which is all that the share has of it then. */
+function hasCopyBeside(engine: EngineInternals, { file, noteId, path, serverPath }: ManifestEntry): boolean {
+  const { manifest, remote } = engine;
   if (noteId === null || path !== null) return false;
+  // Whatever went there has kept its number.
+  const isOther = remote.placeInShare(serverPath!, null, file) === null;
+  if (isOther && remote.placeInShare(serverPath!, noteId) != null) return true;
   return [...manifest.withNoteId(noteId)].some(
     (other) => other.file !== file && other.path !== null && remote.isInSharedFolder(other.path),
   );

@@ -388,15 +388,16 @@ function numberOfCopy({ remote, createNumber }: EngineInternals, { file, path, n
 }
 
 /**
- * A private note that this device first saw in a shared folder may have got to the vault since. Then it takes the number by
- * which all devices of its owner know it: once it may leave, they are to find that it is the same note.
+ * A private note, or a copy that waits, may have got to the vault since this device first saw it in a shared folder. Then it
+ * takes the number by which all devices of its owner know it: once it may leave, they are to find that it is the same note.
  */
 export async function isKnownInVault(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { manifest, options, withheld } = engine;
   const { file, path, noteId } = entry;
   const known = await options.before?.numberOf(path!, noteId);
   if (known == null || known === file || manifest.get(known) || manifest.head(known)?.file) return false;
-  withheld.set(known, "private-note");
+  const reason = withheld.get(file);
+  withheld.set(known, reason === "duplicate-note-identity" ? reason : "private-note");
   const files = new Map([[file, null] as const, [known, { ...entry, file: known }] as const]);
   await manifest.write(() => (manifest.get(known) ? {} : { files }));
   return true;

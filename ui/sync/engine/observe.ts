@@ -376,11 +376,14 @@ class Observation {
     }
     const isNews = entry.inode !== inode && entry.contentHash !== contentHash;
     if (isNews && inode !== undefined) {
-      const { manifest } = this.engine;
+      const { manifest, withheld } = this.engine;
       const isNameless = entry.noteId === null && noteId === null;
+      // A copy that nobody else has yet takes the place of its note as a new version of it.
+      const isWaitingCopy = ({ file }: ManifestEntry) => withheld.get(file) === "duplicate-note-identity";
       // It was elsewhere until now, and may be for other people. Copies of a note may have its id.
       const likes = isNameless ? manifest.withContent(contentHash) : manifest.withNoteId(noteId);
-      if (someOf(likes).some((other) => other.file !== entry.file && other.inode === inode)) return true;
+      const isThere = (other: ManifestEntry) => other.file !== entry.file && other.inode === inode;
+      if (someOf(likes).some((other) => isThere(other) && !isWaitingCopy(other))) return true;
     }
     if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;

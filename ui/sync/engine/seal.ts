@@ -6,6 +6,7 @@ import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { noteBeside, sidecarKindOf } from "../../vault/fs/classification";
 import { UndecidedError } from "../../vault/fs/share-admission";
 import { hasNoteAt } from "../apply/note-identity";
@@ -72,6 +73,9 @@ async function isStillInShare({ remote, vault }: EngineInternals, { file, path, 
   return place != null && place !== path && (await hasNoteAt(vault.fs, place, noteId));
 }
 
+/** The notes that the vault brings to the other devices of a shared folder's owner until they may leave for all. */
+const OF_VAULT: readonly (ShareRefusal | undefined)[] = ["private-note", "duplicate-note-identity"];
+
 export interface SealedPut {
   readonly put: OutgoingPut;
   readonly content: SealedBytes;
@@ -94,8 +98,8 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
   const contentHash = bytes && (await hashOfFile(bytes));
   if (!contentHash || contentHash !== entry.contentHash) return null;
   const isNew = entry.serverRevId === null && options.before !== undefined;
-  const wasPrivate = engine.withheld.get(file) === "private-note";
-  if (isNew && (wasPrivate || isHiddenNote(path, bytes)) && (await isKnownInVault(engine, entry))) return null;
+  const isOfVault = OF_VAULT.includes(engine.withheld.get(file)) || isHiddenNote(path, bytes);
+  if (isNew && isOfVault && (await isKnownInVault(engine, entry))) return null;
   options.before?.keepShared(entry.path!, file, { contentHash, bytes }, entry.inode);
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";

@@ -12,7 +12,7 @@ import { applyRevision } from "../apply/apply-revision";
 import { placeBesideNote } from "../apply/beside-notes";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasNoteAt, isNoteAt, sinceDeletion } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { canBeMarked, isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -335,7 +335,7 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
     if (mayRest(engine, one, MAX_TRIES)) return AGAIN;
   }
   // A canvas or the like that isn't for all waits until that of another note has gone along with its own.
-  const isBehindOther = await hasOthersPlace(engine, revision);
+  const isBehindOther = (await hasOthersPlace(engine, revision)) || (await isCopyBeforeNote(engine, revision));
   if (isBehindOther && mayRest(engine, one, MAX_TRIES)) return AGAIN;
   // What has the name of a private note may get another one.
   if (isHidden(revision)) return { kind: "skipped", problem: "cannot-be-written" };
@@ -348,6 +348,13 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   const isUndecided = isMissing && !isMarkdownPath(path);
   const isAskedFor = isMissing || isSecret || isBeside || isBehindOther;
   return { kind: "not-ours", reason: isUndecided ? "made-private" : "moved-to-share", isAskedFor };
+}
+
+/** Whether a note may be a copy that its folder's share didn't take elsewhere. Here it is yet to bring the one with that id. */
+async function isCopyBeforeNote({ vault, remote }: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { path, bytes, meta } = revision;
+  const noteId = bytes && meta.inShare?.length ? noteIdIn(path, bytes) : null;
+  return noteId !== null && remote.placeInShare(path, noteId) == null && (await vault.fs.stat(path)) === null;
 }
 
 async function hasOthersPlace({ vault, remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

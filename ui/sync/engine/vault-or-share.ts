@@ -203,10 +203,18 @@ export async function isShareToTell(engine: EngineInternals, revision: IncomingR
   if (await isDeletedPrivate(engine, revision)) return false;
   const isNote = isMarkdownPath(path);
   const isForAll = isNote
-    ? checkNoteAdmission(bytes).ok && !(await isPrivateElsewhere(engine, meta.file, path, noteIdIn(path, bytes)))
+    ? checkNoteAdmission(bytes).ok && !(await isCopy(engine, revision))
     : !meta.secret && !(await engine.remote.isRefusedInShare(path, bytes));
   // One that was deleted here isn't the file that has its name by now.
   return isForAll || (await engine.vault.fs.stat(path)) !== null;
+}
+
+/** Whether somebody has copied a private note, or one that a shared folder has. No share takes the copy. */
+async function isCopy(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
+  const noteId = noteIdIn(path, bytes!);
+  if (await isPrivateElsewhere(engine, meta.file, path, noteId)) return true;
+  const place = noteId === null ? null : engine.remote.placeInShare(path, noteId);
+  return place != null && place !== path && engine.remote.isRefusedInShare(path, bytes!);
 }
 
 /**

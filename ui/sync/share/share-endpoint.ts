@@ -75,7 +75,7 @@ export interface ShareEndpointOptions
   readonly codec: ShareFileCodec;
   readonly roots: readonly MountedRoot[];
   /** The same folders under the key before, while all goes out under this one. */
-  readonly lastKey?: Pick<ShareEndpoint, "sharedContent" | "reveal">;
+  readonly lastKey?: Pick<ShareEndpoint, "sharedContent" | "reveal" | "isWithOthers">;
   readonly role: ShareRole;
   /** The name under which the others see whoever works here; null until it is known. */
   memberLabel?(): string | null;
@@ -401,8 +401,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     // Under a new key, all goes out anew that the others have.
     const sharedContent = async () =>
       (await this.sharedContent(path)) ?? (await this.options.lastKey?.sharedContent(path)) ?? null;
-    return { mark, isByOthers: this.isByOthers, isNew: at?.engine.isNew(at.path) ?? true, sharedContent };
+    const { isByOthers, isWithOthers } = this;
+    return { mark, isByOthers, isWithOthers, isNew: at?.engine.isNew(at.path) ?? true, sharedContent };
   }
+
+  /** Under a new key, all are sent anew that the others have. */
+  readonly isWithOthers = (path: string, noteId: string): boolean => {
+    const at = this.find(path);
+    const isKnown = at?.engine.isWithOthers(at.path, noteId) === true;
+    return isKnown || this.options.lastKey?.isWithOthers(path, noteId) === true;
+  };
 
   private readonly isByOthers = (note: string): boolean => {
     const at = this.find(note);

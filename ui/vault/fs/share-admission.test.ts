@@ -29,7 +29,7 @@ const context: ShareAdmissionContext = {
   noteById: (id) => NOTES.find((known) => known.id === id) ?? null,
   inkOwnerAtPath: (path) => (path === "team/ink.ink.json" ? NOTES.find(({ id }) => id === "ink")! : null),
   isDuplicate: (id) => id === "twice",
-  resolveLink: (_, { target }) => (target === "Copy" ? "twice" : null),
+  isWithOthers: (path, id) => path === "team/known.md" && id === "twice",
   read: async (path) => encode(FILES[path]),
 };
 
@@ -53,7 +53,8 @@ it.each<[string, string, unknown, string | null]>([
   ["another note under the same name", "team/a.md", note("b"), "note-identity-changed"],
   ["a note without an id", "team/new.md", "words", "missing-note-identity"],
   ["the id of another note", "team/new.md", note("a"), "duplicate-note-identity"],
-  ["a link that may mean two notes", "team/a.md", `${note("a")}[[Copy]]`, "duplicate-note-identity"],
+  ["a copy of a note", "team/copy.md", note("twice"), "duplicate-note-identity"],
+  ["a note that the others have, and somebody has copied", "team/known.md", note("twice"), null],
   ["a program under a picture's name", "team/p.png", "MZ", "mime-mismatch"],
   ["a canvas", "team/a.canvas.json", card({ target: { kind: "meta", id: "b" } }), null],
   ["a canvas of a private note", "team/secret.canvas.json", card({}), "sidecar-owner-unavailable"],

@@ -1,8 +1,6 @@
 import { isHiddenVaultPath, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
-import type { LinkTargetSpec } from "../../note/links/records";
 import { parseShareLinkBinding } from "../../note/links/share-link-bindings";
-import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { INK_LIMITS } from "../../records/ink/constants";
 import { inkSidecarPaths } from "../../records/ink/note-paths";
@@ -51,14 +49,14 @@ export interface ShareAdmissionContext {
   mayBeUnseen?(path: string, noteIds: readonly string[]): Promise<boolean>;
   /** More than one file has the id. */
   isDuplicate(noteId: string): boolean;
+  /** Whether the others have the note at a path, under this id. However many copies it has, it goes on. */
+  isWithOthers?(path: string, noteId: string): boolean;
   /** Whether a file lies at a path that is no note. */
   hasAsset?(path: string): boolean;
   /** Whether a file that is no note is its owner's alone, such as a picture that only private notes show. */
   isSecret?(path: string): Promise<boolean>;
   /** What the others have of the file that is about to leave. */
   sharedContent?(): Promise<Uint8Array | null>;
-  /** The id of the note that a link leads to. */
-  resolveLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
   read(path: string): Promise<Uint8Array>;
 }
 
@@ -156,18 +154,20 @@ async function admitNote(context: ShareAdmissionContext, path: string, bytes: Ui
   if (refusal) refuse(refusal);
   const admission = checkNoteAdmission(bytes, context.noteAtPath(path)?.id);
   if (!admission.ok) refuse(admission.code);
-  const { data, content } = readNote(bytes);
-  const { id } = data;
+  const { id } = readNote(bytes).data;
   if (typeof id !== "string" || id.trim() === "") return refuse("missing-note-identity");
+  if (context.isWithOthers?.(path, id)) return;
   const other = context.noteById(id);
   const isTaken =
     context.isDuplicate(id) ||
     (other !== null && other.path !== path && (await holdsIdentity(context, other.path, id)));
-  if (isTaken) return refuse("duplicate-note-identity");
-  for (const link of extractWikilinks(content)) {
-    const target = context.resolveLink?.(id, link) ?? null;
-    if (target !== null && context.isDuplicate(target)) return refuse("duplicate-note-identity");
-  }
+  if (isTaken) refuse("duplicate-note-identity");
+}
+
+/** Whether several files have a note's id, and nobody can tell yet which one the others get. */
+function isAmbiguous(context: ShareAdmissionContext, noteId: string): boolean {
+  if (context.isIncoming || !context.isDuplicate(noteId)) return false;
+  return !context.isWithOthers?.(context.noteById(noteId)?.path ?? "", noteId);
 }
 
 /** Whether a file has the id by now. One that can't be read may well have it. */
@@ -190,7 +190,7 @@ async function admitSidecar(
   const owner =
     kind === "ink" ? (context.inkOwnerAtPath?.(path) ?? null) : context.noteAtPath(path.replace(SIDECAR_ENDING, ".md"));
   const isHidden = owner?.private === true && !context.isHere;
-  const isOut = !owner || isHidden || context.isDuplicate(owner.id) || rootOf(context, owner.path) === null;
+  const isOut = !owner || isHidden || isAmbiguous(context, owner.id) || rootOf(context, owner.path) === null;
   const text = isOut ? null : await context.read(owner.path).catch(() => null);
   const admission = text && checkNoteAdmission(text, owner!.id);
   const isOpen = admission?.ok || (context.isHere && admission?.code === "private-note");
@@ -200,7 +200,7 @@ async function admitSidecar(
   const check = (isApprovedAssetPath: (asset: string) => boolean) =>
     validateSidecarBytes({
       ...{ path, bytes, isApprovedAssetPath },
-      accessibleNoteIds: { has: (id) => mayShow(context, id) && !context.isDuplicate(id) },
+      accessibleNoteIds: { has: (id) => mayShow(context, id) && !isAmbiguous(context, id) },
       isMissingNote: (id) => context.noteById(id) === null,
     });
   let result = check((asset) => isSharedAsset(context, asset));

@@ -94,6 +94,8 @@ export interface KnownFile {
   isByOthers?(notePath: string): boolean;
   /** What the others have of it. Null if nobody here knows that. */
   sharedContent?(): Promise<Uint8Array | null>;
+  /** Whether the others have the note at a path, under this id. */
+  isWithOthers?(path: string, noteId: string): boolean;
 }
 
 /** Tells which files notes mean whose names other ones have on this device. Paths are those of the vault. */

@@ -52,7 +52,7 @@ export function shareAdmissionContext(
     isSecret: (path) => data.isSecretFile(path, roots, known),
     sharedContent: async () => (await known?.sharedContent?.()) ?? null,
     isDuplicate: (noteId) => index.isDuplicateNoteId(noteId),
-    resolveLink: (sourceNoteId, link) => resolveWikilink(data, link, { sourceNoteId }).noteId,
+    isWithOthers: (path, noteId) => known?.isWithOthers?.(path, noteId) === true,
     read: (path) => data.fs.read(path),
   };
 }
