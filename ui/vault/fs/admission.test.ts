@@ -70,7 +70,9 @@ it.each([
 describe("asset admission", () => {
   it.each([
     ["a.png", "\x89PNG\r\n\x1a\n…", true],
-    ["a.PNG", "\xff\xd8\xff", false],
+    ["a.PNG", "\xff\xd8\xff", true],
+    ["a.PNG", "<!doctype html>", false],
+    ["a.jpg", "MZ", false],
     ["a.jpeg", "\xff\xd8\xff", true],
     ["a.webp", "RIFF....WEBP", true],
     ["a.wav", "RIFF....WEBP", false],
@@ -94,7 +96,9 @@ describe("asset admission", () => {
     ["a.json", `{"a":1}`, true],
     ["a.json", `{"a":`, false],
     ["a.csv", "a;b", true],
-    ["a.csv", "a\xff", false],
+    ["a.csv", "caf\xe9;b", true],
+    ["a.csv", "a;\0", false],
+    ["a.svg", "<svg>caf\xe9", false],
   ])("looks into %s: %j", (path, content, admitted) => {
     const admission = checkAssetAdmission(path, bytes(content));
     expect(admission).toMatchObject(admitted ? { ok: true } : { ok: false, code: "mime-mismatch" });

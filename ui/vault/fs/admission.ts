@@ -103,12 +103,13 @@ const office =
     return text.includes("[Content_Types].xml") && text.includes(folder);
   };
 
+/**
+ * In any encoding: tables often come in that of the system on which they were written. Zeros tell of something else, or of a
+ * file that another program has yet to write.
+ */
 const isText: Signature = (bytes) => {
-  try {
-    return !textOf(bytes).includes("\0");
-  } catch {
-    return false;
-  }
+  const seen = bytes.subarray(0, SEEN_BYTES);
+  return !seen.includes(0) || startsWith([0xff, 0xfe], [0xfe, 0xff])(seen);
 };
 
 /** Throws for what is no UTF-8. A letter may be cut at the end of what is seen. */
@@ -117,8 +118,14 @@ function textOf(bytes: Uint8Array): string {
   return decoder.decode(bytes.subarray(0, SEEN_BYTES), { stream: bytes.length > SEEN_BYTES });
 }
 
-/** Pages and e-mails may be in any encoding, and say so themselves. */
-const isTextInAnyEncoding: Signature = (bytes) => !bytes.includes(0) || startsWith([0xff, 0xfe], [0xfe, 0xff])(bytes);
+/** Windows take out of a drawing what could do harm, and have to read it as they show it. */
+const isDrawing: Signature = (bytes) => {
+  try {
+    return !textOf(bytes).includes("\0");
+  } catch {
+    return false;
+  }
+};
 
 const isJson: Signature = (bytes) => {
   if (bytes.length > SEEN_BYTES) return isText(bytes);
@@ -132,22 +139,34 @@ const isJson: Signature = (bytes) => {
 
 const isJpeg = startsWith([0xff, 0xd8, 0xff]);
 const isTiff = startsWith("II*\0", "MM\0*");
+/** Programs save pictures of one kind under the names of another. Whatever shows them goes by their content. */
+const PICTURES: readonly Signature[] = [
+  startsWith([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
+  isJpeg,
+  startsWith("GIF87a", "GIF89a"),
+  riff("WEBP"),
+  startsWith("BM"),
+  branded("avif", "avis", "mif1"),
+  isHeic,
+  isTiff,
+];
+const isPicture: Signature = (bytes) => PICTURES.some((isOfKind) => isOfKind(bytes));
 const OFFICE_MIME = "application/vnd.openxmlformats-officedocument";
 const ODF_MIME = "application/vnd.oasis.opendocument";
 
 const ASSET_TYPES = new Map<string, readonly [mime: string, hasSignature: Signature]>([
-  ["png", ["image/png", startsWith([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])]],
-  ["jpg", ["image/jpeg", isJpeg]],
-  ["jpeg", ["image/jpeg", isJpeg]],
-  ["gif", ["image/gif", startsWith("GIF87a", "GIF89a")]],
-  ["webp", ["image/webp", riff("WEBP")]],
-  ["bmp", ["image/bmp", startsWith("BM")]],
-  ["avif", ["image/avif", branded("avif", "avis", "mif1")]],
-  ["heic", ["image/heic", isHeic]],
-  ["heif", ["image/heif", isHeic]],
-  ["tif", ["image/tiff", isTiff]],
-  ["tiff", ["image/tiff", isTiff]],
-  ["svg", ["image/svg+xml", isText]],
+  ["png", ["image/png", isPicture]],
+  ["jpg", ["image/jpeg", isPicture]],
+  ["jpeg", ["image/jpeg", isPicture]],
+  ["gif", ["image/gif", isPicture]],
+  ["webp", ["image/webp", isPicture]],
+  ["bmp", ["image/bmp", isPicture]],
+  ["avif", ["image/avif", isPicture]],
+  ["heic", ["image/heic", isPicture]],
+  ["heif", ["image/heif", isPicture]],
+  ["tif", ["image/tiff", isPicture]],
+  ["tiff", ["image/tiff", isPicture]],
+  ["svg", ["image/svg+xml", isDrawing]],
   ["pdf", ["application/pdf", startsWith("%PDF-")]],
   ["mp3", ["audio/mpeg", isMp3]],
   ["wav", ["audio/wav", riff("WAVE")]],
@@ -170,9 +189,9 @@ const ASSET_TYPES = new Map<string, readonly [mime: string, hasSignature: Signat
   ["rtf", ["application/rtf", startsWith("{\\rtf")]],
   ["epub", ["application/epub+zip", typedZip("application/epub+zip")]],
   ["zip", ["application/zip", isZip]],
-  ["html", ["text/html", isTextInAnyEncoding]],
-  ["htm", ["text/html", isTextInAnyEncoding]],
-  ["eml", ["message/rfc822", isTextInAnyEncoding]],
+  ["html", ["text/html", isText]],
+  ["htm", ["text/html", isText]],
+  ["eml", ["message/rfc822", isText]],
   ["json", ["application/json", isJson]],
   ["txt", ["text/plain", isText]],
   ["log", ["text/plain", isText]],
