@@ -33,12 +33,13 @@ export async function inFileTurns<T>(
     const notes = files.flatMap(({ turn }) => (pathOfFileKey(turn) === null ? [turn] : []));
     const documents = files.flatMap(({ turn }) => pathOfFileKey(turn) ?? []);
     for (const noteId of new Set(notes)) await data.ink?.settleEditors(noteId);
+    const saved: TypedChange[] = [];
     const isCurrent = () =>
       files.every(({ path, turn, text }) => turnOf(data, path) === turn && isSameText(textAt(data, path), text));
     const inTurn = () =>
       withTurns(data, { notes, documents }, async () => {
         // Whatever was opened, moved or deleted while we waited has other turns.
-        const open = isCurrent() ? await openTexts(data, files) : null;
+        const open = isCurrent() ? await openTexts(data, files, saved) : null;
         return open && { value: await work(open) };
       });
     const done = await files.reduceRight(
@@ -47,6 +48,12 @@ export async function inFileTurns<T>(
           text.pause(run),
       inTurn,
     )();
+    for (const { key, before, after } of saved) {
+      // Whoever had these turns doesn't wait for the links.
+      data._followHeadingRenames(key, before, after).catch((error) => {
+        console.warn("Links could not follow a renamed heading", error);
+      });
+    }
     if (done) return done.value;
     await nextTurn();
   }
@@ -71,16 +78,25 @@ function isSameText(a: PresentText, b: PresentText): boolean {
   return a === b || !(a.isOpen || b.isOpen);
 }
 
+/** What somebody had typed here, and nothing but the work in these turns has saved. */
+interface TypedChange {
+  readonly key: FileKey;
+  readonly before: string;
+  readonly after: string;
+}
+
 /** Null while an editor still saves. */
 async function openTexts(
   data: DataLayerInternals,
-  files: readonly { readonly path: string; readonly text: PresentText }[],
+  files: readonly { readonly path: string; readonly turn: FileKey; readonly text: PresentText }[],
+  saved: TypedChange[],
 ): Promise<ReadonlyMap<string, SharedBodyAccess> | null> {
   const open = new Map<string, SharedBodyAccess>();
-  for (const { path, text } of files) {
+  for (const { path, turn, text } of files) {
     if (!text.isOpen || !(await data.fs.stat(path))) continue;
     try {
-      open.set(path, accessTo(path, text, await data.fs.read(path)));
+      const onSaved = (before: string, after: string) => saved.push({ key: turn, before, after });
+      open.set(path, accessTo(path, text, await data.fs.read(path), onSaved));
     } catch (error) {
       if (!isFileChangedError(error)) throw error;
       return null;
@@ -89,7 +105,12 @@ async function openTexts(
   return open;
 }
 
-function accessTo(path: string, text: PresentText, onDisk: Uint8Array): SharedBodyAccess {
+function accessTo(
+  path: string,
+  text: PresentText,
+  onDisk: Uint8Array,
+  onSaved: (before: string, after: string) => void,
+): SharedBodyAccess {
   let bytes = onDisk;
   let file = parseNoteFile(bytes);
   /** What the caller was given last, and works from. */
@@ -106,6 +127,7 @@ function accessTo(path: string, text: PresentText, onDisk: Uint8Array): SharedBo
     getCurrentBytes: current,
     isDirtySinceBase: (hash) => sha256Hex(current()) !== hash,
     applyMergedBytes(merged) {
+      if (base !== file.content) onSaved(file.content, base);
       bytes = merged;
       file = parseNoteFile(merged);
       // An editor has no use for sealed words. It closes, or reads them with the key.

@@ -116,6 +116,22 @@ it("hands sync the open texts of its files while nobody else writes them", async
   expect(await vault.text("Plan.md")).toMatch(/price: 1\n[\s\S]*More\. Typed\. Merged text #old\n/);
 });
 
+it("lets links follow a heading that is saved by sync, together with what others wrote", async () => {
+  await vault.data.update("note", {}, "# Goals\n");
+  await vault.data.update("other", {}, "[[Plan#Goals]]");
+  const lease = await open("note");
+  lease.replaceRange(2, 7, "Aims");
+  await vault.data.inFileTurns(["Plan.md"], async (texts) => {
+    const access = texts.get("Plan.md")!;
+    const merged = new TextEncoder().encode(`${new TextDecoder().decode(access.getCurrentBytes())}Theirs\n`);
+    await vault.fs.write("Plan.md", merged);
+    access.applyMergedBytes(merged);
+    await vault.data.applySyncedPathChanges([{ kind: "upsert", path: "Plan.md", bytes: merged }]);
+  });
+  await expect.poll(() => vault.text("Other.md")).toContain("[[Plan#Aims]]");
+  expect(await vault.text("Plan.md")).toContain("# Aims\nTheirs\n");
+});
+
 it("hands sync an open file as it is if it is no UTF-8 text, and would be damaged by its text", async () => {
   const bytes = new Uint8Array([...new TextEncoder().encode("---\nid: note\n---\nK"), 0xe4, 0x73, 0x65]);
   await vault.fs.write("Plan.md", bytes);
