@@ -76,6 +76,71 @@ it("lets them follow also where sync comes before anything else after a start", 
   await data.shutdown();
 });
 
+it("lets links follow headings that are renamed before the links have followed the note's new title", async () => {
+  const links = (name: string, heading: string) =>
+    `[[${name}#${heading}|x]] [[${name}]] [x](${name}.md#${heading.toLowerCase().replaceAll(" ", "-")})`;
+  const { data, fs } = await openTestVault({
+    "Hub.md": noteText("hub", "Hub", "## Part\n\n## Rest"),
+    "early.md": noteText("early", "early", links("Hub", "Part")),
+    "late.md": noteText("late", "late", links("Hub", "Part")),
+    "other.md": noteText("other", "other", links("Hub", "Rest")),
+    "plain.md": noteText("plain", "plain", "[x](Hub.md#part)"),
+  });
+  await data._referenceSources().ensurePrepared();
+  const arrive = async (id: string, body: string, path = `${id}.md`) => {
+    await fs.write(path, new TextEncoder().encode(noteText(id, path.slice(0, -3), body)));
+    await data.applySyncedPathChanges([{ kind: "upsert", path }], async () => () => false);
+  };
+  await fs.rename("Hub.md", "Way.md");
+  await data.applySyncedPathChanges([{ kind: "move", from: "Hub.md", to: "Way.md" }], async () => () => false);
+  await arrive("hub", "## Part\n\n## Rest", "Way.md");
+  await data.update("hub", {}, "## Part o\n\n## Rest");
+  await arrive("early", links("Way", "Part"));
+  await data.update("hub", {}, "## \n\n## Rest");
+  // Somebody has written there whom the new title hasn't reached either.
+  await arrive("late", `${links("Hub", "Part")} more`);
+  await data.update("hub", {}, "## All parts\n\n## Rest");
+  await data.update("hub", {}, "## All parts\n\n## New\n\n## Rest");
+  await arrive("late", `${links("Way", "Part")} more`);
+  await arrive("other", links("Way", "Rest"));
+  await arrive("plain", "[x](Way.md#part)");
+  for (const id of ["early", "late"]) {
+    await expect.poll(() => fs.texts()[`${id}.md`]).toContain(links("Way", "All parts"));
+  }
+  await expect.poll(() => fs.texts()["plain.md"]).toContain("[x](Way.md#all-parts)");
+  expect(fs.texts()["other.md"]).toContain(links("Way", "Rest"));
+  await data.shutdown();
+});
+
+it("lets links follow a heading to its end when the note gets another title as they are about to", async () => {
+  const body = (name: string, heading: string) => `[[${name}#${heading}]]`;
+  const { data, fs } = await openTestVault({
+    "Hub.md": noteText("hub", "Hub", "## Part"),
+    "a.md": noteText("a", "a", body("Hub", "Part")),
+    "b.md": noteText("b", "b", body("Hub", "Part")),
+  });
+  const arrive = async (path: string, id: string, title: string, text: string) => {
+    await fs.write(path, new TextEncoder().encode(noteText(id, title, text)));
+    await data.applySyncedPathChanges([{ kind: "upsert", path }], async () => () => false);
+  };
+  let isRenamed = false;
+  fs.beforeStep = async ({ operation, path }) => {
+    if (isRenamed || operation !== "read" || path !== "b.md") return;
+    isRenamed = true;
+    await fs.rename("Hub.md", "Way.md");
+    await data.applySyncedPathChanges([{ kind: "move", from: "Hub.md", to: "Way.md" }], async () => () => false);
+    await arrive("Way.md", "hub", "Way", "## Part o");
+  };
+  await data.update("hub", {}, "## Part o");
+  await data.update("hub", {}, "## Part of it");
+  const texts = () => ["a", "b"].map((id) => fs.texts()[`${id}.md`]!.split("---\n")[2]!.trim());
+  expect(texts()).toEqual([body("Hub", "Part o"), body("Hub", "Part")]);
+  await arrive("a.md", "a", "a", body("Way", "Part o"));
+  await arrive("b.md", "b", "b", body("Way", "Part"));
+  await expect.poll(texts).toEqual([body("Way", "Part of it"), body("Way", "Part of it")]);
+  await data.shutdown();
+});
+
 it.each([
   { what: "bring one of the same name", isRenamed: false },
   { what: "give one of theirs the same name", isRenamed: true },

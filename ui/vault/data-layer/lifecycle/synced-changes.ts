@@ -6,6 +6,7 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import { applyPathChangeToIndex } from "../../index/path-changes";
 import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
+import { lateHeadingLinks } from "../links/late-heading-links";
 import { followRenamesElsewhere } from "../links/link-followups";
 import { noteCopyOutside, noteGone } from "../notes/copies-outside";
 import { keepFilesShown } from "../references/newcomers";
@@ -35,6 +36,8 @@ export async function applySyncedPathChanges(
   const moves = changes.filter((change) => change.kind === "move");
   void noteFormerNames(data, moves, Object.fromEntries(before.map(({ id, title }) => [id, title])));
   if (findUnseen) followRenamesElsewhere(data, before, findUnseen);
+  const changed = changes.map((change) => (change.kind === "move" ? change.to : change.path));
+  lateHeadingLinks(data).follow(changed.flatMap((path) => data.index.getFileKey(path) ?? []));
   keepFilesShown(data, changes);
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;

@@ -1,4 +1,4 @@
-import { detectHeadingRenames, type HeadingRename } from "../../../note/links/heading-renames";
+import { detectHeadingRenames } from "../../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN } from "../../../note/links/source-rewrites";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
@@ -6,20 +6,15 @@ import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { historyVersionPath } from "../../../records/history/version-name";
 import type { FindUnseen } from "../../../records/sync/synced-vault";
-import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
-import { PrivateNames } from "../workspace/private-names";
+import { followHeadings } from "./heading-follower";
+import { lateHeadingLinks } from "./late-heading-links";
 import { followLinks, type LinkPlan, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
-import {
-  followInMarkdownLinks,
-  type HeadingNames,
-  mayHaveMarkdownLinks,
-  renamedHeadingNames,
-} from "./markdown-heading-links";
+import { mayHaveMarkdownLinks, renamedHeadingNames } from "./markdown-heading-links";
 
 /** Changes after which links have followed headings already. */
 const OWN_ORIGINS: readonly (string | undefined)[] = [HEADING_RENAME_ORIGIN, "sync"];
@@ -38,67 +33,33 @@ export function headingRenames(data: DataLayerInternals) {
   };
   const isLinked = (noteId: string) =>
     data.index.links.getBacklinkSources(noteId).size > 0 || linkMaintenance(data).linksToOwnHeading(noteId);
-  const follow = async (noteId: string, oldBody: string, renames: readonly HeadingRename[], names: HeadingNames) => {
-    const maintenance = linkMaintenance(data);
-    const batch = createIndexChangeBatch();
-    try {
-      const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
-      const hidden = await PrivateNames.of(data);
-      const options = { sessionId: sessionOf(noteId), oldBody };
-      const writeBody: typeof port.writeBody = async (sourceId, body, about) => {
-        const edit = (text: string) => about.redo(text)?.newBody ?? text;
-        // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
-        const isTyped = sourceId === noteId && data._text(noteId).retype(edit);
-        if (!isTyped) await port.writeBody(sourceId, body, about);
-      };
-      const shouldSkipSource = (source: string) =>
-        hidden.hidesText(source, noteId) || port.shouldSkipSource?.(source) === true;
-      await maintenance.rewriteLinksForHeadingRenames(
-        noteId,
-        renames,
-        { ...port, writeBody, shouldSkipSource },
-        options,
-      );
-      const references = data._referenceSources();
-      if (references.isPrepared) {
-        await references.flush();
-        await followInMarkdownLinks(data, noteId, names, batch, options.sessionId);
-      } else followLater(noteId, names);
-    } catch (error) {
-      console.warn("heading rename refactor failed; note update itself succeeded", error);
-    } finally {
-      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    }
-  };
-  /** Nobody waits for the references of a large vault to be known. */
-  const followLater = (noteId: string, names: HeadingNames) => {
-    const followNow = async () => {
-      const batch = createIndexChangeBatch();
-      await followInMarkdownLinks(data, noteId, names, batch, sessionOf(noteId));
-      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    };
-    data
-      ._referenceSources()
-      .ensurePrepared()
-      .then(() => inLinkTurn(data, followNow))
-      .catch((error) => console.warn("Markdown links could not follow a renamed heading", error));
-  };
   /** The last body with a heading that has lost its words, and the same with them. Links wait for its new ones. */
   let emptied: { readonly noteId: string; readonly saved: string; readonly named: string } | null = null;
   return async (noteId: string, savedBody: string, body: string, origin?: string): Promise<void> => {
     if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
     // Most changes leave all headings as they are: of a renamed note, thousands of others may be written.
     if (emptied?.noteId !== noteId && headingLines(savedBody) === headingLines(body)) return;
-    const isFree = isLinkTurnFree(data);
-    // While the scan or another change is at work, the index may not know all links to the note.
-    if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, body)) return;
     const oldBody = emptied?.noteId === noteId && emptied.saved === savedBody ? emptied.named : savedBody;
+    const isFree = isLinkTurnFree(data);
+    const late = lateHeadingLinks(data);
+    // While the scan or another change is at work, the index may not know all links to the note.
+    if (isFree && !late.mayCome(noteId) && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, body)) return;
     const newBody = withLostWords(oldBody, body);
     emptied = newBody === body ? null : { noteId, saved: body, named: newBody };
     const renames = detectHeadingRenames(oldBody, newBody);
     if (renames.length === 0) return;
-    const names = renamedHeadingNames(oldBody, newBody, renames);
-    const followed = inLinkTurn(data, () => follow(noteId, oldBody, renames, names));
+    const change = {
+      noteId,
+      oldBody,
+      renames: new Map(renames.map(({ oldText, newText }) => [oldText, newText])),
+      names: renamedHeadingNames(oldBody, newBody, renames),
+    };
+    const followed = inLinkTurn(data, async () => {
+      late.renamed(change);
+      await followHeadings(data, { ...change, sessionId: sessionOf(noteId) });
+      // Somebody else may have renamed the note meanwhile.
+      late.expect(change);
+    });
     if (isFree) return followed;
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));
@@ -139,6 +100,8 @@ export function followRenamesElsewhere(
     return now && !isSame ? [{ ...file, id: now.id }] : [];
   });
   if (renamed.length === 0) return;
+  const late = lateHeadingLinks(data);
+  late.noteRenamed(renamed);
   const follow = async () => {
     const isUnseen = await findUnseen();
     const findLinks = () =>
@@ -150,7 +113,9 @@ export function followRenamesElsewhere(
     if (!data._isScanOwed() && !findLinks()) return;
     await inLinkTurn(data, async () => {
       const plan = findLinks();
-      if (plan) await followLinks(data, plan, []);
+      if (!plan) return;
+      await followLinks(data, plan, []);
+      late.follow(plan.intents.map(([source]) => source));
     });
   };
   follow().catch((error) => console.warn("Links could not follow what was renamed elsewhere", error));

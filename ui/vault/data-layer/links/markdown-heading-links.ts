@@ -47,13 +47,19 @@ export function mayHaveMarkdownLinks(data: DataLayerInternals, noteId: string, b
   return body.includes("](#") || !references.isPrepared || references.index.dependingOnPath(notePath(file)).size > 0;
 }
 
+export interface RenamedHeadings {
+  readonly noteId: string;
+  readonly names: HeadingNames;
+  readonly sessionId: string;
+  /** The only files whose links follow. Without it, all do. */
+  readonly sources?: ReadonlySet<FileKey> | undefined;
+}
+
 /** Lets Markdown links follow the renamed headings of a note. The caller has the turn of all links. */
 export async function followInMarkdownLinks(
   data: DataLayerInternals,
-  noteId: string,
-  names: HeadingNames,
+  { noteId, names, sessionId, sources }: RenamedHeadings,
   batch: IndexChangeBatch,
-  sessionId: string,
 ): Promise<void> {
   const file = data.index.getFile(noteId);
   if (!file || names.size === 0) return;
@@ -63,7 +69,8 @@ export async function followInMarkdownLinks(
   for (const source of [...index.dependingOnPath(path)]) {
     const record = index.get(source);
     if (!record || record.source.path === path) continue;
-    if (hidden.hidesText(data.index.getFileKey(record.source.ownerPath) ?? "", noteId)) continue;
+    const key = data.index.getFileKey(record.source.ownerPath) ?? "";
+    if (hidden.hidesText(key, noteId) || sources?.has(key) === false) continue;
     const edits = record.references.flatMap(({ kind, target, raw, locator }) => {
       const isLink = kind === "markdown-link" && target.kind === "path" && target.path === path;
       const after = isLink ? withNewHeading(raw, names) : null;
@@ -71,7 +78,20 @@ export async function followInMarkdownLinks(
     });
     await rewrite(data, record, edits, batch, sessionId);
   }
-  await followInOwnLinks(data, noteId, path, names, batch, sessionId);
+  if (sources?.has(noteId) !== false) await followInOwnLinks(data, noteId, path, names, batch, sessionId);
+}
+
+/** The files with Markdown links to headings of a file that was at this path. */
+export function markdownHeadingSources(data: DataLayerInternals, path: string): readonly FileKey[] {
+  const { index } = data._referenceSources();
+  return [...index.dependingOnPath(path)].flatMap((source) => {
+    const record = index.get(source);
+    const isLinked = record?.references.some(
+      ({ kind, target, raw }) =>
+        kind === "markdown-link" && target.kind === "path" && target.path === path && raw.includes("#"),
+    );
+    return (isLinked && data.index.getFileKey(record!.source.ownerPath)) || [];
+  });
 }
 
 /** What stands behind the "#" of all Markdown links to a note. */

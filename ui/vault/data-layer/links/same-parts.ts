@@ -112,7 +112,7 @@ async function followParts(data: DataLayerInternals, given: FileKey, names: Part
     try {
       await linkMaintenance(data).rewriteLinksToParts(key, idOf, data._refactorDeps(undefined, batch), { sessionId });
       const fragments = new Map([...names].map(([name, id]) => [name, `^${id}`]));
-      await followInMarkdownLinks(data, key, fragments, batch, sessionId);
+      await followInMarkdownLinks(data, { noteId: key, names: fragments, sessionId }, batch);
     } finally {
       data.history.endHistorySession(sessionId);
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
