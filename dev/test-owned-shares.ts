@@ -163,7 +163,7 @@ export async function join(core: TestCore, person: TestAccount, shareSpaceId?: s
   });
   const records = Object.assign(Object.create(person.state), { apart: () => person.state });
   const { engine, line } = await source!.open({
-    ...{ localStateId: person.email, records, vault: new PlainVault(fs), handwriting },
+    ...{ localStateId: binding.localStateId, records, vault: new PlainVault(fs), handwriting },
     ...{
       askForDeletions: async () => "delete" as const,
       askForLeftovers: async () => "later" as const,

@@ -16,6 +16,7 @@ import { readSharedWorkspaceMetadata } from "../sync/share/workspace-metadata";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import { askForSharePassword } from "./share/ask";
+import { EarlierCopies } from "./share/earlier-copies";
 import { openFolderShareDialog } from "./share/folder-share-dialog";
 import type { InviteContext } from "./share/invite-dialog";
 import { keepSharedCopies } from "./share/shared-copies";
@@ -23,22 +24,32 @@ import { openSharedWithMeDialog } from "./share/shared-with-me";
 import type { StopProgress } from "./share/stop-progress";
 import { chooseShareFolder, sharesHere } from "./share-folders";
 import { deviceRecords, getDeviceAccount } from "./sync-entry";
+import { tellTakenOutLater } from "./taken-out-notice";
 import { SYNC_SETTINGS } from "./workspace-notices";
 
 /** What others share with the account of this device. */
 export function openInvites(): InviteContext {
   const account = getDeviceAccount();
+  const recipient = new RecipientSharingManager({
+    ...account,
+    ...deviceRecords,
+    establishFolder: establishWorkspaceFolder,
+  });
+  const earlier = new EarlierCopies({ ...deviceRecords, listMemberships: () => recipient.listMemberships() });
   return {
     ...account,
-    recipient: new RecipientSharingManager({
-      ...account,
-      ...deviceRecords,
-      establishFolder: establishWorkspaceFolder,
-    }),
+    recipient,
     canChooseFolder: canChooseVaultFolder(),
     async chooseFolder(establish, names) {
+      let beside: ReadonlyMap<string, string> = new Map();
       const establishNamed = async (fs: IVaultFs) => {
-        const { binding, display } = await establish(fs);
+        const { binding, display } = await establish(fs).catch(async (failure: unknown) => {
+          await earlier.note(fs, true);
+          throw failure;
+        });
+        const open = windowVault.storage.getVaultAdapters();
+        if (open) await earlier.note(open.fs, false);
+        beside = await earlier.bringTo(fs);
         // Among the vaults of this device it goes by what was shared: one owner may share many folders of one vault.
         return { binding, display: { ...display, name: display.roots.join(", ") || display.name } };
       };
@@ -47,6 +58,7 @@ export function openInvites(): InviteContext {
       const { shareSpaceId: vaultId, serverUrl } = binding;
       // Without this, it would be a folder that somebody else has sent.
       await writeSyncMeta(deviceRecords.device, choice.record.key, { vaultId, serverUrl, vaultName: display.name });
+      tellTakenOutLater(beside, choice.record.key);
       return choice;
     },
     reload: () => location.reload(),

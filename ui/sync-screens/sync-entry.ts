@@ -44,7 +44,7 @@ import { offerMissingFiles } from "./missing-files";
 import { tellInvitedAnew } from "./share/offer-notices";
 import { watchSharedOffers } from "./share/offer-watch";
 import { showSignedOut } from "./signed-out-notice";
-import { tellTakenOut } from "./taken-out-notice";
+import { tellTakenOut, tellTakenOutBefore } from "./taken-out-notice";
 
 /** The account of this device, which every window and folder shares. */
 export interface DeviceAccount {
@@ -227,6 +227,7 @@ function isOwnVault(): boolean {
 let hasNotice = false;
 
 async function tellOfWorkspace(status: WorkspaceSyncStatus): Promise<void> {
+  if (status.kind === "shared-workspace") tellTakenOutBefore();
   if (status.kind === "shared-workspace" && status.state === "stale-generation") {
     const { takeNewShareKey } = await import("./sharing-entry");
     const controller = await getGlobalSyncHandle().ensureController();

@@ -5,6 +5,7 @@ import { showToast } from "../kit/toast";
 import { getRecentVaults } from "../shell/vault-folder";
 import { activeVaultKey } from "../shell/window-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { readDeviceKey, TAKEN_OUT_KEY_PREFIX, writeDeviceKey } from "../vault/startup/device-keys";
 
 /** Files of a folder leave it one after the other. */
 const TOGETHER_MS = 1000;
@@ -28,6 +29,20 @@ export function tellTakenOut(path: string, folder: string): void {
       onDismiss: ({ reason }) => reason !== "programmatic" && waiting.clear(),
     });
   }, TOGETHER_MS);
+}
+
+/** The same of files that were put beside a shared folder just before a window opens that for the first time. */
+export function tellTakenOutLater(files: ReadonlyMap<string, string>, vaultKey: string): void {
+  if (files.size > 0) writeDeviceKey(localStorage, TAKEN_OUT_KEY_PREFIX + vaultKey, JSON.stringify([...files]));
+}
+
+/** To be called once the window has the folder open. */
+export function tellTakenOutBefore(): void {
+  const key = TAKEN_OUT_KEY_PREFIX + activeVaultKey();
+  const stored = readDeviceKey(localStorage, key);
+  if (stored === null) return;
+  writeDeviceKey(localStorage, key, null);
+  for (const [path, folder] of JSON.parse(stored) as readonly (readonly [string, string])[]) tellTakenOut(path, folder);
 }
 
 /** A window that shows what others share lists nothing else. */

@@ -1,10 +1,11 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { isHiddenVaultPath, splitPath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import { prepareLinks } from "../../note/links/link-destinations";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
+import { NOT_SHARED } from "../../records/sync/constants";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch, recordPathChange } from "./change-batch";
@@ -232,7 +233,8 @@ async function settle(
     run.checkActive?.();
     if (store.getNoteMeta(note.id) !== holder || entryAt(index, path) !== finding.replaces) return [{ path }];
     // Both have come at the same time, as when a note has moved away from a copy of it: nobody has seen either.
-    const isBetter = run.entered?.has(notePath(holder)) && isPreferred(note, holder);
+    const isBetter =
+      isBackInFolder(path, notePath(holder)) || (run.entered?.has(notePath(holder)) && isPreferred(note, holder));
     if (stat?.kind === "file" && isBetter) claims.unshift({ meta: holder, path: notePath(holder) });
     else if (stat?.kind === "file") {
       enterDuplicate(index, note, finding.source, holder, batch);
@@ -247,6 +249,12 @@ async function settle(
   // Not before: what was at this path until now is forgotten with all that it claimed.
   if (claims.length > 1 || store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, claims, path);
   return heirs.filter((heir) => heir.path !== path);
+}
+
+/** Sync puts what others don't get beside their folder. As soon as they have the note in there, that is the one to see. */
+function isBackInFolder(path: string, holder: string): boolean {
+  const end = holder.indexOf(`${NOT_SHARED}/`);
+  return end > 0 && isInFolder(path, holder.slice(0, end));
 }
 
 /** Other files that claim the id of the note at a path. One of them takes its place when the note goes. */

@@ -223,6 +223,19 @@ it("shows one of two files with the same id, and the other once the first is gon
   expect(Object.keys(fs.texts())).toContain("Copies/Sea copy.md");
 });
 
+it("shows the note that others have, and not what lies beside their folder, whichever was there first", async () => {
+  const { index, fs } = await openTestIndex({ "Team (not shared)/Sea.md": noteText("sea", "Sea", "my own words") });
+  const come = async (path: string) => {
+    fs.put(path, noteText("sea", "Sea", "for all"));
+    const batch = createIndexChangeBatch();
+    await index.reindexVaultPath(fs, path, "modified", batch);
+    index.commitIndexChanges(batch);
+    return index.listDuplicateNoteIds()[0]!.candidates.find(({ indexed }) => indexed)!.path;
+  };
+  expect(await come("Elsewhere/Sea.md")).toBe("Team (not shared)/Sea.md");
+  expect(await come("Team/Sea.md")).toBe("Team/Sea.md");
+});
+
 it.each([
   ["a renamed folder", "Inbox", "Post", { renamed: { from: "Inbox", to: "Post" } } as const, "Post/Road.md"],
   [

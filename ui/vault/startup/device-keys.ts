@@ -31,6 +31,8 @@ export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 export const IMPORT_RUNS_KEY_PREFIX = "quimbel:import-runs:";
 /** The notes whose last words are only in their History, with the vault's key at the end. */
 export const REFUSED_NOTES_KEY_PREFIX = "quimbel:refused-notes:";
+/** What of an earlier copy was put beside a shared folder before a window first opened that, with the vault's key at the end. */
+export const TAKEN_OUT_KEY_PREFIX = "quimbel:taken-out:";
 /** The type of the last note that was made of another one, with the vault's key at the end. */
 export const LINKED_TYPE_KEY_PREFIX = "quimbel:linked-note:last-type:";
 /** What was being filled in under the tables of a vault when they were left, with its key at the end. */
@@ -42,6 +44,7 @@ export const VAULT_KEY_PREFIXES = [
   ALLOWED_LINKS_KEY_PREFIX,
   IMPORT_RUNS_KEY_PREFIX,
   REFUSED_NOTES_KEY_PREFIX,
+  TAKEN_OUT_KEY_PREFIX,
   LINKED_TYPE_KEY_PREFIX,
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
