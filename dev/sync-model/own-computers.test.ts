@@ -351,7 +351,7 @@ async function filesAfter(seed: number, act: (friends: Friends, random: () => nu
   return onStillPlatform(friends.scheduler, async () => {
     await act(friends, createRandom(seed));
     for (let count = 0; count < 3; count += 1) await friends.rest();
-    const isMeant = (path: string) => !path.startsWith(".") && /\.(csv|png)$/.test(path);
+    const isMeant = (path: string) => !path.startsWith(".") && /\.(csv|png|json)$/.test(path);
     const filesOf = ({ disk }: ModelDevice) => Object.entries(disk.texts()).filter(([path]) => isMeant(path));
     return { asked: friends.devices.flatMap(({ engine }) => engine!.conflicts()), files: friends.devices.map(filesOf) };
   });
@@ -398,6 +398,29 @@ it.each(["csv", "png"])(
         if (seed % 4 === 0) other.disconnect();
         disk.put(path, "all of it\n");
         if (seed % 4 === 0) await friends.rest([friends.devices[0]!, guest]);
+      });
+      expect(result, `seed ${seed}`).toEqual(sameFile(path, "all of it\n"));
+    }
+  },
+);
+
+it.each(["csv", "png", "json"])(
+  "two computers of an owner have what becomes of a .%s file that others don't get so, until it is one for all again",
+  async (ending) => {
+    const path = `F/x.${ending}`;
+    for (let seed = 1; seed <= 12; seed += 1) {
+      const result = await filesAfter(seed, async (friends, random) => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        one.disk.put(path, "old\n");
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        if (seed % 4 === 0) other.disconnect();
+        one.disk.put(path, HALF);
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        expect(friends.devices.map(({ disk }) => disk.texts()[path])).toEqual([HALF, HALF, "old\n"]);
+        if (seed % 3 === 0) guest.disconnect();
+        if (seed % 5 === 0) one.disconnect();
+        await friends.work(Math.floor(random() * 300));
+        [one, other][seed % 2]!.disk.put(path, "all of it\n");
       });
       expect(result, `seed ${seed}`).toEqual(sameFile(path, "all of it\n"));
     }

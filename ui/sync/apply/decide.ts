@@ -15,7 +15,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import type { LocalContent } from "./local-files";
 import { areOtherNotes, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
-import { isHiddenNote, isPrivateNote, withMark, withoutMark } from "./private-note";
+import { isHiddenNote, withMark, withoutMark } from "./private-note";
 import { isSecretHere } from "./secrecy";
 
 /** What somebody chose for a file in conflict, with the sections of its report that this settles. */
@@ -246,7 +246,8 @@ function baseBefore(versions: Versions): AgreedBefore | null {
   const agreed = agreedBefore(versions);
   if (agreed?.theirs !== "later") return null;
   // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
-  return local && isPrivateNote(context, revision.path, local.bytes) ? null : agreed;
+  const isPrivate = local !== null && context.addressing === "by-file" && isHiddenNote(revision.path, local.bytes);
+  return isPrivate ? null : agreed;
 }
 
 /**

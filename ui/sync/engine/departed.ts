@@ -31,8 +31,8 @@ interface Brought {
 export class Departed {
   /** To shared folders from another device, with what was agreed on. Their shares ask for it. */
   readonly brought = new Map<string, Brought>();
-  /** What another device has put on canvases of shared folders, and stands on them here, before the vault has these. */
-  readonly onCanvases = new Map<string, Uint8Array>();
+  /** What another device has of files of shared folders that no share takes so, and is here before the vault has these. */
+  readonly ownVersions = new Map<string, Uint8Array>();
   /** Of these, the ones of which this device itself has told the server that they aren't there any more. */
   readonly toldLeft = new Set<string>();
   /** Those that a shared folder has found in it under these numbers. In the folder, those that the vault found outside. */

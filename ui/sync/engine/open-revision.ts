@@ -60,11 +60,11 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   // Beside a note, there may be what belongs to another one of its name.
   const isOfNote = isMarkdownPath(path) || sidecarKindOf(path) !== null;
   const isNew = async () => isOfNote || (await engine.vault.fs.stat(path)) === null;
-  // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here. And
-  // the vault alone tells if that one was deleted before.
+  // What its owner keeps to themselves comes with the vault, though somebody else's file may have the name here. So does what
+  // a share had elsewhere, and didn't take any more. And the vault alone tells if that one was deleted before.
   const isSecretOrOther = async () => {
-    const { secret, file } = await engine.remote.openMeta(received);
-    return secret === true || (last !== undefined && last.file !== file);
+    const { secret, file, inShare = [] } = await engine.remote.openMeta(received);
+    return secret === true || inShare.length > 0 || (last !== undefined && last.file !== file);
   };
   // What it deletes may have come just before it, and wait to be taken in.
   const isWaiting = () => parentRevId !== null && engine.incoming.revision(parentRevId) !== undefined;

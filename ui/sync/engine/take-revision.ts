@@ -29,7 +29,7 @@ import { hasLeftShare } from "./left-share";
 import { followMoved } from "./leftovers";
 import { isTakenOutThere, isWhereItWas, joinWhereItLies } from "./moved-out";
 import { unknownNotes } from "./observe";
-import { agreedOnCanvas, putOnCanvas, takeOffCanvas } from "./own-canvases";
+import { agreedOnOwnVersion, leaveOwnVersion, takeOwnVersion } from "./own-versions";
 import { placeOfSame } from "./place-of-same";
 import { LineLostError } from "./questions";
 import { settleApplying } from "./settle-applying";
@@ -100,7 +100,7 @@ const QUESTIONS: readonly Question[] = [
   isAfterDeletion,
   isYetToBeFound,
   isMadePrivate,
-  isForOwnCanvas,
+  isForOwnDevices,
   isOfShare,
   isBeforeItsNotes,
   isPlaceUndecided,
@@ -314,12 +314,12 @@ async function isMadePrivate(engine: EngineInternals, one: Arriving): Promise<En
   return { kind: "not-ours", reason: "made-private", isAskedFor: true };
 }
 
-/** Whether another device of the owner has put a note on a canvas that others may not see, or has taken it off again. */
-async function isForOwnCanvas(engine: EngineInternals, one: Arriving): Promise<End | null> {
+/** Whether another device of the owner has a version of a file that others don't get, or has made it one for all again. */
+async function isForOwnDevices(engine: EngineInternals, one: Arriving): Promise<End | null> {
   const { revision } = one;
   const { bytes, meta } = revision;
   const known = bytes === null && meta.moved ? engine.manifest.get(meta.file) : undefined;
-  const isWaiting = known ? !(await takeOffCanvas(engine, known)) : await putOnCanvas(engine, revision);
+  const isWaiting = known ? !(await leaveOwnVersion(engine, known)) : await takeOwnVersion(engine, revision);
   return isWaiting && mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
 }
 
@@ -421,8 +421,8 @@ async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<E
 
 /** What was agreed on where the file was before? */
 async function wasElsewhere(engine: EngineInternals, one: Arriving): Promise<End | null> {
-  const onCanvas = await agreedOnCanvas(engine, one.revision);
-  const agreed = onCanvas ?? (await whatWasAgreedBefore(engine, one.revision, isOwn(engine, one)));
+  const ofOwn = await agreedOnOwnVersion(engine, one.revision);
+  const agreed = ofOwn ?? (await whatWasAgreedBefore(engine, one.revision, isOwn(engine, one)));
   if (agreed === "later") return { kind: "not-ours", reason: "moved-to-share" };
   one.agreedBefore = agreed;
   const unseen = unseenPlace(engine, one);
@@ -581,7 +581,7 @@ async function contentBeforeSkipped(
 
 function rememberText({ departed, options }: EngineInternals, file: string, versions: readonly Uint8Array[]): void {
   departed.takenAway.delete(file);
-  departed.onCanvases.delete(file);
+  departed.ownVersions.delete(file);
   for (const bytes of options.before ? versions : []) departed.keepText(file, bytes);
 }
 

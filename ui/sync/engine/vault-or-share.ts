@@ -31,6 +31,7 @@ import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { hasGoneToShare, lookAtFile, notesInShares } from "./observe";
+import { isUnfit } from "./own-versions";
 import { type FileHistory, NO_HISTORY } from "./remote";
 import { isEarlier, versionNamed } from "./shared-versions";
 
@@ -395,8 +396,9 @@ export async function whatWasAgreedBefore(
     if (isBrought && !known.conflict && remote.placeInShare(path, null) === undefined) return "later";
     return agreedAtOtherPlace(engine, revision, known, lineage);
   }
-  // Once its owner had taken it back, the vault alone went on with it.
-  const isBack = serverRevId !== null && isTakenBack(engine, manifest.get(file)!);
+  // Once its owner had taken it back, or it held what others don't get, the vault alone went on with it.
+  const isUnsent = isOwn && isUnfit(engine, file);
+  const isBack = serverRevId !== null && (isUnsent || isTakenBack(engine, manifest.get(file)!));
   const isNew = bytes !== null && (serverRevId === null || hasLeft || isBack);
   if (manifest.at(path)?.contentHash === contentHash) return null;
   if (!isNew && options.before) return agreedSinceShared(engine, revision);
@@ -414,8 +416,8 @@ export async function whatWasAgreedBefore(
   // The vault knows no more than what has its name.
   if (agreed?.place === undefined && (await hasNameOfPrivate(engine, revision))) return null;
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
-  const isOfVault = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
-  if (!agreed?.isGone && !isOfVault) return agreed;
+  const isHere = agreed?.isGone === false && (remote.isReadOnly || hasLeftFirst(engine, file));
+  if (!agreed?.isGone && !isHere) return agreed;
   // The vault may know it from its new place alone when this is tried again.
   if (agreed.place === path) engine.departed.givenToShare.add(file);
   // Another file of the folder may hold the same.
