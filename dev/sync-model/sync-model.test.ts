@@ -12995,6 +12995,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "swap", 831763736],
     ],
   ],
+  [
+    "a note has its name on all devices once a private one that was deleted twice has left it",
+    ownerSync,
+    { devices: 3 },
+    [
+      [1, "create", 1751160433],
+      [1, "hide", 844408872],
+      [2, "rest", 1320604448],
+      [0, "delete", 2100662410],
+      [1, "edit", 728573672],
+      [2, "create", 4680843],
+      [2, "moveFolder", 970070683],
+      [1, "delete", 793506944],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -779,7 +779,9 @@ async function isOfVault(
   const { manifest, vault } = engine;
   const last = manifest.get(manifest.head(path)?.file ?? "");
   if (last?.serverPath !== path || !isCarriedByShare(engine, last)) return true;
-  if (last.file !== file || last.conflict) return false;
+  if (last.file !== file) return false;
+  // Somebody has deleted it here as well: what only its owner saw is nowhere, and another file may have waited for its name.
+  if (last.conflict) return last.path === null && !moved && !movedTo;
   // Its owner has published a private note, before the share has said here that it doesn't have that.
   const published = moved && last.path === path ? await acceptedContent(engine, file, last.serverRevId) : null;
   if (published && isHiddenNote(path, published)) return true;
