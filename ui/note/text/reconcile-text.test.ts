@@ -130,6 +130,20 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ],
   ["digits added to one number", "At 12.\n", "At 132.\n", "At 312.\n", [["At 132.\n", "At 312.\n"]]],
   [
+    "a note and its heading renamed in one link",
+    "[[Hub]] [[Hub#Part|it]]\n",
+    "[[Big hub]] [[Big hub#Part|it]]\n",
+    "[[Hub]] [[Hub#Parts of all|it]]\n",
+    ["[[Big hub]] [[Big hub#Parts of all|it]]\n"],
+  ],
+  [
+    "one link that leads to two other headings",
+    "[[Hub#Part]]\n",
+    "[[Big hub#Rest]]\n",
+    "[[Hub#Start]]\n",
+    [["[[Big hub#Rest]]\n", "[[Hub#Start]]\n"]],
+  ],
+  [
     "words added to one link",
     "See [[Plan B]].\n",
     "See [[Plan for B]].\n",

@@ -340,7 +340,38 @@ function joinRegion(
   if (from === to && hasBase && areWholeLines(words, to, mine, other)) return merged.joinLines(mine, other);
   const [shorter, longer] = bySize(mine, other);
   if (!hasBase) return isTypedOn(shorter, longer) ? longer : null;
-  return isReadEarlier(before, shorter, longer) ? longer : joinWritten(before, mine, other);
+  if (isReadEarlier(before, shorter, longer)) return longer;
+  return joinWritten(before, mine, other) ?? joinLinks(before, mine, other);
+}
+
+const LINKS = /(\[\[[^\]\n]*\]\])/;
+
+/**
+ * Links of which one side changed the note, and the other its heading or what they show: both follow what was renamed. Null
+ * if anything else has changed.
+ */
+function joinLinks(...versions: [before: string, ours: string, theirs: string]): string | null {
+  const [before, ours, theirs] = versions.map((text) => text.split(LINKS).flatMap(linkParts)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  if (ours.length !== before.length || theirs.length !== before.length) return null;
+  let joined = "";
+  for (const [index, part] of before.entries()) {
+    const [mine, other] = [ours[index]!, theirs[index]!];
+    const isInLink = index % 4 !== 0;
+    if (mine !== other && (!isInLink || (mine !== part && other !== part))) return null;
+    joined += mine === part ? other : mine;
+  }
+  return joined;
+}
+
+/** The note, the heading and the alias of a link. Whatever stands between links is one part. */
+function linkParts(text: string, index: number): string[] {
+  if (index % 2 === 0) return [text];
+  const [, note = "", heading = "", rest = ""] = /^([^#|]*)(#[^|]*)?(.*)$/s.exec(text.slice(0, -2))!;
+  return [note, heading, `${rest}]]`];
 }
 
 /** A text with what either side wrote into it. Null if anything of it has gone, or if they were at work in the same words. */
