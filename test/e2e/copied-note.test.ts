@@ -7,7 +7,7 @@ it("tells of a note that was copied in a file manager, and shows it as a note of
   const original = "---\nid: plan\ntitle: Plan\n---\nThe plan\n";
   const application = await Application.visit({ "Plan.md": original });
   const { page, vault } = application;
-  const rows = page.getByRole("treeitem", { name: /Plan$/ });
+  const rows = page.getByRole("treeitem", { name: /Plan\b/ });
   await rows.waitFor();
   await copyFile(path.join(vault, "Plan.md"), path.join(vault, "Plan (copy).md"));
   await page.getByText("“Plan (copy).md” isn't shown").waitFor();
