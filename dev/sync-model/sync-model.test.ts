@@ -13010,6 +13010,18 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "delete", 793506944],
     ],
   ],
+  [
+    "a note without an id stays that somebody moves out of a folder and back, beside a new one in its place, as sharing ends",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [2, "create", 957315205],
+      [0, "rest", 850399668],
+      [2, "move", 50573705],
+      [2, "create", 1996240739],
+      [2, "move", 1990548068],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

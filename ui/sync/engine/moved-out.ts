@@ -314,9 +314,8 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const shared = await remote.sharedContent(inFolder, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
-  // Somebody may have begun another file there. Without an id, its words tell that: joined, it would take out all others.
-  const isSameFile = isOfFolder && shared !== null && isPublished(from, shared, left);
-  if (noteIdIn(from, left) === null && !isSameFile) return false;
+  const hasId = noteIdIn(from, left) !== null;
+  if (!hasId && !(isOfFolder && (await areVersionsOf(engine, shared, { from, left, path })))) return false;
   // Where this device has lost what the share had, the words of both sides stay.
   const sharedHash = shared && (await hashOf(shared));
   const isSame = sharedHash === baseHash;
@@ -344,6 +343,20 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);
   return there === null || !sameBytes(there, left);
+}
+
+/**
+ * Whether a file without an id, and the note that has its number, are both what their shared folder had. Somebody may
+ * have begun another one at either place. Its words tell that: joined, one would take out all words of the other.
+ */
+async function areVersionsOf(
+  { vault }: EngineInternals,
+  shared: Uint8Array | null,
+  { from, left, path }: { readonly from: string; readonly left: Uint8Array; readonly path: string },
+): Promise<boolean> {
+  if (!shared || !isPublished(from, shared, left)) return false;
+  const there = await readOrNull(vault.fs, path);
+  return there !== null && isPublished(path, shared, there);
 }
 
 /** Where another file has its place on the server, nobody can tell. */
