@@ -640,6 +640,8 @@ async function agreedInShare(
   const aside = there && noteId === null && here === null ? remote.placeInShare(path, null, file) : null;
   if (aside && aside !== path) return { contentHash, bytes: null, place: aside, isGone: false, theirs: "earlier" };
   const isGone = here === null && !isStillThere;
+  // What has gone from there may be the note that lay there before this one, and only moved on.
+  if (isGone && !same && noteId !== null && !(await remote.sharedContent(null, file))) return null;
   if (isGone && (engine.departed.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
   const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
