@@ -147,12 +147,13 @@ async function joinMovedOut(
   }
   // Another device may have moved it out while somebody was moving it in here.
   if (isGoneThere && !isByNumber && !remote.isReadOnly) options.before!.bringBackMoved(file, from);
-  const isOfVault =
-    isGoneThere && !isHidden && remote.isReadOnly && (await options.before!.numberOf(entry.path!, noteId)) === file;
-  if (isOfVault) return "kept";
+  const isGivenBack = isGoneThere && !isHidden && remote.isReadOnly;
+  if (isGivenBack && (await options.before!.numberOf(entry.path!, noteId)) === file) return "kept";
   // A file that was left behind on the server counts as deleted there, unless its own revision comes.
   if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
-  const mayCome = isGoneHere || isDirty(entry) || isAsked || (base !== null && (await isBeingChanged(engine, entry)));
+  // The vault may be about to send it from where it lies here.
+  const isUnsettled = isGivenBack || isGoneHere || isDirty(entry) || isAsked;
+  const mayCome = isUnsettled || (base !== null && (await isBeingChanged(engine, entry)));
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
 }
 
