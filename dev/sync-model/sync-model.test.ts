@@ -13089,6 +13089,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "rest", 1374769336],
     ],
   ],
+  [
+    "a note is one that one computer moves out of a shared folder and another one deletes there, while a third makes it private",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 117299020],
+      [0, "rest", 356912144],
+      [0, "delete", 380504054],
+      [2, "move", 253147843],
+      [0, "trouble", 1897228775],
+      [1, "kill", 390851394],
+      [1, "hide", 642524076],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

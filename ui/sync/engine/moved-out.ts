@@ -78,8 +78,10 @@ async function joinMovedOut(
   // Whoever moves a note just as something is written there has kept that from it.
   if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt, inode } = entry;
-  // What was deleted for good lies in the share's trash.
-  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
+  const isAbsentThere = isOfShare && entry.path !== null && bytes === null;
+  // What was deleted for good lies in the share's trash. But a note that is private here stays, and may lie outside, too.
+  const isDeletedPrivate = isAbsentThere && size > 0 && (await isSecretHere(engine, entry.path));
+  const isGoneThere = (isAbsentThere && size === 0) || isDeletedPrivate;
   // This device has brought it there after another one, whose own revision it hasn't taken in yet.
   const isUnsent = isGoneThere && serverRevId === null;
   if (!isUnsent && (serverRevId === null || !isNewer(revId, serverRevId))) return null;
@@ -100,7 +102,8 @@ async function joinMovedOut(
     return null;
   }
   // Members, who may have written in between, could give a file the id of any note.
-  const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isUnsent || meta.withdrawn === true);
+  const isByOther = isUnsent || isDeletedPrivate || meta.withdrawn === true;
+  const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isByOther);
   const kept = await acceptedContent(engine, file, serverRevId);
   const base = kept ?? (isGoneHere ? await agreedInShare(engine, entry) : null);
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
