@@ -5,17 +5,18 @@ import type { VaultChange } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
-import { SeenFolders } from "../workspace/seen-folders";
+import { seenFolders } from "../workspace/seen-folders";
 
 /**
  * Of several notes of one name, others may have but one. A link in a note that they see, too, means that one: at theirs it
  * leads nowhere else.
  */
 export class SeenNamesakes {
-  private readonly folders: SeenFolders;
+  private readonly folders: ReturnType<typeof seenFolders>;
 
   constructor(private readonly data: DataLayerInternals) {
-    this.folders = new SeenFolders(data, (changed) => {
+    this.folders = seenFolders(data);
+    this.folders.onChange((changed) => {
       const isConcerned = ({ subdir }: NoteMeta) => changed.some((folder) => isInFolder(subdir, folder));
       return inSlices(this.findLinksAnew(data.index.listNoteMeta().filter(isConcerned)));
     });

@@ -149,7 +149,6 @@ export class LateReferences {
     const { index } = data;
     const isThere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) !== null;
     const isOnlyThere = (path: string) => isThere(path) && !isThere(pathAfterMoves(path, all));
-    const shared = this.meant.size > 0 ? ((await data.deps.listSharedFolders?.(data)) ?? []) : [];
     const names = await PrivateNames.of(data);
     const slices = new Slices();
     for (const record of [...references.index.records()]) {
@@ -157,7 +156,7 @@ export class LateReferences {
       if (unreadPaths.has(record.source.path)) continue;
       const named = record.references.some(({ target }) => target.kind === "path");
       if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
-      const isTheirs = shared.length > 0 && isForOthers(data, shared, record.source);
+      const isTheirs = this.meant.size > 0 && isForOthers(data, names.shared, record.source);
       const written = past.recordOf(record);
       const before = isTheirs ? withTargets(written, (path) => this.meant.get(path) ?? path) : written;
       // A folder seems to have moved if all that was in it did. Whatever came to its old place since then stays there.

@@ -6,7 +6,7 @@ import { chooseByFolder } from "../../index/asset-table";
 import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { DataLayerInternals } from "../internals";
-import type { SeenFolders } from "../workspace/seen-folders";
+import { seenFolders } from "../workspace/seen-folders";
 import { placesSeenFrom } from "../workspace/shared-assets";
 
 type PropertyDefinitionTypes = ReferenceResolutionContext["propertyDefinitions"];
@@ -16,10 +16,7 @@ export class ReferenceTargets {
   /** The paths of all assets by their names in lower case. Null until somebody asks for one by its name. */
   private byName: Map<string, Set<string>> | null = null;
 
-  constructor(
-    private readonly data: DataLayerInternals,
-    private readonly seen: SeenFolders,
-  ) {}
+  constructor(private readonly data: DataLayerInternals) {}
 
   /** Its answers follow the index. What properties mean is read once. */
   async context(): Promise<ReferenceResolutionContext> {
@@ -37,7 +34,7 @@ export class ReferenceTargets {
         const key = data._resolveLinkedFile(noteId ?? fileKeyOf(path), parseWikilinkTarget(text));
         return key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
       },
-      otherPlaces: (path, { ownerPath }) => placesSeenFrom(ownerPath, path, this.seen.current),
+      otherPlaces: (path, { ownerPath }) => placesSeenFrom(ownerPath, path, seenFolders(data).current),
       findInAnyCase: (path) => this.findInAnyCase(path),
       assetCandidates: (reference) => this.assetCandidates(reference),
       propertyDefinitions,

@@ -7,7 +7,7 @@ import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
 import type { FileReferenceQuery, ReferenceOperations } from "../operations/references";
 import { IMPORT_ROUTINES_PATH } from "../vault-files";
-import { SeenFolders } from "../workspace/seen-folders";
+import { seenFolders } from "../workspace/seen-folders";
 import { BulkStats } from "../writing/bulk-stats";
 import { createReferencePort } from "./reference-port";
 import { ReferenceTargets } from "./reference-resolution";
@@ -71,10 +71,8 @@ class VaultReferences {
 
   constructor(private readonly data: DataLayerInternals) {
     this.views = new OpenReferenceViews(data.index);
-    this.targets = new ReferenceTargets(
-      data,
-      new SeenFolders(data, () => this.index?.invalidatePreparation("folders")),
-    );
+    this.targets = new ReferenceTargets(data);
+    seenFolders(data).onChange(() => this.index?.invalidatePreparation("folders"));
     this.sources = new ReferenceSourceFiles(data);
     this.stats = new BulkStats(data.backgroundFs, data.monotonicNow);
     data.workspace.onReset((reset) => {

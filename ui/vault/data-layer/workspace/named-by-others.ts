@@ -16,10 +16,10 @@ import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { NoteText } from "../operations/sharing";
 import { referencePathOf } from "../references/reference-sources";
 import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
+import { foldersWithOthers } from "./audience";
 import { readShowing } from "./secret-files";
 import { otherPlaces } from "./shared-assets";
 import { filesOutside, isInAny, nameKeyOf, pathsNamedBy, type ShownChoice } from "./shown-files";
-import { activeFolders } from "./workspace-policies";
 
 /**
  * Which files that they don't have others have named in notes of shared folders. The owner's other devices have it, too:
@@ -156,9 +156,8 @@ export class NamedByOthers {
   }
 
   private async areWithOthers(paths: readonly string[]): Promise<boolean> {
-    const { deps, index, workspace } = this.data;
-    const owned = workspace.isPersonal ? await deps.listSharedFolders?.(this.data) : activeFolders(workspace.policy);
-    const folders = owned ?? [];
+    const { index } = this.data;
+    const folders = await foldersWithOthers(this.data);
     const areThere = paths.every((path) => isInAny(path, folders) && index.getAssetMeta(path) !== null);
     return areThere && (await privateFiles(this.data, folders, paths)).length === 0;
   }

@@ -16,7 +16,7 @@ export class PrivateNames {
 
   private constructor(
     private readonly data: DataLayerInternals,
-    private readonly shared: readonly string[],
+    readonly shared: readonly string[],
   ) {}
 
   static async of(data: DataLayerInternals): Promise<PrivateNames> {
