@@ -13,11 +13,10 @@ import { shareAdmissionContext } from "../../ui/vault/data-layer/workspace/share
 import { classifyVaultPath } from "../../ui/vault/fs/classification";
 import { admitShareContent, ShareAdmissionError } from "../../ui/vault/fs/share-admission";
 import { VersionHistory } from "../../ui/vault/history/version-history";
-import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { notePath } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import { createWorkspaceWatcher } from "../../ui/vault/index/workspace-watcher";
-import { createNoteEditors } from "./note-editor";
+import { createNoteEditors, OpenNote } from "./note-editor";
 
 /** Some notes of the model never get an id, and others are copied with theirs. They travel all the same. */
 const IDENTITY_REFUSALS: readonly ShareRefusal[] = [
@@ -143,25 +142,15 @@ export class IndexedVault implements SyncedVault {
 
   private async inEditor(path: string, work: (note: NoteSessionLease) => Promise<void>): Promise<boolean> {
     const { data, editors } = await this.opened;
-    let key = data.index.getFileKey(path);
+    const key = data.index.getFileKey(path);
     if (key === null) return false;
-    const stopFollowing = data.onVaultChange((event) => {
-      key = newKeysOf(event).get(key!) ?? key;
-    });
-    const note = await editors.acquire({
-      get noteId() {
-        // A file without an id gets one with the first text that is saved.
-        key = data.getFile(key!)?.id ?? key!;
-        return key;
-      },
-    });
+    const note = await editors.acquire(new OpenNote(data, key));
     try {
       await work(note);
       await note.flushPersistence();
       return true;
     } finally {
       await note.release();
-      stopFollowing();
     }
   }
 

@@ -4,11 +4,31 @@ import { PrivateTexts } from "../../ui/note-session/private-texts";
 import type { NoteSessionIdentity } from "../../ui/note-session/records";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../ui/note-session/registry";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
-import { fileChangesOf } from "../../ui/vault/index/file-changes";
+import type { VaultIndexChangeEvent } from "../../ui/vault/index/changes";
+import { fileChangesOf, newKeysOf } from "../../ui/vault/index/file-changes";
+import type { FileKey } from "../../ui/vault/index/records";
 
 const WRITABLE = { status: "writable", readOnly: false, reason: null } as const;
 const CAPABILITIES = { wholeBodyEdits: true, scopedEdits: true };
 const nothing = () => {};
+
+/** Names a file as long as its text is open, also one that can't be saved when its editor is closed. */
+export class OpenNote implements NoteSessionIdentity {
+  constructor(
+    private readonly data: DataLayerInternals,
+    private key: FileKey,
+  ) {}
+
+  get noteId(): FileKey {
+    // A file without an id gets one with the first text that is saved.
+    this.key = this.data.getFile(this.key)?.id ?? this.key;
+    return this.key;
+  }
+
+  follow(event: VaultIndexChangeEvent): void {
+    this.key = newKeysOf(event).get(this.key) ?? this.key;
+  }
+}
 
 /** The open notes of a device, as the application's own sessions keep them. */
 export function createNoteEditors(data: DataLayerInternals, now: () => number): NoteSessionRegistry {
@@ -45,6 +65,7 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
     watchFileBackedNote: (noteId, callback, identity) =>
       data.onVaultChange((event) => {
         // A file without an id goes by another one after each move.
+        if (identity instanceof OpenNote) identity.follow(event);
         const own = identity.noteId;
         const change = fileChangesOf(event).findLast(({ id }) => id === own);
         if (change?.kind === "deleted") callback(null, { internal: false });

@@ -637,7 +637,11 @@ export class People {
       const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
       if (!id || !other || id === other) {
         this.exchange(device, wordsIn(texts[from]! + texts[to]!));
-        if (id && id === other) this.exchangeVersions(device, id, [from, to]);
+        if (id && id === other) {
+          this.exchangeVersions(device, id, [from, to]);
+          // Where somebody else has one of two copies alone by now, what seems to have gone from the other one goes from it.
+          this.words.loosen(wordsIn(texts[from]! + texts[to]!).filter((word) => this.exchangedTwice.has(word)));
+        }
         // What everybody had in one of two copies stays with them, wherever its owner has put that text.
         if (id && id === other) this.showCopies([texts[from]!, texts[to]!]);
         const [hidden, ...others] = [from, to].filter((path) => isPrivate(texts[path]!));
