@@ -651,3 +651,22 @@ it.each([
     });
   },
 );
+
+it.each([3, 8, 11])(
+  "a note without an id is there once, and private, if one computer hides it while the other moves and changes it: %i",
+  async (seed) => {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other] = friends.devices as [ModelDevice, ModelDevice];
+      one.disk.put("F/plain.md", "hush\n");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      await other.disk.rename("F/plain.md", "F/G/plain.md");
+      other.disk.put("F/G/plain.md", "hush\nmore\n");
+      await friends.work(seed % 6);
+      one.disk.put("F/plain.md", `---\n${PRIVATE}---\nhush\n`);
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      expect(Object.values(one.files())).toEqual([`---\n${PRIVATE}---\nhush\nmore\n`]);
+      expect(other.files()).toEqual(one.files());
+    });
+  },
+);

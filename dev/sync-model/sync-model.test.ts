@@ -13172,6 +13172,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "swap", 225979809],
     ],
   ],
+  [
+    "a picture may stay with its owner that one computer shows in a note without an id as it moves, while another hides that",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 313097996],
+      [0, "rest", 1022296655],
+      [1, "create", 1801313677],
+      [0, "moveFolder", 553613130],
+      [0, "mention", 1832712975],
+      [1, "hide", 1216481398],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
