@@ -670,3 +670,44 @@ it.each([3, 8, 11])(
     });
   },
 );
+
+it.each(["before", "as"])(
+  "whoever comes later gets nothing of a private note about whose files its owner was asked %s it became private",
+  async (when) => {
+    const friends = new Friends(guestSync, 1, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const rest = async (...devices: readonly ModelDevice[]) => {
+        for (let count = 0; count < 2; count += 1) await friends.rest(devices);
+      };
+      const write = ({ disk }: ModelDevice, maker: string) => {
+        disk.put("F/Board.canvas.json", JSON.stringify({ version: 1, nodes: [], edges: [], maker }));
+        disk.put("F/list.csv", `a,b\n1,${maker}\n`);
+      };
+      const hide = () => {
+        for (const note of [NOTE, "F/Board.md"])
+          one.disk.put(note, one.disk.texts()[note]!.replace("title", `${PRIVATE}title`));
+      };
+      makeBoard(one, "ada");
+      one.disk.put(NOTE, "---\nid: note\ntitle: Note\n---\n![[list.csv]]\n");
+      write(one, "ada");
+      await rest(one, other);
+      one.disconnect();
+      write(other, "eve");
+      await friends.work(600);
+      write(one, "bea");
+      if (when === "as") hide();
+      await rest(one, other);
+      if (when === "before") hide();
+      await rest(one, other);
+      expect(one.engine!.conflicts()).not.toEqual([]);
+      await rest(one, other, guest);
+      expect(Object.keys(guest.disk.texts()).filter((path) => /Board|list|note/.test(path))).toEqual([]);
+      const asked = one.engine!.conflicts();
+      for (const { path, conflictId = "" } of asked)
+        one.engine!.resolveConflict({ path, conflictId, resolution: "keep-incoming" });
+      await rest(one, other, guest);
+      for (const { disk } of [one, other]) expect(disk.texts()["F/list.csv"]).toContain("eve");
+    });
+  },
+);
