@@ -462,26 +462,64 @@ it.each([
 );
 
 const COPY = "F/copy.md";
+const COPY_OUTSIDE = "copy.md";
+
+/** What the owner's computers have of a note and its copy in the end, and what the guest has: "all | mine". */
+interface CopyStory {
+  readonly copy: string;
+  readonly isPrivate: boolean;
+  act?(one: ModelDevice, other: ModelDevice, copy: string): unknown;
+  readonly owner: string;
+  readonly guest: string;
+}
+
+const open = { copy: COPY, isPrivate: false };
+const secret = { copy: COPY, isPrivate: true };
+const outside = { copy: COPY_OUTSIDE, isPrivate: true };
+const rename = (device: ModelDevice, copy: string, from: string, to: string) =>
+  device.disk.put(copy, device.disk.texts()[copy]!.replace(from, to));
 
 /** What becomes of a note of which somebody has made a copy in a file manager, and of that copy. */
-it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown, note: string, copy: string, both: string]>(
+it.each<readonly [string, CopyStory]>([
+  ["", { ...open, owner: "all | mine", guest: "all | " }],
+  ["; the copy is deleted", { ...open, act: (_, { disk }) => disk.delete(COPY), owner: "all | ", guest: "all | " }],
   [
-    ["", () => {}, "all", "", "all | mine"],
-    ["; the copy is deleted", (_, { disk }) => disk.delete(COPY), "all", "", "all | "],
-    ["; the copy takes its place", ({ disk }) => disk.rename(COPY, NOTE), "mine", "", "mine | "],
-    ["; it is deleted", (_, { disk }) => disk.delete(NOTE), "", "mine", " | mine"],
-    [
-      "; the copy becomes a note of its own",
-      ({ disk }) => disk.put(COPY, disk.texts()[COPY]!.replace("id: n", "id: m")),
-      "all",
-      "mine",
-      "all | mine",
-    ],
+    "; the copy takes its place",
+    { ...open, act: ({ disk }) => disk.rename(COPY, NOTE), owner: "mine | ", guest: "mine | " },
   ],
-)(
+  ["; it is deleted", { ...open, act: (_, { disk }) => disk.delete(NOTE), owner: " | mine", guest: " | mine" }],
+  [
+    "; the copy becomes a note of its own",
+    { ...open, act: (one) => rename(one, COPY, "id: n", "id: m"), owner: "all | mine", guest: "all | mine" },
+  ],
+  ...[secret, outside].flatMap((kind): (readonly [string, CopyStory])[] => {
+    const where = kind === secret ? ", a private one" : ", a private one outside the folder";
+    return [
+      [where, { ...kind, owner: "all | mine", guest: "all | " }],
+      [
+        `${where}; the copy is deleted`,
+        { ...kind, act: (_, { disk }, copy) => disk.delete(copy), owner: "all | ", guest: "all | " },
+      ],
+      [
+        `${where}; the copy takes its place`,
+        // Outside, nothing is gone from the folder: its note has become private. Inside, another file has replaced it.
+        {
+          ...kind,
+          act: ({ disk }, _, copy) => disk.rename(copy, NOTE),
+          owner: "mine | ",
+          guest: kind === secret ? " | " : "all | ",
+        },
+      ],
+      [`${where}; it is deleted`, { ...kind, act: (_, { disk }) => disk.delete(NOTE), owner: " | mine", guest: " | " }],
+      [
+        `${where}; the copy becomes a note of its own`,
+        { ...kind, act: (one, _, copy) => rename(one, copy, "id: n", "id: m"), owner: "all | mine", guest: "all | " },
+      ],
+    ];
+  }),
+])(
   "a shared note that its owner has copied goes on for everybody, and the copy is theirs%s",
-  async (_, act, ...then) => {
-    const [note, copy, both] = then;
+  async (_, { copy, isPrivate, act, owner, guest: guests }) => {
     for (let seed = 1; seed <= 8; seed += 1) {
       const friends = new Friends(guestSync, seed, true);
       await onStillPlatform(friends.scheduler, async () => {
@@ -496,7 +534,7 @@ it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown, not
                 : ["one", "two", "three"].every((word) => text[path]?.includes(word))
                   ? "all"
                   : (text[path] ?? "");
-            return `${wordsOf(NOTE)} | ${wordsOf(COPY)}`;
+            return `${wordsOf(NOTE)} | ${wordsOf(copy)}`;
           });
         };
         const write = ({ disk }: ModelDevice, path: string, line: string) =>
@@ -506,8 +544,12 @@ it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown, not
         const random = createRandom(seed);
         const pace = [0, 40, 400][Math.floor(random() * 3)]!;
         if (seed % 4 === 0) other.disconnect();
+        const copied = () => {
+          const text = one.disk.texts()[NOTE]!;
+          return isPrivate ? text.replace("id: n\n", `id: n\n${PRIVATE}`) : text;
+        };
         const acts = [
-          () => one.disk.put(COPY, `${one.disk.texts()[NOTE]}\nmine\n`),
+          () => one.disk.put(copy, `${copied()}\nmine\n`),
           () => write(one, NOTE, "one"),
           () => write(other, NOTE, "two"),
           () => write(guest, NOTE, "three"),
@@ -517,8 +559,8 @@ it.each<readonly [string, (one: ModelDevice, other: ModelDevice) => unknown, not
           await friends.work(Math.floor(random() * pace));
         }
         expect(await rest(), `seed ${seed}`).toEqual(["all | mine", "all | mine", "all | "]);
-        await act(one, other);
-        expect(await rest(), `seed ${seed}`).toEqual([both, both, `${note} | ${copy}`]);
+        await act?.(one, other, copy);
+        expect(await rest(), `seed ${seed}`).toEqual([owner, owner, guests]);
         expect(friends.devices.map(({ engine }) => engine!.conflicts())).toEqual([[], [], []]);
       });
     }
