@@ -106,7 +106,7 @@ async function beforeTwin(
     // Where this device has lost that version, the folder may have it.
     const lastHash = conflict ? conflict.baseHash : baseHash;
     const base = kept ?? (isNext && (await hashOf(shared)) === lastHash ? shared : null);
-    if (!base && serverRevId === null && !conflict) return beforeForgotten(context, revision, shared);
+    if (!base && (isNext || serverRevId === null)) return beforeForgotten(context, revision, shared);
     return base && { base: isBeforeLast(revision, base, shared) ? shared : base, shared };
   }
   const sharedHash = await hashOf(shared);
@@ -116,8 +116,8 @@ async function beforeTwin(
 }
 
 /**
- * The same of a note that had followed another device into the folder, and that somebody has moved on. A start just then has
- * forgotten with which text. If neither the server nor the folder ever had another one, it was that.
+ * The same where this device has lost the version with which both began, or where a start has forgotten that of a note which had
+ * followed another device into the folder. If neither the server nor the folder ever had another one, it was that.
  */
 async function beforeForgotten(
   context: RemoteApplyContext,
