@@ -13169,6 +13169,26 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "move", 614982736],
     ],
   ],
+  [
+    "a copy of a note in a shared folder keeps its words as somebody renames it and makes the note itself private",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [2, "create", 1358007857],
+      [0, "create", 1511781937],
+      [2, "connect", 655929251],
+      [2, "copy", 1608081141],
+      [2, "create", 6431747],
+      [2, "edit", 808106287],
+      [1, "rest", 1411829830],
+      [1, "move", 182699266],
+      [0, "fault", 1066756390],
+      [1, "hide", 742135175],
+      [1, "start", 483414329],
+      [0, "attach", 1500751517],
+      [2, "edit", 748319037],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

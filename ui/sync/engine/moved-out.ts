@@ -435,6 +435,9 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
   const { departed, manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const same = manifest.get(file);
+  // The folder takes the very note no more, such as a copy of a private one, and the vault has it right there.
+  const isKnownThere = !isFromShare && changed === null && note.base !== null;
+  if (isKnownThere && same?.path === from && !engine.isShared(from)) return true;
   const ofVault = noteId === null ? (same ? [same] : []) : [...manifest.withNoteId(noteId)];
   const known = isFromShare ? await findMovedHere(engine, note) : ofVault;
   // What else has its id is a copy of the one that has its number.
