@@ -13189,6 +13189,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "edit", 748319037],
     ],
   ],
+  [
+    "a private note that its owner deletes as others get a new file of its name goes to nobody, also from a device that has lost its last version",
+    folderSync,
+    { devices: 2, forgetful: [0], hasNewcomers: true, swift: [0, 1] },
+    [
+      [0, "create", 1235631773],
+      [0, "hide", 1581173240],
+      [0, "edit", 284841221],
+      [0, "connect", 1155185582],
+      [1, "create", 105754991],
+      [0, "delete", 29799828],
+      [0, "kill", 1303799319],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

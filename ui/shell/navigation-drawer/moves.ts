@@ -5,7 +5,6 @@ import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast, toastWhileSlow } from "../../kit/toast";
 import { agreeToMove } from "../../note-actions/places/agree-to-move";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
-import type { LinkAnswer } from "../../vault/data-layer/operations/moves";
 import { isWithheld } from "../../vault/index/withheld";
 import type { FileTree } from "./file-tree";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
@@ -41,10 +40,9 @@ export async function moveInto(
     ...{ name: item.name, path: item.path },
     isWithheld: item.kind === "note" && isWithheld(item.meta),
   }));
-  const links = await agreeToMove(vault, files, folder);
-  if (!links) return;
+  if (!(await agreeToMove(vault, files, folder))) return;
   const homes = new Map(items.map((item) => [item, homeOf(tree, item)]));
-  const { moved, giveNamesBack } = await move(tree, vault, items, folder, links);
+  const { moved, giveNamesBack } = await move(tree, vault, items, folder);
   const [first] = moved.keys();
   if (!first) return;
   const undo = async () => {
@@ -82,13 +80,7 @@ interface Moves {
 
 const NOTHING: Moves = { moved: new Map(), giveNamesBack: async () => {} };
 
-async function move(
-  tree: FileTree,
-  vault: PanelVault,
-  items: readonly PanelItem[],
-  folder: string,
-  links?: LinkAnswer,
-): Promise<Moves> {
+async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem[], folder: string): Promise<Moves> {
   const moved = movableInto(tree, items, folder);
   if (moved.length === 0) return NOTHING;
   const keys = moved.map((item) => moveKeyOf(refOf(item)));
@@ -105,9 +97,7 @@ async function move(
   try {
     const giveNamesBack = await rememberNames(vault, keys, folder, onConflict);
     const moveAll = (signal: AbortSignal) =>
-      tree.showAhead({ files, folders }, () =>
-        vault.moveFiles(keys, folder, { onConflict, onFileMoved, signal, links }),
-      );
+      tree.showAhead({ files, folders }, () => vault.moveFiles(keys, folder, { onConflict, onFileMoved, signal }));
     // Where names are taken, others have made way for files that would stay.
     const canCancel = moved.length > 1 && onConflict === undefined;
     const failures = canCancel

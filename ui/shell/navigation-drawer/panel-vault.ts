@@ -30,7 +30,6 @@ export type PanelVault = Pick<
   | "findFilesComingAlong"
   | "isSecretFile"
   | "findMoveConflicts"
-  | "findNotesTelling"
   | "listTrash"
   | "restoreTrashEntry"
   | "getVaultName"

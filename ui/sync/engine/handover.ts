@@ -132,9 +132,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isHidden = there !== null && isHiddenNote(serverPath, there);
   const isPrivate = isHidden || entry.mark === "secret";
   const isShown = isHidden && !isGone && (await isPublishedHere(engine, entry, there));
-  // Another file may have the name of one that somebody deleted here. Of one without an id, nothing else tells that.
-  const mayBeOther = isPrivate || entry.noteId === null;
-  const isDeletedHere = isGone || (mayBeOther && !isShown && path === null && isNotInShare);
+  // Another file may have the name of one that somebody deleted here.
+  const isDeletedHere = isGone || (!isShown && path === null && isNotInShare);
   if (isPrivate && !isDeletedHere && !isShown) {
     handedOver.wait(file);
     // Nobody hears what was chosen for it. Whoever has chosen needs the report no more.

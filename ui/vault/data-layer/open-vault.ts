@@ -29,7 +29,6 @@ export type DataLayerExtras = Pick<
   | "onFilesLeftBehind"
   | "onLinksLeftBehind"
   | "onLinksDelayed"
-  | "onLinksKept"
   | "onInkWorkUnfinished"
   | "loadImportScopes"
 >;
