@@ -937,8 +937,12 @@ export class People {
   /** What a note is on all devices of whoever works at this one. */
   private ownVersions({ owner }: Pick<ModelDevice, "owner">, path: string, text: string): string[] {
     const id = idIn(text);
+    // Without an id, only its words tell that another one has moved it meanwhile.
+    const isMoved = (at: string, other: string) =>
+      !id && !idIn(other) && at.endsWith(".md") && !at.startsWith(".") && sharesWord(text, other);
     // One of them may have got its id meanwhile.
-    const isIt = ([at, other]: [string, string]) => (id && idIn(other) ? idIn(other) === id : at === path);
+    const isIt = ([at, other]: [string, string]) =>
+      id && idIn(other) ? idIn(other) === id : at === path || isMoved(at, other);
     const own = this.devices().filter((device) => device.owner === owner);
     return own.flatMap(({ disk }) => Object.entries(disk.texts()).flatMap((file) => (isIt(file) ? file[1] : [])));
   }
@@ -1184,6 +1188,11 @@ async function removeEmptyFolder({ disk }: ModelDevice, path: string): Promise<v
 
 function endingOf(path: string): string {
   return path.slice(path.lastIndexOf("."));
+}
+
+function sharesWord(text: string, other: string): boolean {
+  const words = wordsIn(text);
+  return wordsIn(other).some((word) => words.includes(word));
 }
 
 function firstText(path: string, word: string, hasId: boolean): string {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { startupProgress } from "../kit/startup/startup-progress";
 import { showToast } from "../kit/toast";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
@@ -56,6 +57,7 @@ export const windowVault: VaultData = createVaultData({
     },
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
+    onLinksKept: tellOfKeptLinks,
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
     loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
@@ -112,6 +114,28 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
     onDismiss: () => {
       toldOfDelay = false;
     },
+  });
+}
+
+/** Another program, or the assistant, has renamed something, so that nobody could be asked before. */
+function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>): void {
+  if (paths.length === 0) return;
+  const updateAll = async () => {
+    try {
+      await update();
+    } catch (error) {
+      showToast({ message: `The links could not be updated: ${messageOf(error)}` });
+    }
+  };
+  const isOne = paths.length === 1;
+  const still = isOne
+    ? "1 shared note still has old names in its links"
+    : `${paths.length} shared notes still have old names in their links`;
+  showToast({
+    message: `${still}. If you update ${isOne ? "it" : "them"}, people with access will see the new ones.`,
+    detail: { label: "Which notes?", text: paths.join("\n") },
+    action: { label: "Update links", onClick: () => void updateAll() },
+    duration: 0,
   });
 }
 

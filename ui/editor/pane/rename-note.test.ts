@@ -6,13 +6,13 @@ import { createNoteRename } from "./vault-pane-data";
 
 afterEach(() => document.body.replaceChildren());
 
-function vaultWith(links: number, options: { shared?: string[]; rename?: RenameVault["rename"] } = {}) {
+function vaultWith(links: number, options: { telling?: number; rename?: RenameVault["rename"] } = {}) {
   const rename = vi.fn<RenameVault["rename"]>(options.rename ?? (async () => {}));
   const vault: RenameVault = {
-    getMeta: (id) => ({ title: id, subdir: "Folder", filename: `${id}.md`, private: options.shared !== undefined }),
+    getMeta: (id) => ({ title: id, subdir: "Folder", filename: `${id}.md`, private: options.telling !== undefined }),
     rename,
     countRenameLinkUpdates: () => links,
-    listSharedLinkSources: () => options.shared ?? [],
+    countTellingNotes: async () => options.telling ?? 0,
   };
   return { vault, rename };
 }
@@ -51,11 +51,11 @@ it("says so when it has to wait for the links of a large vault, and can be given
 });
 
 it("asks before people with access see the new title of a private note", async () => {
-  const { vault, rename } = vaultWith(3, { shared: ["x", "y"] });
+  const { vault, rename } = vaultWith(3, { telling: 2 });
   const leaving = renameNoteWithLinkUpdates(vault, "Old", "New");
   await press("Leave shared notes unchanged");
   await leaving;
-  expect(rename).toHaveBeenCalledWith("Old", "New", { skipSources: new Set(["x", "y"]) });
+  expect(rename).toHaveBeenCalledWith("Old", "New", { tellsOthers: false });
   const telling = renameNoteWithLinkUpdates(vault, "Old", "New");
   await press("Update shared notes");
   await telling;

@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
-import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
 import type { RenameOptions } from "../../vault/data-layer/operations/renames";
+import { askAboutNotes, linksToRetitled } from "./ask-to-tell";
 import { openRenameProgress, openRenameWait } from "./rename-progress";
 
 export interface RenameVault {
@@ -16,8 +16,8 @@ export interface RenameVault {
   /** Resolves once all links are known. Right after a start, that takes a while in a large vault. */
   whenLinksKnown?(): Promise<void>;
   countRenameLinkUpdates(noteId: string, title: string): number | Promise<number>;
-  /** The notes that link to this one, and that people see who don't have it. */
-  listSharedLinkSources(noteId: string): readonly string[] | Promise<readonly string[]>;
+  /** How many notes would tell people the new title who don't have this one, as they link to it. */
+  countTellingNotes(noteId: string, title: string): Promise<number>;
 }
 
 /** Up to this many links are rewritten before anybody could read how far it is. */
@@ -34,7 +34,8 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
     return;
   }
   if (!(await untilLinksKnown(vault, newTitle))) return;
-  const options = await askForShared(vault, noteId, newTitle, meta.private === true);
+  const telling = await vault.countTellingNotes(noteId, newTitle);
+  const options = telling > 0 ? await askAboutNotes(telling, linksToRetitled(meta.private === true, newTitle)) : {};
   if (!options) return;
   const count = await vault.countRenameLinkUpdates(noteId, newTitle);
   if (count <= QUIET_UPDATES) {
@@ -82,29 +83,6 @@ async function untilLinksKnown(vault: RenameVault, newTitle: string): Promise<bo
   } finally {
     wait.close();
   }
-}
-
-/** Which links follow; null when the note keeps its title after all. */
-async function askForShared(
-  vault: RenameVault,
-  noteId: string,
-  newTitle: string,
-  isPrivate: boolean,
-): Promise<RenameOptions | null> {
-  const shared = await vault.listSharedLinkSources(noteId);
-  if (shared.length === 0) return {};
-  const who = shared.length === 1 ? "1 shared note links" : `${shared.length} shared notes link`;
-  const answer = await showConfirmDialog({
-    heading: "Update shared notes?",
-    message: `${who} to this ${isPrivate ? "private note" : "note, which isn’t shared"}. If you update them, people with access will see the new title "${newTitle}".`,
-    confirmText: "Update shared notes",
-    cancelText: "Cancel",
-    extraChoices: [{ text: "Leave shared notes unchanged", value: "leave" as const }],
-    safeChoice: "leave",
-    careful: true,
-  });
-  if (answer === "leave") return { skipSources: new Set(shared) };
-  return answer === true ? { tellsOthers: true } : null;
 }
 
 function tellRenamed(oldTitle: string, newTitle: string, count: number): void {

@@ -110,7 +110,7 @@ export function createNoteRename(vault: VaultDataLayer): (noteId: string, title:
     // A failed look is told, and tried again, by whoever else waits for it.
     whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
     countRenameLinkUpdates: (id: string) => data.index.links.countBacklinks(id),
-    listSharedLinkSources: (id: string) => data.findStrangersTo(id),
+    countTellingNotes: async (id: string, title: string) => (await data.findNotesTelling([id], { title })).length,
   };
   return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
 }

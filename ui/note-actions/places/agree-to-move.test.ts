@@ -6,7 +6,8 @@ import { agreeToMove } from "./agree-to-move";
 
 const findFilesComingAlong = async (paths: readonly string[]) => paths.map((path) => `${path}.png`);
 const isSecretFile = async (path: string) => path === "Notes/pay.csv";
-const data = { workspacePolicy: { roots: [] }, findFilesComingAlong, isSecretFile } as never;
+const findNotesTelling = async () => [];
+const data = { workspacePolicy: { roots: [] }, findFilesComingAlong, isSecretFile, findNotesTelling } as never;
 const plan = { name: "Plan", path: "Notes/Plan.md" };
 const trip = { name: "Trip", path: "Family/Trip.md" };
 
@@ -37,15 +38,36 @@ it.each([
 ])("says who gets what somebody moves: %s", async (_, files, folder, question) => {
   onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team", "Family"] }));
   const answer = agreeToMove(data, files, folder);
-  if (question === null) return expect(await answer).toBe(true);
+  if (question === null) return expect(await answer).toEqual({});
   for (const text of question) await expect.poll(() => document.body.textContent).toContain(text);
   [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel")!.click();
-  expect(await answer).toBe(false);
+  expect(await answer).toBeNull();
+});
+
+it("asks before links in shared notes tell where something is now, unless it has asked already", async () => {
+  onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
+  const telling = { ...(data as object), findNotesTelling: async () => ["shared"] } as never;
+  const answer = agreeToMove(telling, [plan], "Divorce");
+  const question =
+    "1 shared note links to “Plan”. If you update it, people with access will see where that is now: “Divorce”.";
+  await expect.poll(() => document.body.textContent).toContain(question);
+  const press = async (name: string) => {
+    const find = () => [...document.querySelectorAll("button")].find(({ textContent }) => textContent === name);
+    await expect.poll(() => find()?.ariaDisabled ?? find()?.disabled).toBeFalsy();
+    find()!.click();
+  };
+  await press("Leave shared notes unchanged");
+  expect(await answer).toEqual({ tellsOthers: false });
+
+  const move = agreeToMove(telling, [plan], "Team");
+  await expect.poll(() => document.body.textContent).toContain("Move “Plan” to “Team”?");
+  await press("Move");
+  expect(await move).toEqual({});
 });
 
 it("doesn't say that others get what belongs to a private note", async () => {
   onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
-  expect(await agreeToMove(data, [{ name: "pay.csv", path: "Notes/pay.csv" }], "Team")).toBe(true);
+  expect(await agreeToMove(data, [{ name: "pay.csv", path: "Notes/pay.csv" }], "Team")).toEqual({});
   expect(document.body.textContent).toContain("“pay.csv” belongs to a private note: nobody else gets it.");
 });
 
@@ -54,7 +76,7 @@ it.each([
   ["with the folder around it", "Home"],
 ])("lets no shared folder go into another one: %s", async (_, path) => {
   onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team", "Family", "Home/Garden"] }));
-  expect(await agreeToMove(data, [{ name: path, path }], "Team/2026")).toBe(false);
+  expect(await agreeToMove(data, [{ name: path, path }], "Team/2026")).toBeNull();
   expect(document.body.textContent).toContain("A shared folder can’t go into another one.");
   expect(document.querySelector("[role=alertdialog], [role=dialog]")).toBeNull();
 });

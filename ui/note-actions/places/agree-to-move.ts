@@ -4,9 +4,11 @@ import { listNames } from "../../../shared/list-names";
 import { whoGets } from "../../editor/kit/agree-to-carry";
 import { editorServices } from "../../editor/kit/services";
 import { sharedFolderOf } from "../../editor/kit/shared-folder-of";
+import { askToTell } from "../../editor/pane/ask-to-tell";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
+import type { LinkAnswer } from "../../vault/data-layer/operations/moves";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface FileToMove {
@@ -17,27 +19,27 @@ export interface FileToMove {
 }
 
 /**
- * Says who gets files that go into a folder which other people have, too, and asks. False when they are to stay, as a
- * shared folder has to.
+ * Says who gets files that go into a folder which other people have, too, and asks. Otherwise it asks before links tell others
+ * where the files are now. Gives how links follow, and null when the files are to stay, as a shared folder has to.
  */
 export async function agreeToMove(
-  data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong" | "isSecretFile">,
+  data: Pick<VaultDataLayer, "workspacePolicy" | "findFilesComingAlong" | "isSecretFile" | "findNotesTelling">,
   files: readonly FileToMove[],
   folder: string,
-): Promise<boolean> {
+): Promise<LinkAnswer | null> {
   const shared = await sharedFolderOf(data.workspacePolicy.roots, folder);
   const coming = files.filter(({ path, isWithheld }) => shared !== null && !isInFolder(path, shared) && !isWithheld);
   const secret = await secretFilesOf(data, coming);
   if (secret.length > 0) tellWhoSees(secret);
   const going = coming.filter((file) => !secret.includes(file));
   const [first] = going;
-  if (!first) return true;
+  if (!first) return agreeToTell(data, files, folder);
   const inner = await sharedFolderIn(going);
   if (inner !== undefined) {
     const names = [inner, shared!].map((path) => `“${splitPath(path).filename}”`);
     const why = `People have ${names[0]} already, and it would go to those of ${names[1]}, too.`;
     showToast({ message: `A shared folder can’t go into another one. ${why} Stop sharing one of them first.` });
-    return false;
+    return null;
   }
   const isOne = going.length === 1;
   const others = await whoGets(data, folder, isOne ? "it" : "them");
@@ -64,7 +66,18 @@ export async function agreeToMove(
     cancelText: "Cancel",
     careful: true,
   });
-  return answer === true;
+  return answer === true ? {} : null;
+}
+
+function agreeToTell(
+  data: Pick<VaultDataLayer, "findNotesTelling">,
+  files: readonly FileToMove[],
+  folder: string,
+): Promise<LinkAnswer | null> {
+  const [first] = files;
+  const to = first && files.length === 1 ? `to “${first.name}”` : "to what you are moving";
+  const items = files.map(({ path }) => `raw:${path}`);
+  return askToTell(data, items, { folder }, { to, news: `where that is now: “${folder}”` });
 }
 
 /** Those that belong to private notes, and go to nobody either. While nobody can tell, the person is asked. */

@@ -29,7 +29,7 @@ import {
   resolveLinkNow,
   rewriteLinksInSources,
 } from "./source-rewrites";
-import { readTitleFirst, shortestFolderQualifier } from "./wikilinks";
+import { parseWikilinkTarget, readTitleFirst, shortestFolderQualifier } from "./wikilinks";
 
 export interface LinkMaintenancePorts {
   readonly index: LinkIndex;
@@ -165,11 +165,12 @@ export class LinkMaintenance {
       const before = changed.get(intent ?? "");
       if (before) {
         const after = this.ports.notes.getNoteMeta(before.id) ?? { ...before, title: title ?? before.title };
-        const decision = ownRewrite(readAsLinkTo(before, occurrence), before, after, port, preserves);
+        const link = readAsLinkTo(before, occurrence);
+        const decision = ownRewrite(link, before, after, sourceId, port, preserves);
         if (decision) return decision;
       }
       if (!preserves || intent === null || resolveLinkNow(port, sourceId, occurrence) === intent) return null;
-      return this.qualifyForPreservedTarget(occurrence, intent, port);
+      return this.qualifyForPreservedTarget(occurrence, sourceId, intent, port);
     };
   }
 
@@ -279,6 +280,7 @@ export class LinkMaintenance {
    */
   private qualifyForPreservedTarget(
     occurrence: WikilinkOccurrence,
+    sourceId: string,
     intent: string,
     port: LinkResolutionPort,
   ): LinkRewriteDecision | null {
@@ -290,8 +292,12 @@ export class LinkMaintenance {
     const folder = shortestFolderQualifier(note, namesakes);
     const nameForm = nameFormOf(link, note);
     const short = folder === null || nameForm !== "title" ? [] : [`${folder}/${note.title}`];
-    const path = [...short, ...pathsTo(note, nameForm, 0)].find((each) => leadsTo(each, note, port));
+    const paths = [...short, ...pathsTo(note, nameForm, 0)];
+    const leadsThere = (each: string) => leadsTo(each, note, sourceId, port);
+    const mayBeSaid = maySay(port, sourceId, intent, link);
+    const path = paths.find((each) => mayBeSaid(each) && leadsThere(each));
     if (path === undefined) {
+      if (paths.some(leadsThere)) return null;
       warn("no folder tells the link's note from its namesakes; link unchanged", { noteId: intent, title: note.title });
       return null;
     }
@@ -342,15 +348,27 @@ function pathsTo({ title, subdir, filename }: LinkedNoteMeta, form: NameForm, de
   return [...paths, ...fileNames.map((name) => `${subdir}/${name}`)];
 }
 
-function leadsTo(path: string, { id }: LinkedNoteMeta, port: LinkResolutionPort): boolean {
-  return port.resolveTitleNow(path) === id && isLinkableTitle(path);
+/** Tells what a link may say of its note. */
+function maySay(
+  port: LinkResolutionPort,
+  sourceId: string,
+  targetId: string,
+  link: WikilinkOccurrence,
+): (text: string) => boolean {
+  return (text) => port.maySay?.(sourceId, targetId, link, text) ?? true;
 }
 
-/** Lets a link follow its file. Null where it names it rightly already. */
+/** Whether a link of a file leads there. Of several notes of one title, that depends on who sees the file. */
+function leadsTo(path: string, { id }: LinkedNoteMeta, sourceId: string, port: LinkResolutionPort): boolean {
+  return isLinkableTitle(path) && resolveLinkNow(port, sourceId, parseWikilinkTarget(path)) === id;
+}
+
+/** Lets a link follow its file. Null where it names it rightly already, or may not say where that is. */
 function ownRewrite(
   link: WikilinkOccurrence,
   before: ChangedFile,
   after: LinkedNoteMeta,
+  sourceId: string,
   port: LinkResolutionPort,
   preserves: boolean,
 ): LinkRewriteDecision | null {
@@ -360,16 +378,21 @@ function ownRewrite(
   const form = nameFormOf(link, before);
   const paths = pathsTo(after, form, depth);
   const first = paths[0]!;
+  const leadsThere = (each: string) => leadsTo(each, after, sourceId, port);
   // Without leave to give links folders, a title stands alone, whichever note it leads to.
   const mayStandAlone = depth === 0 && !preserves && isLinkableTitle(first) && !first.includes("/");
-  const path = mayStandAlone ? first : (paths.find((each) => leadsTo(each, after, port)) ?? first);
+  const wanted = mayStandAlone ? first : (paths.find(leadsThere) ?? first);
+  const mayBeSaid = maySay(port, sourceId, before.id, link);
+  // The name alone may do, without its folders.
+  const path = mayBeSaid(wanted) ? wanted : pathsTo(after, form, 0).find((each) => mayBeSaid(each) && leadsThere(each));
+  if (path === undefined) return null;
   const isSameName = form === "title" ? before.title === after.title : before.filename === after.filename;
   // How somebody wrote a name that stays is theirs.
   if (isSameName && noteTitleKey(path) === noteTitleKey(link.target)) return null;
   const newRaw = replaceLinkTarget(link.raw, path, link);
   if (newRaw === null) return null;
   // A link that has to name the file, as with a slash in the title, shows the title as its alias.
-  const showsTitle = link.alias === before.title;
+  const showsTitle = link.alias === before.title && mayBeSaid(after.title);
   return { newRaw: showsTitle ? replaceLinkAlias(newRaw, after.title) : newRaw, isSideEffect: false };
 }
 

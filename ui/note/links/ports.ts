@@ -11,6 +11,7 @@ import type {
   StoredFileReferenceSpecs,
   StoredLinks,
   StoredNoteLinks,
+  WikilinkOccurrence,
   WikilinkTarget,
 } from "./records";
 
@@ -143,6 +144,11 @@ export interface LinkResolutionPort {
   /** Honours bindings. Without it, titles decide. */
   resolveWikilinkNow?(sourceId: string, target: WikilinkTarget): string | null;
   resolveTitleNow(target: string): string | null;
+  /**
+   * Whether a link may say this of the note that it leads to: people may see the link who don't have that note. Without it,
+   * all links may.
+   */
+  maySay?(sourceId: string, targetId: string, link: WikilinkOccurrence, text: string): boolean;
 }
 
 /** How link maintenance reads and writes the notes whose links it keeps right. */

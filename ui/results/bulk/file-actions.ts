@@ -43,7 +43,8 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
     ...{ path, name: title || filename },
     isWithheld: isWithheld(data.getFile(id) ?? {}),
   }));
-  if (!(await agreeToMove(data, files, folder))) return false;
+  const links = await agreeToMove(data, files, folder);
+  if (!links) return false;
   const before = new Map(rows.map((row) => [row._asset ? `${RAW}${row.path}` : row.id, row.path]));
   const keys = [...before.keys()];
   const onConflict = await confirmNameClashes(data, keys, folder);
@@ -53,7 +54,7 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
   let giveNamesBack: Awaited<ReturnType<typeof rememberNames>>;
   try {
     giveNamesBack = await rememberNames(data, keys, folder, onConflict);
-    const moveAll = (signal: AbortSignal) => moveKeys(data, keys, folder, { onConflict, failures, signal });
+    const moveAll = (signal: AbortSignal) => moveKeys(data, keys, folder, { onConflict, failures, signal, links });
     // Where names are taken, others have made way for files that would stay.
     const canCancel = rows.length > 1 && onConflict === undefined;
     moved = await toastWhileSlow(`Moving ${countFiles(rows.length)}…`, moveAll, { canCancel });
@@ -98,7 +99,10 @@ async function moveKeys(
   data: SearchViewData,
   keys: readonly string[],
   folder: string,
-  { failures, ...options }: Pick<MoveFilesOptions, "onConflict" | "signal"> & { readonly failures?: unknown[] } = {},
+  {
+    failures,
+    ...options
+  }: Pick<MoveFilesOptions, "onConflict" | "signal" | "links"> & { readonly failures?: unknown[] } = {},
 ): Promise<Moved> {
   const moved = new Map(keys.map((key) => [key, key]));
   const onFileMoved = (key: string, path: string) => moved.set(key, RAW + path);

@@ -5,6 +5,7 @@ import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { showToast, toastWhileSlow } from "../../kit/toast";
 import { agreeToMove } from "../../note-actions/places/agree-to-move";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
+import type { LinkAnswer } from "../../vault/data-layer/operations/moves";
 import { isWithheld } from "../../vault/index/withheld";
 import type { FileTree } from "./file-tree";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
@@ -40,9 +41,10 @@ export async function moveInto(
     ...{ name: item.name, path: item.path },
     isWithheld: item.kind === "note" && isWithheld(item.meta),
   }));
-  if (!(await agreeToMove(vault, files, folder))) return;
+  const links = await agreeToMove(vault, files, folder);
+  if (!links) return;
   const homes = new Map(items.map((item) => [item, homeOf(tree, item)]));
-  const { moved, giveNamesBack } = await move(tree, vault, items, folder);
+  const { moved, giveNamesBack } = await move(tree, vault, items, folder, links);
   const [first] = moved.keys();
   if (!first) return;
   const undo = async () => {
@@ -80,7 +82,13 @@ interface Moves {
 
 const NOTHING: Moves = { moved: new Map(), giveNamesBack: async () => {} };
 
-async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem[], folder: string): Promise<Moves> {
+async function move(
+  tree: FileTree,
+  vault: PanelVault,
+  items: readonly PanelItem[],
+  folder: string,
+  links?: LinkAnswer,
+): Promise<Moves> {
   const moved = movableInto(tree, items, folder);
   if (moved.length === 0) return NOTHING;
   const keys = moved.map((item) => moveKeyOf(refOf(item)));
@@ -97,7 +105,9 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
   try {
     const giveNamesBack = await rememberNames(vault, keys, folder, onConflict);
     const moveAll = (signal: AbortSignal) =>
-      tree.showAhead({ files, folders }, () => vault.moveFiles(keys, folder, { onConflict, onFileMoved, signal }));
+      tree.showAhead({ files, folders }, () =>
+        vault.moveFiles(keys, folder, { onConflict, onFileMoved, signal, links }),
+      );
     // Where names are taken, others have made way for files that would stay.
     const canCancel = moved.length > 1 && onConflict === undefined;
     const failures = canCancel

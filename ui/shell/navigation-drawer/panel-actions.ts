@@ -2,6 +2,7 @@ import { countOf, countUntilStop } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
+import { askToTell, linksToRetitled } from "../../editor/pane/ask-to-tell";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { TITLE_OF_CALENDAR } from "../../editor/pane/title-input";
 import { forgetFolderTrust, listTrustedFolders } from "../../editor/surfaces/folder-trust";
@@ -40,8 +41,10 @@ import {
   type FolderItem,
   folderKey,
   type MarkdownItem,
+  moveKeyOf,
   type NoteItem,
   type PanelItem,
+  refOf,
   withEnding,
 } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
@@ -212,10 +215,12 @@ export class PanelActions {
       const to = joinPath(splitPath(folder.path).subdir, name);
       followFolder(tree.view, folder.path, to);
       try {
-        const vault = this.ports.vault();
-        await tree.showAhead({ folders: new Map([[folder.path, to]]) }, async () =>
-          vault?.renameFolder(folder.path, name),
+        const isRenamed = await tree.showAhead({ folders: new Map([[folder.path, to]]) }, () =>
+          this.nameFolder(folder, name),
         );
+        if (isRenamed) return;
+        followFolder(tree.view, to, folder.path);
+        tree.render();
       } catch (error) {
         followFolder(tree.view, to, folder.path);
         tree.render();
@@ -227,12 +232,20 @@ export class PanelActions {
     tree.editName(folder.key, "Folder name", rename, typed);
   }
 
-  /** People who read shared notes with links to one that they don't have would see its new title: its owner is asked first. */
-  private async giveTitle({ id }: NoteMeta, title: string): Promise<void> {
+  /** False when the folder keeps its name after all. */
+  private async nameFolder({ key, path }: FolderItem, name: string): Promise<boolean> {
+    const vault = this.ports.vault();
+    if (!vault) return false;
+    const words = { to: "to something in this folder that isn’t shared", news: `the folder’s new name "${name}"` };
+    const links = await askToTell(vault, [key], { name }, words);
+    if (links) await vault.renameFolder(path, name, links);
+    return links !== null;
+  }
+
+  private async giveTitle({ id, private: isPrivate }: NoteMeta, title: string): Promise<void> {
     const data = this.ports.vault();
-    const strangers = (await data?.findStrangersTo(id)) ?? [];
-    if (!data || strangers.length === 0) await data?.rename(id, title);
-    else await (await import("../../editor/pane/vault-pane-data")).createNoteRename(data)(id, title);
+    const links = data && (await askToTell(data, [id], { title }, linksToRetitled(isPrivate === true, title)));
+    if (links) await data.rename(id, title, links);
   }
 
   private async renameNote(note: NoteItem, typed?: string): Promise<void> {
@@ -279,7 +292,10 @@ export class PanelActions {
     const { tree, vault } = this.ports;
     try {
       await tree.showAhead({ names: new Map([[file.key, name]]) }, async () => {
-        await vault()?.renameVaultFile(file.path, name);
+        const data = vault();
+        const words = { to: "to this file, which isn’t shared", news: `its new name "${name}"` };
+        const links = data && (await askToTell(data, [moveKeyOf(refOf(file))], { name }, words));
+        if (links) await data.renameVaultFile(file.path, name, links);
       });
     } catch (error) {
       console.error("failed to rename raw file", error);

@@ -30,6 +30,7 @@ export type PanelVault = Pick<
   | "findFilesComingAlong"
   | "isSecretFile"
   | "findMoveConflicts"
+  | "findNotesTelling"
   | "listTrash"
   | "restoreTrashEntry"
   | "getVaultName"

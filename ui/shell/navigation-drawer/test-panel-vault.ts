@@ -68,6 +68,7 @@ export class TestPanelVault {
     },
     refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
     findMoveConflicts: async () => [],
+    findNotesTelling: async () => [],
     getFile: (key: string) => this.notes.find((note) => note.id === key || fileKeyOf(notePath(note)) === key) ?? null,
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);

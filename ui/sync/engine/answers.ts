@@ -119,7 +119,9 @@ function putAccepted(
     if (isElsewhere) return { heads };
     // Once others may see it again, it goes to them even if it is what they had.
     const isKept = put.withdrawn && entry.path !== null;
-    const kept = { ...entry, serverRevId: revId, settles: undefined, mustSend: true } as const;
+    // The version that somebody is asked about is this device's alone from now on.
+    const conflict = entry.conflict && { ...entry.conflict, remoteRevId: revId };
+    const kept = { ...entry, serverRevId: revId, conflict, settles: undefined, mustSend: true } as const;
     if (isKept) return { heads, files: new Map([[file, kept]]) };
     const isForgotten = entry.path === null || put.moved !== undefined;
     return { heads, files: new Map([[file, isForgotten ? null : neverSent(entry)]]) };

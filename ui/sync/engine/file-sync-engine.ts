@@ -1029,7 +1029,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether the others have the note at a path, under this id. */
   isWithOthers(path: string, noteId: string): boolean {
     const entry = this.engine.manifest.at(path);
-    return entry?.noteId === noteId && entry.serverRevId !== null && !entry.isWithdrawn;
+    return entry?.noteId === noteId && entry.serverRevId !== null && !isTakenBack(this.engine, entry);
   }
 
   /** Whether the owner of a shared folder has taken a file back. */

@@ -519,7 +519,8 @@ class Observation {
     for (const path of unclaimed) {
       await this.restIfDue();
       for (const entry of [...this.filesLike(path), ...this.namesakesOf(path)]) {
-        if (entry.path === null) lost.set(entry.file, entry);
+        // One that never could be here, since another file has its name, can't have been moved either.
+        if (entry.path === null && entry.staysAt !== null) lost.set(entry.file, entry);
       }
     }
     await this.followShare(unclaimed, lost);

@@ -32,6 +32,7 @@ import type { EngineInternals } from "./internals";
 import { hasLeftShare } from "./left-share";
 import { hasGoneToShare, lookAtFile, notesInShares } from "./observe";
 import { isUnfit } from "./own-versions";
+import { placeOfSame } from "./place-of-same";
 import { type FileHistory, NO_HISTORY } from "./remote";
 import { isEarlier, versionNamed } from "./shared-versions";
 
@@ -76,7 +77,8 @@ export async function hideAsOwnerDid(
   // One that was never in a share isn't the file that a share has under its name, nor a copy of it there with its id.
   const isOther = !known && (noteId === null || remote.placeInShare(path, null, meta.file) === null);
   if (isOther && !(await wasInShare(engine, revision))) return "done";
-  const inShare = meant ?? remote.placeInShare(path, noteId);
+  // Without an id, only its number tells that somebody has moved it there.
+  const inShare = meant ?? placeOfSame(remote, { file: meta.file, noteId }, path);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
   if (engine.isShared(place)) {

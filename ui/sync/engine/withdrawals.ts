@@ -1,5 +1,6 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
+import type { SyncConflictRecord } from "../../records/sync/conflict";
 import { LONGEST_READ_BYTES } from "../../records/sync/constants";
 import type { Doubt, ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -176,14 +177,15 @@ export function releaseWhatNotesShow({ withheld, resting }: EngineInternals): vo
 }
 
 async function withdraw(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
-  const { file, path, serverPath, serverRevId } = entry;
+  const { file, path, serverPath } = entry;
   // Another file may have come to this number, or the owner has changed their mind.
   const reasons = engine.withheld.get(file) === "private-asset" ? PRIVATE_WITH_NOTE : TAKEN_BACK;
   if (!reasons.includes((await refusalOf(engine, file, path!)) ?? "unreadable")) {
     engine.withheld.delete(file);
     return engine.lookNow([path!]);
   }
-  await sealDeletion(engine, { entry, path: serverPath!, baseRevId: serverRevId!, withdrawn: true });
+  const baseRevId = revisionThere(entry)!;
+  await sealDeletion(engine, { entry, path: serverPath ?? path!, baseRevId, withdrawn: true });
   engine.sendNow();
 }
 
@@ -204,8 +206,20 @@ export async function refusalOf(
 }
 
 /** Whether the server gives a file to whoever comes, as its owner had shared it. */
-function isWithOthers({ manifest }: EngineInternals, { file, serverPath, serverRevId, conflict }: ManifestEntry) {
-  if (serverPath === null || serverRevId === null || serverRevId === CARRIED_REVISION || conflict) return false;
+function isWithOthers({ manifest }: EngineInternals, entry: ManifestEntry): boolean {
+  const { file, serverPath, conflict } = entry;
+  const revId = revisionThere(entry);
+  if (conflict ? !isKeptHere(conflict) : serverPath === null || revId === CARRIED_REVISION) return false;
   const head = manifest.head(file);
-  return head?.file !== null || head.revId !== serverRevId;
+  return revId !== null && (head?.file !== null || head.revId !== revId);
+}
+
+/** The server alone has the other version of a long video, until somebody has chosen. */
+function isKeptHere({ remote, evidenceRefs }: SyncConflictRecord): boolean {
+  return remote !== null && evidenceRefs?.incomingBytesRef !== undefined;
+}
+
+/** What the server has of a file, as far as this device knows. In a conflict, that is the version that comes from others. */
+function revisionThere({ serverRevId, conflict }: ManifestEntry): string | null {
+  return conflict?.remoteRevId ?? serverRevId;
 }

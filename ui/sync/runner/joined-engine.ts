@@ -53,8 +53,14 @@ export class JoinedEngine implements RunningEngine {
     return this.inConflict(path, conflictId).inspectConflict(path, conflictId, isWhole);
   }
 
-  resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
-    return this.inConflict(request.path, request.conflictId).resolveConflict(request);
+  async resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult> {
+    const { path, conflictId, resolution } = request;
+    const engine = this.inConflict(path, conflictId);
+    const result = await engine.resolveConflict(request);
+    // Since a file became private, the vault may ask about the same two versions as the share that had it.
+    const other = this.inConflict(path, conflictId);
+    if (result.kind === "resolved" && resolution !== "manual" && other !== engine) await other.resolveConflict(request);
+    return result;
   }
 
   retryQuarantinedRevision(path: string): Promise<void> {

@@ -790,6 +790,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       // First, since one that is private itself is taken back from whoever has it, and a copy of such a note isn't.
       await options.admit(vault.outside(path), bytes, known);
       const noteId = noteIdIn(path, bytes);
+      // The others have this one. A private copy of it that lies elsewhere stays there, and takes nothing from them.
+      if (noteId !== null && this.isWithOthers(vault.outside(path), noteId)) return;
       for (const files of [engine, ofVault.before]) {
         if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
       }

@@ -55,6 +55,11 @@ export interface DataLayerDeps {
   onLinksLeftBehind?(path: string): void;
   /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */
   onLinksDelayed?(paths: readonly string[]): void;
+  /**
+   * Hears of notes that others see in which links stayed as they were, and would tell them new names of what they don't have.
+   * `update` lets these links follow all the same.
+   */
+  onLinksKept?(paths: readonly string[], update: () => Promise<void>): void;
   /** Hears once after the start if the last run left work on handwritten notes that can't be finished now: their paths. */
   onInkWorkUnfinished?(notes: readonly string[]): void;
 

@@ -29,6 +29,7 @@ export type DataLayerExtras = Pick<
   | "onFilesLeftBehind"
   | "onLinksLeftBehind"
   | "onLinksDelayed"
+  | "onLinksKept"
   | "onInkWorkUnfinished"
   | "loadImportScopes"
 >;

@@ -27,25 +27,31 @@ export function orderMoves<Move extends PathMove>(moves: readonly Move[]): Move[
 export function planReferenceRepair(record: ReferenceSourceRecord, moves: readonly PathMove[]): ReferenceRepairPlan {
   const { path } = record.source;
   const source = { before: path, after: pathAfterMoves(path, moves) };
-  // With its folder, all that stands beside it comes along.
-  const isMovedAlone = movedPaths(moves).has(path);
-  const edits: ReferenceRepairEdit[] = [];
-  for (const entry of record.references) {
-    if (entry.target.kind !== "path" || followsByName(entry)) continue;
-    const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
-    const isFromRoot = countsFromRoot(entry);
-    const isContested = mayLeadElsewhere(entry, moves) || (isFromRoot && isMovedAlone);
-    // Only a relative path depends on where its own file lies.
-    const isTouched =
-      target.before !== target.after ||
-      (entry.pathStyle === "relative" && source.before !== source.after && !leadsNowhere(entry)) ||
-      isContested;
-    const after = isTouched ? repairedText(entry, source, target) : null;
-    // Whether another file stands beside the note then, and comes first, is seen once all have moved.
-    if (after === null || (after === entry.raw && !(isFromRoot && isContested))) continue;
-    edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
-  }
+  const edits = record.references.flatMap((entry) => repairOf(entry, source, moves) ?? []);
   return { record: cloneJson(record), edits };
+}
+
+/** What one reference of a source needs. Null if it stays as it is. */
+export function repairOf(
+  entry: ReferenceEntry,
+  source: MovedFile,
+  moves: readonly PathMove[],
+): ReferenceRepairEdit | null {
+  if (entry.target.kind !== "path" || followsByName(entry)) return null;
+  const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
+  const isFromRoot = countsFromRoot(entry);
+  // With its folder, all that stands beside it comes along.
+  const isMovedAlone = movedPaths(moves).has(source.before);
+  const isContested = mayLeadElsewhere(entry, moves) || (isFromRoot && isMovedAlone);
+  // Only a relative path depends on where its own file lies.
+  const isTouched =
+    target.before !== target.after ||
+    (entry.pathStyle === "relative" && source.before !== source.after && !leadsNowhere(entry)) ||
+    isContested;
+  const after = isTouched ? repairedText(entry, source, target) : null;
+  // Whether another file stands beside the note then, and comes first, is seen once all have moved.
+  if (after === null || (after === entry.raw && !(isFromRoot && isContested))) return null;
+  return { kind: entry.kind, locator: entry.locator, before: entry.raw, after };
 }
 
 /**
@@ -108,7 +114,7 @@ function movedPaths(moves: readonly PathMove[]): ReadonlyMap<string, string> {
   return byOldPath;
 }
 
-interface MovedFile {
+export interface MovedFile {
   readonly before: string;
   readonly after: string;
 }
@@ -121,6 +127,7 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
     case "canvas-card":
     case "drawing-card":
     case "block-image":
+      return repairedCard(raw, target);
     case "import-source":
       return target.after;
   }
@@ -158,6 +165,15 @@ function withKnownSpelling(path: string, old: string): string {
   const changed = after.findIndex((name, at) => !isSame(name, at));
   const kept = changed < 0 ? after.length : changed;
   return [...before.slice(0, kept), ...after.slice(kept)].reverse().join("/");
+}
+
+/** Somebody else may have put it there, by its path in their own vault: what lies around the shared folder stays theirs. */
+function repairedCard(raw: string, { before, after }: MovedFile): string {
+  const [written, names] = [raw, before].map((path) => path.split("/").reverse());
+  const shared = written!.findIndex((name, at) => name !== names![at]);
+  const folder = shared > 0 ? names!.slice(shared).reverse().join("/") : "";
+  if (folder === "" || !after.startsWith(`${folder}/`)) return after;
+  return written!.slice(shared).reverse().join("/") + after.slice(folder.length);
 }
 
 function repairedImageProperty(raw: string, target: MovedFile): string | null {

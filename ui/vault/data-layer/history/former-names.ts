@@ -2,9 +2,8 @@ import { splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { asPlainObject } from "../../../../shared/json/values";
 import { inSlices, Slices } from "../../../../shared/slices";
-import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import { baseNameOf, notePath } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../../references/repair-plan";
 import { composeMoves } from "../file-operations/move-outcomes";
@@ -12,9 +11,14 @@ import type { DataLayerInternals } from "../internals";
 import { followLinks, type NamedFile, planByOldNames } from "../links/link-follower";
 import { inLinkTurn } from "../links/link-turns";
 import type { FileFollower, FileMove } from "../operations/file-operations";
+import type { RenameOptions } from "../operations/renames";
+import { referencePathOf } from "../references/reference-sources";
 import { VaultBefore } from "../references/vault-before";
 import { STATE_FOLDER } from "../vault-files";
-import { readDocument, updateDocument } from "../writing/vault-documents";
+import { tellOfKeptLinks } from "../workspace/kept-links";
+import { PrivateNames } from "../workspace/private-names";
+import { readShowing } from "../workspace/secret-files";
+import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
 
 // Links follow what is renamed, but not those in texts that only the trash and History have. They follow when their text
 // comes back. What files were called until then is noted here.
@@ -23,6 +27,9 @@ const FORMER_NAMES_PATH = `${STATE_FOLDER}/former-names.json`;
 /** The newest. Whatever came before is forgotten, as old versions are. */
 const KEPT_CHANGES = 1000;
 const KEPT_MOVES = 5000;
+
+/** What can name files by their paths: a note, and what may lie beside it. */
+const SHOWING_FORMATS = ["markdown", "blocks", "canvas", "drawing"] as const;
 
 /** What one operation has renamed or moved. */
 interface NameChange {
@@ -101,10 +108,15 @@ function readChanges({ changes }: { readonly [key: string]: unknown }): readonly
 }
 
 /**
- * Lets the links of a text that was restored lead to what they led to when it was written. Only those change that lead
- * nowhere now.
+ * Lets the links of a text lead to what they led to when it was written, as after it was restored: that of a note, or of what
+ * lies beside one. Only those change that lead nowhere now.
  */
-export async function renewLinks(data: DataLayerInternals, path: string, writtenAt: number): Promise<void> {
+export async function renewLinks(
+  data: DataLayerInternals,
+  path: string,
+  writtenAt: number,
+  options: RenameOptions = {},
+): Promise<void> {
   if (!data.workspace.isPersonal || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
   try {
     const changes = readChanges(await readDocument(data, FORMER_NAMES_PATH)).filter(({ at }) => at >= writtenAt);
@@ -112,14 +124,26 @@ export async function renewLinks(data: DataLayerInternals, path: string, written
     const moves = await joinChanges(changes);
     await inLinkTurn(data, async () => {
       const file = data.index.getFile(data.index.getFileKey(path) ?? "");
-      if (!file || file.locked) return;
-      const links = planByOldNames(data, renamedFiles(data, changes, moves), (source) => source === file.id);
-      if (links) await followLinks(data, links, []);
-      await renewPaths(data, file, changes, moves);
+      if (file?.locked) return;
+      const links = file && planByOldNames(data, renamedFiles(data, changes, moves), (source) => source === file.id);
+      if (links) await followLinks(data, links, [], options);
+      await renewPaths(data, path, changes, moves, options);
     });
   } catch (error) {
     console.warn("The links of a restored text could not be renewed", path, error);
   }
+}
+
+/** Tells of the notes in which paths don't follow what moved since a time, as others see them. */
+export function tellOfKeptPaths(data: DataLayerInternals, notes: ReadonlySet<FileKey>, since: number): void {
+  if (!data.workspace.isPersonal) return;
+  tellOfKeptLinks(data, notes, async () => {
+    for (const key of notes) {
+      const file = data.index.getFile(data.index.currentKeyOf(key));
+      const places = file ? SHOWING_FORMATS.map((format) => referencePathOf(data, file, format)) : [];
+      for (const path of places) if (path !== null) await renewLinks(data, path, since, { tellsOthers: true });
+    }
+  });
 }
 
 /** Where each file went in all the changes. Of two that had one name, the first had it when the text was written. */
@@ -156,27 +180,26 @@ function renamedFiles(
 /** The same for pictures, Markdown links and whatever else names a file by its path. */
 async function renewPaths(
   data: DataLayerInternals,
-  file: NoteMeta,
+  path: string,
   changes: readonly NameChange[],
   moves: readonly FileMove[],
+  { tellsOthers }: RenameOptions,
 ): Promise<void> {
-  const path = notePath(file);
-  const bytes = await data.fs.read(path);
+  const bytes = await readOrNull(data.fs, path);
+  const showing = bytes && readShowing(data, path, bytes);
+  if (!showing) return;
+  const { source, text } = showing;
   const context = await data._referenceResolution();
-  const extract = await inSlices(extractInSteps("markdown", decodeNoteText(bytes)));
-  const source = { path, ownerPath: path, title: file.title, format: "markdown", ...noteIdOf(file) } as const;
+  const extract = await inSlices(extractInSteps(source.format, text));
   const record = await buildReferenceRecordInSlices(source, extract, await hashOf(bytes), context);
   const lost = new Set(record.references.flatMap(({ resolution, raw }) => (resolution === "missing" ? [raw] : [])));
   if (lost.size === 0) return;
   const past = new VaultBefore(
     context,
     changes.map((change) => orderMoves(change.moves)),
-  );
-  const plan = planReferenceRepair(past.recordOf(record), moves);
+  ).recordOf(record);
+  const names = await PrivateNames.of(data, moves);
+  const plan = planReferenceRepair(tellsOthers ? past : await names.without(past), moves);
   const edits = plan.edits.filter(({ before }) => lost.has(before));
-  if (edits.length > 0) await data._applyReferenceRewrite({ ...plan, edits }, moves);
-}
-
-function noteIdOf({ id }: NoteMeta): { readonly noteId?: string } {
-  return pathOfFileKey(id) === null ? { noteId: id } : {};
+  if (edits.length > 0) await data._applyReferenceRewrite({ ...plan, edits }, moves, undefined, { names });
 }

@@ -13,12 +13,13 @@ import { baseNameOf, canonicalPath, fileKeyOf, pathOfFileKey } from "../../index
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
+import type { FileFollower, FileMove, FileOperationOptions, PlannedMove } from "../operations/file-operations";
 import type { RenameOptions } from "../operations/renames";
+import { tellOfKeptLinks } from "../workspace/kept-links";
 import { PrivateNames } from "../workspace/private-names";
+import { inLinkTurn } from "./link-turns";
 import { linkMaintenance, rewriteAll, together } from "./link-upkeep";
-
-type Intent = readonly [source: string, raw: string, target: string];
+import { findKeptLinks, guardedPort, type Intent } from "./private-links";
 
 /** A Markdown file by all that links can name it by. */
 export type NamedFile = Pick<NoteMeta, "id" | "title" | "subdir" | "filename">;
@@ -40,32 +41,45 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
     name: "links",
     async plan({ moves, options }) {
       if (options.links === false || moves.length === 0) return null;
-      const files: ChangedFile[] = [];
-      const names: string[] = [];
-      const isRenamed = moves.some(({ title }) => title !== undefined) || moves.some(isFileRename);
-      for (const { from, to, title } of movedFiles(data, moves)) {
-        const key = data.index.getFileKey(from);
-        const file = key === null ? null : data.index.getFile(key);
-        if (!file) continue;
-        const { id, title: oldTitle, subdir, filename } = file;
-        files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
-        const name = baseNameOf(splitPath(to).filename);
-        if (title !== undefined) names.push(title);
-        // A taken name gets a number.
-        if (name !== baseNameOf(filename ?? "")) names.push(...numbered(name));
-        else if (splitPath(to).subdir !== subdir && !isInFolderMove(moves, from))
-          names.push(...numbered(name).slice(1));
-      }
+      const { files, names, isRenamed } = changesOf(data, moves);
       return planLinks(data, files, names, isRenamed);
     },
     planAfter: async ({ moves }) => planByOldFolders(data, moves),
     async apply({ moves, options }, plan) {
-      const links = options.links || {};
+      const links = linkOptionsOf(moves, options);
       if (!(await followLinks(data, plan, moves, links, options.changeSet))) {
         throw new Error("Some files with links could not be written.");
       }
     },
   };
+}
+
+/** How links follow. Another device of the owner has asked there, or told of what stayed. */
+export function linkOptionsOf(moves: readonly PlannedMove[], { links }: FileOperationOptions): RenameOptions {
+  const isElsewhere = moves.some((move) => move.isElsewhere);
+  return links || (isElsewhere ? { tellsOthers: false } : {});
+}
+
+/** Which files get another title, name or folder, as they are now, and the names that they may get. */
+export function changesOf(
+  data: DataLayerInternals,
+  moves: readonly PlannedMove[],
+): { readonly files: readonly ChangedFile[]; readonly names: readonly string[]; readonly isRenamed: boolean } {
+  const files: ChangedFile[] = [];
+  const names: string[] = [];
+  for (const { from, to, title } of movedFiles(data, moves)) {
+    const key = data.index.getFileKey(from);
+    const file = key === null ? null : data.index.getFile(key);
+    if (!file) continue;
+    const { id, title: oldTitle, subdir, filename } = file;
+    files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
+    const name = baseNameOf(splitPath(to).filename);
+    if (title !== undefined) names.push(title);
+    // A taken name gets a number.
+    if (name !== baseNameOf(filename ?? "")) names.push(...numbered(name));
+    else if (splitPath(to).subdir !== subdir && !isInFolderMove(moves, from)) names.push(...numbered(name).slice(1));
+  }
+  return { files, names, isRenamed: moves.some(({ title }) => title !== undefined) || moves.some(isFileRename) };
 }
 
 /** The links that named files by a folder which has another name or place by now, and lead nowhere since. */
@@ -146,6 +160,7 @@ export async function planLinks(
   files: readonly ChangedFile[],
   names: readonly string[],
   isRenamed = false,
+  isConcerned: (source: string) => boolean = () => true,
 ): Promise<LinkPlan | null> {
   const { deps, index } = data;
   if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
@@ -177,6 +192,8 @@ export async function planLinks(
   const intents: Intent[] = [];
   const slices = new Slices();
   for (const source of sources) {
+    if (slices.due()) await slices.rest();
+    if (!isConcerned(source)) continue;
     for (const [raw, outgoing] of index.links.getOutgoingLinkMap(source)) {
       if (slices.due()) await slices.rest();
       const link = parseWikilinkTarget(raw);
@@ -214,16 +231,15 @@ export async function followLinks(
     return index.getFileKey(place) ?? fileKeyOf(place);
   };
   const files = plan.files.map((file) => ({ ...file, id: present(file.id) }));
-  const names = tellsOthers ? null : await PrivateNames.of(data);
-  const intents = plan.intents
-    .map(([source, raw, target]): Intent => [present(source), raw, present(target)])
-    .filter(([source, , target]) => names?.hidesNote(source, target) !== true);
+  const names = tellsOthers ? null : await PrivateNames.of(data, moves);
+  const intents = plan.intents.map(([source, raw, target]): Intent => [present(source), raw, present(target)]);
   const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
   const batch = changeSet ?? createIndexChangeBatch();
   const mayTell = !hasIndexChanges(batch);
   const plainPort = data._refactorDeps(undefined, batch);
+  const guard = names?.areNeeded && { names, port: plainPort, fileOf: (key: string) => index.getFile(key) };
   const port: LinkRewritePort = {
-    ...plainPort,
+    ...(guard ? guardedPort(plainPort, guard) : plainPort),
     async writeBody(...args) {
       await plainPort.writeBody(...args);
       if (mayTell && batch.changes.length >= TOLD_AT_ONCE) index.commitIndexChanges(takeChanges(batch));
@@ -232,7 +248,16 @@ export async function followLinks(
   const maintenance = linkMaintenance(data);
   const options = { sessionId, intentMap, detectSideEffects: keepsOthers, progress: together(progress) };
   const decide = maintenance.decideForChangedFiles(files, port, keepsOthers);
-  const sources = (await sourcesToRewrite(intents, decide)).filter((source) => !skipSources?.has(source));
+  const wanted = intents.filter(([source]) => !skipSources?.has(source));
+  const sources = await sourcesToRewrite(wanted, decide);
+  if (guard && tellsOthers === undefined) {
+    const follow = maintenance.decideForChangedFiles(files, plainPort, keepsOthers);
+    const kept = await findKeptLinks(wanted, guard, { decide, follow });
+    const left = { ...plan, files, intents: kept };
+    tellOfKeptLinks(data, new Set(kept.map(([source]) => source)), () =>
+      inLinkTurn(data, () => followLinks(data, left, [], { tellsOthers: true })),
+    );
+  }
   progress?.onStart?.(sources.length);
   if (sources.length === 0) return true;
   const rewrite = async (left: readonly string[], watched: LinkRewritePort) => {

@@ -149,7 +149,7 @@ async function rewrite(
   sessionId: string,
 ): Promise<void> {
   if (edits.length === 0) return;
-  await data._applyReferenceRewrite({ record, edits }, [], batch, sessionId).catch((error) => {
+  await data._applyReferenceRewrite({ record, edits }, [], batch, { sessionId }).catch((error) => {
     console.warn("The links of a file could not follow a renamed heading", record.source.path, error);
   });
 }

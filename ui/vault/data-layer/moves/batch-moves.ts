@@ -5,11 +5,14 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
+import { orderMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import { knownFolder } from "../notes/note-names";
+import { findTellingNotes } from "../links/telling-links";
+import { knownFolder, renamedFilename } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
-import type { MoveConflict, MoveFailure, MoveFilesOptions } from "../operations/moves";
+import type { PlannedMove } from "../operations/file-operations";
+import type { MoveConflict, MoveFailure, MoveFilesOptions, NewPlace } from "../operations/moves";
 import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
 import { moveFolderInto } from "./folder-moves";
@@ -36,12 +39,7 @@ export async function moveFiles(
   if (!data.workspace.isPersonal) for (const item of items) assertItemMovable(data, item, folder);
   // Other moves may come first.
   const present = () => items.map(({ item }) => selected(data, item));
-  const plan = () =>
-    present().flatMap(({ path, meta }) => {
-      const to = joinPath(folder, splitPath(path ?? "").filename);
-      if (meta) return plannedNoteMoves(data, meta, to);
-      return path ? [{ from: path, to }] : [];
-    });
+  const plan = () => present().flatMap((item) => plannedMoves(data, item, { folder }));
   const changeSet = createIndexChangeBatch();
   const left = new Set<string>();
   const move = async () => {
@@ -50,7 +48,32 @@ export async function moveFiles(
     return notMoved;
   };
   const hasFailed = (noteId: string) => left.has(noteId);
-  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet, hasFailed }))];
+  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet, hasFailed, links: options.links }))];
+}
+
+function plannedMoves(
+  data: DataLayerInternals,
+  { path, meta }: SelectedItem,
+  { folder, name, title }: NewPlace,
+): readonly PlannedMove[] {
+  if (path === null) return [];
+  const { subdir, filename } = splitPath(path);
+  // Whoever gives a file without an id a title makes it a note.
+  const note = meta ?? (title === undefined ? null : data.index.getBareFile(path));
+  const given = title === undefined || title === note?.title ? name : renamedFilename(note!, title);
+  const to = joinPath(folder ?? subdir, given ?? filename);
+  return note ? plannedNoteMoves(data, note, to, title) : [{ from: path, to }];
+}
+
+export async function findNotesTelling(
+  data: DataLayerInternals,
+  items: readonly string[],
+  place: NewPlace,
+): Promise<readonly FileKey[]> {
+  const folder = place.folder === undefined ? undefined : knownFolder(data, folderPathOf(place.folder));
+  const present = withoutContents(items.map((item) => selected(data, item)));
+  const moves = present.flatMap((item) => plannedMoves(data, item, { ...place, folder }));
+  return findTellingNotes(data, orderMoves(moves.filter(({ from, to, title }) => from !== to || title !== undefined)));
 }
 
 interface SelectedItem {

@@ -9,10 +9,15 @@ import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { assertFolderName, assertShown, isSameEntry } from "../notes/note-names";
 import { withTurns } from "../notes/note-turns";
-import type { FileMove } from "../operations/moves";
+import type { FileMove, LinkAnswer } from "../operations/moves";
 import { folderPathOf } from "./folder-listings";
 
-export async function renameFolder(data: DataLayerInternals, given: string, newName: string): Promise<void> {
+export async function renameFolder(
+  data: DataLayerInternals,
+  given: string,
+  newName: string,
+  links?: LinkAnswer,
+): Promise<void> {
   const from = folderPathOf(given);
   if (from === "") throw new Error("Cannot rename vault root");
   const name = newName.trim().replace(/^\/+|(?<!\/)\/+$/g, "");
@@ -28,7 +33,7 @@ export async function renameFolder(data: DataLayerInternals, given: string, newN
     if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
     await moveFolderTo(data, from, to, changeSet);
   };
-  await data._runReferenceMove(() => [{ from, to }], rename, { changeSet });
+  await data._runReferenceMove(() => [{ from, to }], rename, { changeSet, links });
 }
 
 export async function moveFolder(data: DataLayerInternals, given: string, targetFolder: string): Promise<void> {

@@ -10,7 +10,7 @@ import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { audienceFollower } from "../workspace/coming-along";
 import { renamedFilesFollower } from "../workspace/named-by-others";
-import { findMoveConflicts, moveFiles } from "./batch-moves";
+import { findMoveConflicts, findNotesTelling, moveFiles } from "./batch-moves";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
@@ -42,6 +42,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
     renameAndMove: (...args) => renameAndMoveNote(data, ...args),
     moveFiles: (...args) => moveFiles(data, ...args),
     findMoveConflicts: (...args) => findMoveConflicts(data, ...args),
+    findNotesTelling: (...args) => findNotesTelling(data, ...args),
     moveVaultFile: (...args) => moveVaultFile(data, ...args),
     renameVaultFile: (...args) => renameVaultFile(data, ...args),
     _moveFileCore: (...args) => moveFileCore(data, ...args),

@@ -8,6 +8,7 @@ import { isNotePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { assertShown, isSameEntry, knownFolder } from "../notes/note-names";
+import type { LinkAnswer } from "../operations/moves";
 import { filePathOf, statFile } from "./folder-changes";
 import { folderPathOf } from "./folder-listings";
 import { moveSynced } from "./note-moves";
@@ -19,16 +20,27 @@ export async function moveVaultFile(data: DataLayerInternals, given: string, fol
   return runFileMove(data, path, knownFolder(data, folderPathOf(folder)), splitPath(path).filename);
 }
 
-export async function renameVaultFile(data: DataLayerInternals, given: string, newName: string): Promise<string> {
+export async function renameVaultFile(
+  data: DataLayerInternals,
+  given: string,
+  newName: string,
+  links?: LinkAnswer,
+): Promise<string> {
   const path = filePathOf(given);
   const name = newName.trim().normalize("NFC");
   if (name === "" || name === "." || name === ".." || /[/\0]/.test(name)) throw new Error("Invalid file name");
   const { subdir } = splitPath(path);
   assertShown(data, joinPath(subdir, name));
-  return runFileMove(data, path, subdir, name);
+  return runFileMove(data, path, subdir, name, links);
 }
 
-async function runFileMove(data: DataLayerInternals, path: string, folder: string, name: string): Promise<string> {
+async function runFileMove(
+  data: DataLayerInternals,
+  path: string,
+  folder: string,
+  name: string,
+  links?: LinkAnswer,
+): Promise<string> {
   const to = joinPath(folder, name);
   data.workspace.policy.assertCanMove(path, to, "move");
   return data._runReferenceMove(
@@ -41,6 +53,7 @@ async function runFileMove(data: DataLayerInternals, path: string, folder: strin
         await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       }
     },
+    { links },
   );
 }
 

@@ -1,6 +1,6 @@
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FolderListingResult, FolderTreeNode } from "../../index/listings";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import type { FileMove, FileOperations } from "./file-operations";
 import type { RenameContext, RenameOptions } from "./renames";
 
@@ -25,6 +25,16 @@ export interface MoveOptions {
   readonly skipRefactor?: boolean;
 }
 
+/** What files or folders get: another folder, or one of them another name. A note has a title instead. */
+export interface NewPlace {
+  readonly folder?: string | undefined;
+  readonly name?: string;
+  readonly title?: string;
+}
+
+/** Whether links in notes that others see follow, though they tell these people new names of what they don't have. */
+export type LinkAnswer = Pick<RenameOptions, "tellsOthers">;
+
 export interface MoveFilesOptions {
   /** What becomes of notes whose names are taken. */
   readonly onConflict?: "replace" | "keep-both" | undefined;
@@ -32,6 +42,7 @@ export interface MoveFilesOptions {
   readonly onFileMoved?: (item: string, path: string) => void;
   /** Once it is aborted, nothing else moves. What stays for that is among those that were not moved, with its reason. */
   readonly signal?: AbortSignal;
+  readonly links?: LinkAnswer | undefined;
 }
 
 /** A Markdown file whose name a move would find taken in its new folder. */
@@ -54,9 +65,14 @@ export interface MoveOperations extends FileOperations {
    */
   moveFiles(items: readonly string[], folder: string, options?: MoveFilesOptions): Promise<readonly MoveFailure[]>;
   findMoveConflicts(items: readonly string[], folder: string): Promise<readonly MoveConflict[]>;
+  /**
+   * The notes that others see, and whose links would tell these people new names of what they don't have if they followed such a
+   * change: the owner is asked first. Names items as `moveFiles` does.
+   */
+  findNotesTelling(items: readonly string[], place: NewPlace): Promise<readonly FileKey[]>;
   /** Moves a file that is no note, and gives its new path. A taken name gets a number. */
   moveVaultFile(path: string, folder: string): Promise<string>;
-  renameVaultFile(path: string, newName: string): Promise<string>;
+  renameVaultFile(path: string, newName: string, links?: LinkAnswer): Promise<string>;
   _moveFileCore(noteId: string, folder: string, options?: MoveOptions, context?: RenameContext): Promise<void>;
   /** Wraps a change of a note's title or folder, so that what names its file follows. */
   _withReferenceChange<T>(
@@ -79,7 +95,7 @@ export interface FolderOperations {
    * nothing can be.
    */
   findFolderForNew(folder: string): string;
-  renameFolder(folder: string, newName: string): Promise<void>;
+  renameFolder(folder: string, newName: string, links?: LinkAnswer): Promise<void>;
   moveFolder(folder: string, targetFolder: string): Promise<void>;
   /**
    * Only a folder without files of the person. Fails with a `HiddenFilesError` when it holds some that the vault doesn't

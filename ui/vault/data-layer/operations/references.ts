@@ -1,7 +1,7 @@
 import type { BodyMutation } from "../../../note/structure/block-anchor-port";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { ReferenceRepairEdit, ReferenceResolutionContext } from "../../references/ports";
-import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
+import type { ReferenceEntry, ReferenceQueryResult, ReferenceSource, ReferenceTarget } from "../../references/records";
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";
@@ -81,6 +81,16 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   onFileReferenceDetails(listener: () => void): () => void;
 }
 
+export interface ReferenceRewriteOptions {
+  /** Changes of one session keep one version of the text before them. */
+  readonly sessionId?: string | undefined;
+  /** What others may read in the source. */
+  readonly names?: {
+    /** Where the file lies that a reference names without its folders, where `after` would tell others of these. */
+    pathWithoutFolders(entry: ReferenceEntry, after: string, source: ReferenceSource): string | null;
+  };
+}
+
 export interface ReferenceRepairOperations {
   /** The repair that still has something to do, or did last. */
   getFileReferenceRepair(): Promise<ReferenceRecoveryRecord | null>;
@@ -118,8 +128,7 @@ export interface ReferenceRepairOperations {
     plan: ReferenceRepairPlan,
     moves: readonly FileMove[],
     changeSet?: IndexChangeBatch,
-    /** Changes of one session keep one version of the text before them. */
-    sessionId?: string,
+    options?: ReferenceRewriteOptions,
   ): Promise<void>;
   /** Lets favourites, saved sessions and open pages follow moved files. */
   _rewriteReferenceNavigation(moves: readonly FileMove[]): Promise<void>;

@@ -6,7 +6,10 @@ export interface RenameOptions {
   readonly progress?: LinkRewriteProgress;
   /** Notes whose links stay as they are. */
   readonly skipSources?: ReadonlySet<string>;
-  /** Links in notes that others see follow also a private file: somebody has said that these people may know its name. */
+  /**
+   * Whether links in notes that others see follow, although they tell these people new names of what they don't have. Without it,
+   * nobody has asked the owner, who hears then which stayed as they were.
+   */
   readonly tellsOthers?: boolean;
 }
 

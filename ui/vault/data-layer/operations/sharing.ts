@@ -148,8 +148,6 @@ export interface SharingOperations {
   keepAsSecret(path: string, source: string, bytes: Uint8Array): Promise<void>;
   /** The same before a deleted file comes back. A file of others that has its name by now gets another one here. */
   _leaveNameTo(path: string, bytes: Uint8Array): Promise<void>;
-  /** The notes that link to one, and that people see who don't have it. */
-  findStrangersTo(noteId: FileKey): Promise<readonly FileKey[]>;
   /**
    * The files that the text of a note, or its canvas, shows and that are no notes, by their paths: with true where they stand in it, and
    * with false where only links lead to them.

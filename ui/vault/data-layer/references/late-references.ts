@@ -10,9 +10,10 @@ import {
 } from "../../references/repair-plan";
 import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
+import { tellOfKeptPaths } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
-import { isForOthers } from "../workspace/audience";
+import type { RenameOptions } from "../operations/renames";
 import { PrivateNames } from "../workspace/private-names";
 import { continueChange } from "../writing/replaced-texts";
 import { joinRepairs } from "./joined-repairs";
@@ -24,9 +25,19 @@ import { VaultBefore } from "./vault-before";
 /** So many sources are looked at before a file moves. That takes a moment. */
 const LOOKED_AT_FIRST = 200;
 
+/** Whether so many sources would have to be looked at that nobody should wait for it. */
+export function areReferencesUnknown(data: DataLayerInternals): boolean {
+  if (!data.workspace.isPersonal) return false;
+  const references = data._referenceSources();
+  const unknown = references.isPrepared ? references.status().pendingSources : data.index.listNoteMeta().length;
+  return unknown > (data.deps.referencesBeforeMove ?? LOOKED_AT_FIRST);
+}
+
 /** One operation whose references are still to follow. */
 interface LateMove {
   readonly changeSet: IndexChangeBatch | undefined;
+  readonly links: RenameOptions;
+  readonly since: number;
   readonly moves: readonly FileMove[];
   readonly done: () => void;
   readonly failed: (error: unknown) => void;
@@ -48,12 +59,7 @@ export class LateReferences {
 
   /** Whether a move has to do without knowing what refers to its files. */
   get isDue(): boolean {
-    const { data } = this;
-    if (this.waiting.length > 0) return true;
-    if (!data.workspace.isPersonal) return false;
-    const references = data._referenceSources();
-    const unknown = references.isPrepared ? references.status().pendingSources : data.index.listNoteMeta().length;
-    return unknown > (data.deps.referencesBeforeMove ?? LOOKED_AT_FIRST);
+    return this.waiting.length > 0 || areReferencesUnknown(this.data);
   }
 
   /** To be called before files move of which `follow` hears later. Their names may go to others at once. */
@@ -67,9 +73,10 @@ export class LateReferences {
   }
 
   /** Resolves once what named these files has followed. */
-  follow(moves: readonly FileMove[], changeSet?: IndexChangeBatch): Promise<void> {
+  follow(moves: readonly FileMove[], links: RenameOptions, changeSet?: IndexChangeBatch): Promise<void> {
+    const since = this.data.now();
     const followed = new Promise<void>((done, failed) => {
-      this.waiting.push({ moves: orderMoves(moves), changeSet, done, failed });
+      this.waiting.push({ moves: orderMoves(moves), links, since, changeSet, done, failed });
     });
     this.following ??= this.followAll()
       .catch((error) => {
@@ -149,21 +156,26 @@ export class LateReferences {
     const { index } = data;
     const isThere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) !== null;
     const isOnlyThere = (path: string) => isThere(path) && !isThere(pathAfterMoves(path, all));
-    const names = await PrivateNames.of(data);
+    // What one of them was to tell nobody, all tell nobody.
+    const tellsOthers = waiting.every(({ links }) => links.tellsOthers);
+    const names = await PrivateNames.of(data, all);
     const slices = new Slices();
     for (const record of [...references.index.records()]) {
       if (slices.due()) await slices.rest();
       if (unreadPaths.has(record.source.path)) continue;
       const named = record.references.some(({ target }) => target.kind === "path");
       if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
-      const isTheirs = this.meant.size > 0 && isForOthers(data, names.shared, record.source);
+      const isTheirs = this.meant.size > 0 && names.seenOwnerOf(record.source) !== null;
       const written = past.recordOf(record);
       const before = isTheirs ? withTargets(written, (path) => this.meant.get(path) ?? path) : written;
       // A folder seems to have moved if all that was in it did. Whatever came to its old place since then stays there.
       const references = before.references.filter(({ target }) => target.kind !== "path" || !isOnlyThere(target.path));
-      const plan = planReferenceRepair(await names.without({ ...before, references }, all), all);
+      const known = { ...before, references };
+      const plan = planReferenceRepair(tellsOthers ? known : await names.without(known), all);
       if (plan.edits.length > 0) plans.push(plan);
     }
+    if (waiting.some(({ links }) => links.tellsOthers === undefined))
+      tellOfKeptPaths(data, names.kept, waiting[0]!.since);
     return plans;
   }
 }

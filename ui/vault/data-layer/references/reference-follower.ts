@@ -2,13 +2,15 @@ import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import type { ReferenceSourceRecord } from "../../references/records";
 import { NAVIGATION_STEP, type ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
 import { pathAfterMoves } from "../../references/repair-plan";
 import { notesAmong } from "../file-operations/move-outcomes";
+import { tellOfKeptPaths } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
+import { linkOptionsOf } from "../links/link-follower";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
 import type { RenameOptions } from "../operations/renames";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../vault-files";
@@ -22,6 +24,7 @@ import { withTargets } from "./other-targets";
 export function referenceFollower(data: DataLayerInternals): FileFollower<{ readonly isLate: boolean }> {
   const late = new LateReferences(data);
   let prepared: PreparedRepair | null = null;
+  let kept = { notes: new Set<FileKey>() as ReadonlySet<FileKey>, since: 0 };
   return {
     name: "references",
     async plan({ moves, id, options }) {
@@ -34,14 +37,22 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
         late.expect(planned);
         return { isLate: true };
       }
-      prepared = await prepareRepair(data, withNamesakes(data, planned, "from"), id, options.links || {});
-      return prepared && { isLate: false };
+      const all = withNamesakes(data, planned, "from");
+      const links = options.links || {};
+      const names = await PrivateNames.of(data, all);
+      prepared = await prepareRepair(data, all, id, links, names);
+      kept = { notes: links.tellsOthers === undefined ? names.kept : new Set(), since: data.now() };
+      return prepared || kept.notes.size > 0 ? { isLate: false } : null;
     },
     planAfter: async () => ({ isLate: true }),
     async apply({ moves, options }, { isLate }) {
-      if (isLate) return moves.length > 0 ? { later: late.follow(moves, options.changeSet) } : undefined;
+      if (isLate) {
+        const follow = () => late.follow(moves, linkOptionsOf(moves, options), options.changeSet);
+        return moves.length > 0 ? { later: follow() } : undefined;
+      }
       const repair = prepared;
       prepared = null;
+      if (moves.length > 0) tellOfKeptPaths(data, kept.notes, kept.since);
       // After a crash, the record of the repair itself tells what is left.
       if (repair) await finishRepair(data, repair, moves, options.changeSet);
     },
@@ -62,10 +73,14 @@ async function prepareRepair(
   data: DataLayerInternals,
   moves: readonly FileMove[],
   id: string,
-  links: RenameOptions,
+  { tellsOthers, skipSources }: RenameOptions,
+  names: PrivateNames,
 ): Promise<PreparedRepair | null> {
   const earlier = await data._settleReferenceRepair();
-  const sources = await mayFollow(data, await affectedSources(data, moves), moves, links);
+  const sources: ReferenceSourceRecord[] = [];
+  for (const source of await affectedSources(data, moves, ({ source }) => !skipSources?.has(source.noteId ?? ""))) {
+    sources.push(tellsOthers ? source : await names.without(source));
+  }
   const record: ReferenceRecoveryRecord = {
     version: 1,
     id,
@@ -81,23 +96,11 @@ async function prepareRepair(
   return { record, sources, earlier };
 }
 
-/** Without what others would learn from links about files that they don't have. */
-async function mayFollow(
-  data: DataLayerInternals,
-  sources: readonly ReferenceSourceRecord[],
-  moves: readonly FileMove[],
-  { skipSources, tellsOthers }: RenameOptions,
-): Promise<readonly ReferenceSourceRecord[]> {
-  const names = tellsOthers ? null : await PrivateNames.of(data);
-  const wanted = sources.filter(({ source }) => !skipSources?.has(source.noteId ?? ""));
-  const found: ReferenceSourceRecord[] = [];
-  for (const record of wanted) found.push(names ? await names.without(record, moves) : record);
-  return found;
-}
-
-async function affectedSources(
+/** What the moves touch. While a file can't be read, nobody knows whether it refers to any of them. */
+export async function affectedSources(
   data: DataLayerInternals,
   moves: readonly FileMove[],
+  isConcerned: (record: ReferenceSourceRecord) => boolean = () => true,
 ): Promise<readonly ReferenceSourceRecord[]> {
   const references = data._referenceSources();
   await whenKnown(references).catch((error) => {
@@ -116,9 +119,9 @@ async function affectedSources(
     }
   }
   const unreadPaths = new Set(unread.map(({ source }) => source.path));
-  return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread].map((record) =>
-    withTargets(record, (path) => data.fileMeantBy(record.source.ownerPath, path)),
-  );
+  return [...[...sources].filter(({ source }) => !unreadPaths.has(source.path)), ...unread]
+    .filter(isConcerned)
+    .map((record) => withTargets(record, (path) => data.fileMeantBy(record.source.ownerPath, path)));
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */

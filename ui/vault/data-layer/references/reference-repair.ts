@@ -16,6 +16,7 @@ import type { FileMove } from "../operations/moves";
 import type { ReferenceRepairOperations } from "../operations/references";
 import { followFavourites } from "../settings/favourite-files";
 import { STATE_FOLDER } from "../vault-files";
+import { PrivateNames } from "../workspace/private-names";
 import { previewFileDeletion } from "./deletion-preview";
 import { planMoveIn } from "./moves-in-files";
 import { planRedirect } from "./redirected-paths";
@@ -40,11 +41,12 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     const { generation } = workspace;
     const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
     try {
+      const names = await PrivateNames.of(data, record.moves);
       await runReferenceRepair(record, {
         save: (state) => records.save(state),
         apply: async (plan, moves) => {
           const current = plan.record.unread ? await planUnread(data, plan.record, moves) : plan;
-          if (current) await applyReferenceRewrite(data, current, moves, batch);
+          if (current) await applyReferenceRewrite(data, current, moves, batch, { names });
         },
         navigation: followMoves,
         active: () => workspace.generation === generation,

@@ -14,6 +14,7 @@ import type { DataLayerInternals } from "../internals";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
 import type { FileMove } from "../operations/moves";
+import type { ReferenceRewriteOptions } from "../operations/references";
 import type { TextChange } from "../operations/texts";
 import { replaceText } from "../writing/replace-text";
 import { referencePathOf } from "./reference-sources";
@@ -30,10 +31,12 @@ export async function applyReferenceRewrite(
   { record, edits: planned }: ReferenceRepairPlan,
   moves: readonly FileMove[],
   changeSet?: IndexChangeBatch,
-  sessionId?: string,
+  { sessionId, names }: ReferenceRewriteOptions = {},
 ): Promise<void> {
+  const shorten = (edit: ReferenceRepairEdit) =>
+    withNameAlone(data, record, edit, names) ?? withShortName(data, record, edit);
   const edits = planned
-    .map((edit) => fromRoot(data, record, pathAfterMoves(record.source.path, moves), withShortName(data, record, edit)))
+    .map((edit) => fromRoot(data, record, pathAfterMoves(record.source.path, moves), shorten(edit)))
     .filter(({ before, after }) => before !== after);
   if (edits.length === 0) return;
   const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
@@ -66,6 +69,22 @@ function fromRoot(
   const beside = normalizePathSegments(`${folderOf(source)}/${path}`);
   const isTaken = beside !== path && (index.getFileKey(beside) ?? index.getAssetMeta(beside)) !== null;
   return isTaken ? { ...edit, after: `/${after}` } : edit;
+}
+
+/** Where others see a link who don't know the folders of its file, the name is enough as long as no other file has it. */
+function withNameAlone(
+  { index }: DataLayerInternals,
+  { source, references }: ReferenceRepairPlan["record"],
+  edit: ReferenceRepairEdit,
+  names: ReferenceRewriteOptions["names"],
+): ReferenceRepairEdit | null {
+  const { kind, before, after } = edit;
+  const entry = references.find((each) => each.kind === kind && each.raw === before);
+  const path = entry && names?.pathWithoutFolders(entry, after, source);
+  if (!path || !after.includes("/")) return null;
+  const found = index.lookupAssetPath(fileNameOf(path));
+  if (found.state !== "found" || found.path !== path || found.ambiguous) return null;
+  return { ...edit, after: after.replace(/^(!?\[\[)?[^?#|]*\//, "$1") };
 }
 
 /** Who named a file without its folder finds the name alone again, as long as that leads to the file. */

@@ -21,8 +21,8 @@ export async function planUnread(
   const record = await look(data, present);
   if (!record) return null;
   const past = new VaultBefore(await data._referenceResolution(), [moves]);
-  const names = await PrivateNames.of(data);
-  return planReferenceRepair(await names.without(past.recordOf(record), moves), moves);
+  const names = await PrivateNames.of(data, moves);
+  return planReferenceRepair(await names.without(past.recordOf(record)), moves);
 }
 
 async function look(data: DataLayerInternals, path: string): Promise<ReferenceSourceRecord | null> {

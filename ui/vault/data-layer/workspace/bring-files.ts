@@ -45,6 +45,9 @@ export async function bringShownFiles(
   return { files: [...moved, ...(await copyFiles(data, needed, folder, target, names, left))], left, waiting };
 }
 
+/** Others are to have these files, under the names that they get here. */
+const SEEN = { tellsOthers: true };
+
 /** How many files of the vault have a name, whatever folder they lie in. */
 class FileNames {
   private readonly counts = new Map<string, number>();
@@ -83,13 +86,13 @@ async function moveFiles(
   for (const { path } of files) {
     const name = fileNameOf(path);
     const isAlone = names.count(name) === 1;
-    const now = isAlone ? path : await data.renameVaultFile(path, names.free(name));
+    const now = isAlone ? path : await data.renameVaultFile(path, names.free(name), SEEN);
     if (!isAlone) names.add(fileNameOf(now));
     before.set(`raw:${now}`, path);
   }
   const moved: BroughtFile[] = [];
   const onFileMoved = (item: string, to: string) => moved.push({ from: before.get(item)!, to, isCopy: false });
-  for (const { item, reason } of await data.moveFiles([...before.keys()], folder, { onFileMoved })) {
+  for (const { item, reason } of await data.moveFiles([...before.keys()], folder, { onFileMoved, links: SEEN })) {
     left.push({ path: before.get(item)!, error: reason });
   }
   return moved;

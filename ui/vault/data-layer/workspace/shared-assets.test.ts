@@ -30,7 +30,7 @@ it("follows a file that somebody else has put on a canvas or the like, by its pa
   data.index.notifyVaultFileChanged(".quimbel/shared-folders.json");
   await expect.poll(async () => (await data.previewFileDeletion([map])).count).toBe(3);
   await data.renameFolder("Work/Crew/Trip", "Journey");
-  for (const [path, followed] of Object.entries(boards("Work/Crew/Journey/map.gif"))) {
+  for (const [path, followed] of Object.entries(boards("Team/Journey/map.gif"))) {
     expect(JSON.parse((await text(path))!)).toMatchObject(JSON.parse(followed));
   }
   await data.shutdown();

@@ -5,7 +5,6 @@ import { isPersonalInbox } from "./audience";
 import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NamedByOthers } from "./named-by-others";
 import { NoteEditors } from "./note-editors";
-import { PrivateNames } from "./private-names";
 import { filesShownIn, findNoteOf, SecretFiles } from "./secret-files";
 import {
   acceptsFromMember,
@@ -33,10 +32,6 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (...file) => secrets.takeOver(...file),
     _leaveNameTo: (...file) => secrets.leaveName(...file),
-    async findStrangersTo(noteId) {
-      const names = await PrivateNames.of(data);
-      return [...data.index.links.getBacklinkSources(noteId)].filter((source) => names.hidesText(source, noteId));
-    },
     filesShownIn: (...args) => filesShownIn(data, ...args),
     findNoteOf: (path) => findNoteOf(data, path),
     fileMeantBy: (...link) => secrets.fileMeantBy(...link),

@@ -287,7 +287,7 @@ it("has what the owner names in a shared note come along, and nothing that other
   await take("Team/Bob.md", theirs);
   // They meant a picture of their own, which comes a moment later.
   await data.saveNewAsset("Team/ours.gif", encode("GIF89a"));
-  await data.renameVaultFile("assets/salary.gif", "wages-2.gif");
+  await data.renameVaultFile("assets/salary.gif", "wages-2.gif", { tellsOthers: true });
   expect(await text("Team/Bob.md")).toContain("![[wages-2.gif]]");
 
   await data.update("bob", {}, `${(await data.get("bob"))!.content} and words`);
