@@ -2,10 +2,11 @@
 import { expect, it } from "vitest";
 import { keepFocusInPlace } from "../kit/focus-place";
 import type { SyncStatus } from "../records/sync/sync-status";
+import { pathOfFileKey } from "../vault/index/path-rules";
 import { heldFiles } from "./held-files";
 import type { SyncViewContext } from "./view-context";
 
-function show(status: () => SyncStatus, isOwnVault?: boolean) {
+function show(status: () => SyncStatus, { isOwnVault, data }: { isOwnVault?: boolean; data?: object } = {}) {
   let draw = () => {};
   const follow = (show: () => void) => {
     draw = show;
@@ -18,7 +19,7 @@ function show(status: () => SyncStatus, isOwnVault?: boolean) {
     inspected.push(id);
     return { state: "stale" };
   };
-  const controller = { status, retryQuarantinedRevision, review: () => ({ inspectConflict }) };
+  const controller = { deps: { data }, status, retryQuarantinedRevision, review: () => ({ inspectConflict }) };
   const held = heldFiles({ controller, follow } as unknown as SyncViewContext, isOwnVault);
   return { held, draw, retried, inspected };
 }
@@ -36,6 +37,24 @@ it("names the files of shared folders that nobody else gets, but no note that is
   expect(held.hidden).toBe(false);
   expect(held.textContent).toContain("1 file in shared folders stays with you. The others don't see it.");
   expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
+});
+
+it.each([
+  ["a copy", "Plans/Copy.md", ["Plans/Copy.md"]],
+  ["the note that people see, whose copy is private", "Plans/Plan.md", ["Copy of plan.md", "Plans/Copy.md"]],
+])("makes a note its own that nobody else gets since another one has its id: %s", async (_, path, changed) => {
+  const copies = ["Copy of plan.md", "Other.md", "Plans/Copy.md"];
+  const given: string[] = [];
+  const data = {
+    listHiddenCopies: () => copies.map((copy) => ({ path: copy, id: copy === "Other.md" ? "other" : "plan" })),
+    getFile: () => ({ id: "plan" }),
+    ensureId: async (key: string) => void given.push(pathOfFileKey(key)!),
+  };
+  const { held } = show(() => ({ kind: "online", withheldFiles: [{ path, reason: "duplicate-note-identity" }] }), {
+    data,
+  });
+  held.querySelector<HTMLButtonElement>(`[aria-label="Make ${path} its own note"]`)!.click();
+  await expect.poll(() => given).toEqual(changed);
 });
 
 it("names all files that stay with somebody once they ask for them, in order, also as one of them goes", () => {
@@ -56,7 +75,7 @@ it("names all files that stay with somebody once they ask for them, in order, al
 it("says whose account has to make room", () => {
   const status: SyncStatus = { kind: "online", blockedUploads: [{ path: "Sea.png", reason: "storage-full" }] };
   expect(show(() => status).held.textContent).toContain("Your account or its server is full, so 1 file waits");
-  const { held } = show(() => status, false);
+  const { held } = show(() => status, { isOwnVault: false });
   expect(held.textContent).toContain("The account of this folder’s owner or its server is full, so 1 file waits");
   const many = show(() => ({ ...status, waitingForRoom: 4000 })).held.textContent;
   expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);

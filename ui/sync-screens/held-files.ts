@@ -16,6 +16,7 @@ import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { noteBeside } from "../vault/fs/classification";
 import { refusalOfSharedName } from "../vault/fs/share-admission";
+import { fileKeyOf } from "../vault/index/path-rules";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
 import { openClash } from "./open-beside";
@@ -260,15 +261,17 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       paths: withheld.map(({ path }) => path),
       text: `${count(withheld, "1 file", "files")} in shared folders ${withheld.length === 1 ? "stays" : "stay"} with you. The others don't see ${withheld.length === 1 ? "it" : "them"}.`,
       details: new Map(withheld.map(({ path, reason }) => [path, SHARE_REFUSALS[reason].text])),
-      // What belongs to a note goes where the note goes.
-      actions: (path, failure) =>
-        withheld.some((file) => file.path === path && file.reason === "private-asset") && noteBeside(path) === path
-          ? [
-              actionButton("Share it", `Let the others see ${path}`, failure, async () =>
-                controller.review()?.reveal(path),
-              ),
-            ]
-          : [],
+      actions(path, failure) {
+        const { reason } = withheld.find((file) => file.path === path)!;
+        if (reason === "duplicate-note-identity") {
+          const act = () => setApart(path, controller.deps.data);
+          return [actionButton("Make it its own note", `Make ${path} its own note`, failure, act)];
+        }
+        // What belongs to a note goes where the note goes.
+        if (reason !== "private-asset" || noteBeside(path) !== path) return [];
+        const act = async () => controller.review()?.reveal(path);
+        return [actionButton("Share it", `Let the others see ${path}`, failure, act)];
+      },
     },
   ];
 }
@@ -317,6 +320,15 @@ function actionButton(label: string, name: string, failure: HTMLElement, act: ()
     onClick: () => run(button, failure, act),
   });
   return button;
+}
+
+/** Gives a note an id that no other file has. The one that people see keeps its own, and the copies of it get new ones. */
+async function setApart(path: string, data: Pick<VaultDataLayer, "ensureId" | "getFile" | "listHiddenCopies">) {
+  const copies = data.listHiddenCopies();
+  const itself = copies.filter((copy) => copy.path === path);
+  const id = data.getFile(fileKeyOf(path))?.id;
+  const others = copies.filter((copy) => copy.id === id);
+  for (const copy of itself.length > 0 ? itself : others) await data.ensureId(fileKeyOf(copy.path));
 }
 
 async function askForName(path: string, data: Renames): Promise<void> {
