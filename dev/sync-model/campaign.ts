@@ -72,11 +72,13 @@ export interface Habits {
   readonly hasReaders?: boolean;
   readonly isSetBack?: boolean;
   readonly isLying?: boolean;
+  /** Somebody has a new computer at some moment, or is new in the shared folder. */
+  readonly hasJoiner?: boolean;
 }
 
 /** What happens in the run of a seed. */
 export function drawCase(seed: number, length: number, habits: Habits = {}): ModelCase {
-  const { hasPrivateNotes, hasReaders, isSetBack, isLying } = habits;
+  const { hasPrivateNotes, hasReaders, isSetBack, isLying, hasJoiner } = habits;
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
   const devices = 2 + below(2);
@@ -96,7 +98,14 @@ export function drawCase(seed: number, length: number, habits: Habits = {}): Mod
   const last = { indexed: some(hasPrivateNotes ? 1 : 0.4), forgetful: some(0.1), updating: some(0.6) };
   const withPrivateNotes = () => ({ hasNewcomers: true, pasting: some(0.4) });
   const all = { ...setup, ...last, ...(hasPrivateNotes && withPrivateNotes()) };
-  return { setup: { ...all, swift: random() < 0.5 ? some(1) : [] }, steps };
+  const swift = random() < 0.5 ? some(1) : [];
+  const at = below(length);
+  const isTheirs = () => random() < 1 / (devices + 1);
+  const joined = steps.map((step, index): Step => {
+    if (index === at) return [0, "join", step[2]];
+    return index > at && isTheirs() ? [devices, step[1], step[2]] : step;
+  });
+  return { setup: { ...all, swift }, steps: hasJoiner ? joined : steps };
 }
 
 export async function playSeed(

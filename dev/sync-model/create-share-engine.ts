@@ -565,7 +565,7 @@ export const folderSync: ModelSync = {
 export const stoppingSync: ModelSync = {
   ...folderSync,
   stopsSharing: true,
-  newcomers: {},
+  newcomers: { "device-3": "anna" },
   createEngine: (ports) => new ModelOwnerEngine(ports, "F", true),
 };
 

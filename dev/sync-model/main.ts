@@ -25,6 +25,8 @@ export async function main(args: readonly string[]): Promise<number> {
       readers: { type: "boolean", default: false },
       /** People have notes in it that nobody else may see. */
       private: { type: "boolean", default: false },
+      /** Somebody has a new computer at some moment, or is new in the shared folder. */
+      join: { type: "boolean", default: false },
       /** The server is restored from its backup now and then. */
       "set-back": { type: "boolean", default: false },
       /** It gives out old revisions as new ones. */
@@ -44,6 +46,7 @@ export async function main(args: readonly string[]): Promise<number> {
     hasReaders: values.readers,
     isSetBack: values["set-back"],
     isLying: values.lies,
+    hasJoiner: values.join,
   };
   const found = new Map<string, Failure[]>();
   const reached = new Reached();

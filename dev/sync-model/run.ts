@@ -24,6 +24,7 @@ export const MACHINE_ACTIONS = [
   "rest",
   "bar",
   "admit",
+  "join",
 ] as const;
 
 /** What happens, on which device, and the seed of all chance from then on. Any of them can be left out. */
@@ -91,7 +92,7 @@ export function play(
       run.checkAttachments();
       run.checkMarks();
       await run.checkQuiet();
-      if (setup.hasNewcomers) await run.checkNewcomers(sync.newcomers ?? {});
+      if (setup.hasNewcomers) await run.checkNewcomers();
       return { problem: null, log: run.log };
     } catch (error) {
       const problem = error instanceof Problem ? error.message : String((error as Error).stack ?? error);
@@ -117,10 +118,14 @@ class Run {
   private hadTrouble = false;
   private wasSetBack = false;
   private hasLied = false;
+  private hasRested = false;
+  /** Whose devices are yet to join, by their names. */
+  private readonly newcomers: Readonly<Record<string, string>>;
 
   constructor(
     private readonly scheduler: Scheduler,
     {
+      newcomers = {},
       createServer,
       createEngine,
       files = {},
@@ -145,6 +150,7 @@ class Run {
   ) {
     const server = createServer();
     this.server = server;
+    this.newcomers = newcomers;
     this.knowsByIds = knowsNotesByIds;
     this.people = new People(
       scheduler,
@@ -164,7 +170,7 @@ class Run {
       };
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
       const world = { files, createEngine, scheduler, server, fail, ...trace, ...(onTaken && { onTaken }) };
-      const isIndexed = indexed.includes(index) || (hasNewcomers && index >= devices);
+      const isIndexed = index < devices ? indexed.includes(index) : hasNewcomers || indexed.length > 0;
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;
       const sendsUpdates = updating.includes(index);
@@ -231,6 +237,9 @@ class Run {
         this.log.push(`${device.name} may write`);
         this.server.setReader?.(device.name, false);
         break;
+      case "join":
+        await this.join();
+        break;
       case "connect":
       case "disconnect":
       case "start":
@@ -248,6 +257,31 @@ class Run {
     }
     const turns = Math.floor(this.scheduler.random() * TURNS);
     for (let turn = 0; turn < turns; turn += 1) await this.turn();
+  }
+
+  /** Somebody has a new computer, or is new in the folder. */
+  private async join(): Promise<void> {
+    const [newcomer] = this.yetToJoin();
+    if (!newcomer) return;
+    const device = this.welcome(...newcomer);
+    // What the vault says of shared folders comes with all else.
+    const turns = Math.floor(this.scheduler.random() * 10);
+    for (let turn = 0; turn < turns; turn += 1) await this.turn();
+    if (this.hasRested) device.engine?.beginSharing?.();
+  }
+
+  private yetToJoin(): readonly (readonly [string, string])[] {
+    return Object.entries(this.newcomers).filter(([name]) => !this.devices.some((device) => device.name === name));
+  }
+
+  private welcome(name: string, person: string): ModelDevice {
+    this.log.push(`${person} has ${name}`);
+    this.server.welcome?.(name, person);
+    const device = this.createDevice(Number(name.slice(-1)));
+    this.devices.push(device);
+    device.start();
+    device.connect();
+    return device;
   }
 
   private async turn(): Promise<boolean> {
@@ -274,6 +308,7 @@ class Run {
     const misplaced = this.people.misplaced(Object.values(this.devices[0]!.files()));
     if (misplaced.length > 0) throw new Problem(`the new file has what was written into the old one: ${misplaced}`);
     this.people.rested(this.devices);
+    this.hasRested = true;
   }
 
   /** Somebody settles every conflict. */
@@ -508,18 +543,13 @@ class Run {
    * Whoever joins a shared folder gets nothing that its owner has taken back or never shown, and the owner's next computer
    * has all of it without giving anything out.
    */
-  async checkNewcomers(newcomers: Readonly<Record<string, string>>): Promise<void> {
+  async checkNewcomers(): Promise<void> {
     const { words } = this;
     const devices = [...this.devices];
     const owners = devices.filter(({ owner }) => owner === devices[0]!.owner);
     const secrets = this.people.secretWords(devices);
-    for (const [name, person] of Object.entries(newcomers)) {
-      this.log.push(`${person} has ${name}`);
-      this.server.welcome!(name, person);
-      const device = this.createDevice(Number(name.slice(-1)));
-      this.devices.push(device);
-      device.start();
-      device.connect();
+    for (const [name, person] of this.yetToJoin()) {
+      const device = this.welcome(name, person);
       await this.settle();
       device.engine?.beginSharing?.();
       await this.settle();

@@ -70,7 +70,7 @@ import {
   revealFollowing,
   revealShown,
 } from "./file-marks";
-import { type FilesByNumber, filesByNumber } from "./files-across";
+import { type FilesByNumber, filesByNumber, hasMadeWay } from "./files-across";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isCarriedByShare } from "./handover";
@@ -274,7 +274,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (exchanged !== null) return exchanged;
     if (here && !isOther && !areOtherNotes(here.noteId, noteId)) {
       if (!isKnown(here)) return null;
-      if (noteId === here.noteId) return here.file;
+      if (noteId === here.noteId)
+        return noteId === null && (await hasMadeWay(this.engine, here, path, seen)) ? null : here.file;
       if (isBeforeWrite(here, seen)) return null;
       // Neither the vault nor a share may have noticed yet that the note lies elsewhere. Under one number for both, the new
       // file would come back after its deletion, as if it had only moved out.

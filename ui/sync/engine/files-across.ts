@@ -1,7 +1,9 @@
+import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import type { FileElsewhere, SeenFile } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { isMovableText } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { extensionOf } from "../../vault/fs/classification";
 import { partLeftIn } from "../apply/note-identity";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -50,7 +52,33 @@ export async function hasCrossed(
   if (!before || !bytes) return false;
   const numberAcross = () => options.before?.numberOf(path, null, present) ?? remote.numberInShare(path, null, present);
   if (partLeftIn(bytes, before) > 0.5 && (await numberAcross()) !== file) return false;
-  const there = (await listAcross()).get(inode);
+  return isAmong(await listAcross(), { inode, size, mtime }, before);
+}
+
+/**
+ * Whether the text that had the place of another one without an id lies elsewhere by now, wherever that is: then what lies there
+ * is a new one, and none of the two has been looked at yet.
+ */
+export async function hasMadeWay(
+  engine: EngineInternals,
+  { file, serverRevId, inode, size, mtime, contentHash }: ManifestEntry,
+  path: string,
+  present: SeenFile | undefined,
+): Promise<boolean> {
+  const isOther = inode !== undefined && inode !== present?.inode && contentHash !== present?.contentHash;
+  const before = present && isOther && isMovableText(path) ? await acceptedContent(engine, file, serverRevId) : null;
+  if (!before) return false;
+  // Editors may keep the text before as "a.md~", which is still the same file for everybody.
+  const isAlike = (other: string) => extensionOf(other) === extensionOf(path) && !isHiddenVaultPath(other);
+  return isAmong(await filesByNumber(engine, isAlike), { inode, size, mtime }, before);
+}
+
+async function isAmong(
+  files: FilesByNumber,
+  { inode, size, mtime }: Pick<ManifestEntry, "inode" | "size" | "mtime">,
+  before: Uint8Array,
+): Promise<boolean> {
+  const there = files.get(inode!);
   if (!there || (there.size === size && there.modifiedAt === mtime)) return there !== undefined;
   // Somebody has written in it as well, or it is another file that has got its number.
   const text = await there.read();

@@ -14,6 +14,7 @@ import { syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { Arrival } from "../apply/arrival";
 import type { Choice } from "../apply/decide";
+import { areOtherNotes } from "../apply/note-identity";
 import { isSecretHere } from "../apply/secrecy";
 import { sectionsIn } from "../conflicts/report-file";
 import { keptBytes } from "../safety/kept-bytes";
@@ -96,7 +97,8 @@ export async function resolveConflict(
 async function asItIsNow({ vault, isShared, now }: EngineInternals, entry: ManifestEntry): Promise<ManifestEntry> {
   if (entry.path === null || !isShared(entry.path)) return entry;
   const sight = await lookAtFile(vault.fs, entry.path);
-  if (!sight) return { ...entry, ...NOWHERE };
+  // Another note may have come to its place since.
+  if (!sight || areOtherNotes(entry.noteId, sight.noteId)) return { ...entry, ...NOWHERE };
   const { contentHash, size, mtime, changedAt, inode } = sight;
   return { ...entry, contentHash, size, mtime, changedAt, inode, lastSeenAt: now() };
 }

@@ -391,12 +391,12 @@ export async function whatWasAgreedBefore(
   const isTwice = remote.hasShares && bytes !== null && serverRevId !== null && serverPath !== path;
   const lineage = isTwice ? await engine.lineageOf(revision).catch(() => []) : [];
   const hasLeft = isTwice && (isNewer(serverRevId, revId) || isFromShare(revision, lineage));
-  if (isTwice && !hasLeft) {
+  if (isTwice) {
     const [known, twin] = [manifest.get(file)!, manifest.at(path)];
     // What its share has brought to its new place joins it as soon as that is open.
     const isBrought = twin?.serverRevId === null && known.noteId !== null && twin.noteId === known.noteId;
     if (isBrought && !known.conflict && remote.placeInShare(path, null) === undefined) return "later";
-    return agreedAtOtherPlace(engine, revision, known, lineage);
+    if (!hasLeft) return agreedAtOtherPlace(engine, revision, known, lineage);
   }
   // Once its owner had taken it back, or it held what others don't get, the vault alone went on with it.
   const isUnsent = isOwn && isUnfit(engine, file);
