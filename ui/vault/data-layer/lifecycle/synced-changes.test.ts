@@ -60,6 +60,41 @@ it("lets links follow a note that somebody else has renamed, where nobody but th
   await data.shutdown();
 });
 
+it("lets links, cards and favourites follow a file that somebody else has renamed, where they don't have them", async () => {
+  const body = (name: string) =>
+    `![[${name}]] ![](../Team/${name}) [x](/Team/${name}) ![[Team/${name}|9]] [plan](../Team/Plan.md) ![[far.png]]`;
+  const card = (path: string) => ({ id: "n", props: { target: { kind: "asset", path } } });
+  const board = (path: string) => JSON.stringify({ version: 1, nodes: [card(path)], edges: [] });
+  const { data, fs, text } = await openTestVault({
+    "Own/Note.md": noteText("own", "Own", body("pic.png"), "banner: Team/pic.png\n"),
+    "Own/Bare.md": "![](../Team/pic.png)",
+    "Own/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Own/Board.canvas.json": board("Team/pic.png"),
+    "Team/Shared.md": noteText("shared", "Shared", "![[pic.png]]"),
+    "Team/Plan.md": noteText("plan", "Plan"),
+    ...{ "Team/pic.png": "p", "Team/far.png": "f", "Else/far.png": "g" },
+  });
+  const { revision, groups } = await data.getFavourites();
+  const items = [{ id: "f", kind: "asset", path: "Team/pic.png" }] as const;
+  await data.updateFavourites({ baseRevision: revision, next: { version: 2, groups, items } });
+  const isUnseen = async () => (path: string) => path.startsWith("Own/");
+  const rename = async (from: string, to: string) => {
+    await fs.rename(from, to);
+    await data.applySyncedPathChanges([{ kind: "move", from, to }], isUnseen);
+  };
+  await rename("Team/pic.png", "Team/new.png");
+  await rename("Team/Plan.md", "Team/Way.md");
+  await rename("Team/new.png", "Team/photo.png");
+  const expected = body("photo.png").replace("Plan.md", "Way.md");
+  await expect.poll(() => text("Own/Note.md")).toContain(expected);
+  await expect.poll(() => text("Own/Board.canvas.json")).toBe(board("Team/photo.png"));
+  expect(await text("Own/Note.md")).toContain("banner: Team/photo.png");
+  await expect.poll(() => text("Own/Bare.md")).toBe("![](../Team/photo.png)");
+  expect((await data.getFavourites()).items).toMatchObject([{ path: "Team/photo.png" }]);
+  expect(await text("Team/Shared.md")).toContain("![[pic.png]]");
+  await data.shutdown();
+});
+
 it("lets them follow also where sync comes before anything else after a start", async () => {
   const before = await openTestVault({
     "Road.md": noteText("road", "Road"),

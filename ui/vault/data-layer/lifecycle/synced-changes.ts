@@ -10,6 +10,7 @@ import { lateHeadingLinks } from "../links/late-heading-links";
 import { followRenamesElsewhere } from "../links/link-followups";
 import { noteCopyOutside, noteGone } from "../notes/copies-outside";
 import { keepFilesShown } from "../references/newcomers";
+import { followFilesRenamedElsewhere } from "../references/renamed-elsewhere";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 /** Takes files that sync has written, moved or deleted into the index: one event, however many there are. */
@@ -26,12 +27,13 @@ export async function applySyncedPathChanges(
   metrics.counter("data.sync_index_batches").inc();
   metrics.counter("data.sync_index_changes").inc(changes.length);
   const batch = createIndexChangeBatch("sync");
+  const followFiles = findUnseen && followFilesRenamedElsewhere(data, changes, findUnseen);
   try {
     for (const change of changes) await applyChange(data, change, batch);
   } finally {
     // What was taken in before a failure is in the index already, so everybody has to hear of it. What the index's own
     // file misses after a crash, the next start finds by the files' times.
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true }).finally(followFiles);
   }
   const moves = changes.filter((change) => change.kind === "move");
   void noteFormerNames(data, moves, Object.fromEntries(before.map(({ id, title }) => [id, title])));
