@@ -97,6 +97,7 @@ export async function openOn(
           isOutside: async () => false,
           findWritten: async () => null,
           isLooking: () => false,
+          underway: () => null,
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
           filesOutside: async () => new Map(),

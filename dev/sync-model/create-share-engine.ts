@@ -500,6 +500,7 @@ class ModelOwnerEngine implements ModelEngine {
         isOutside: (...note) => this.vault.isOutside(...note),
         findWritten: (note) => this.vault.findWritten(note),
         isLooking: () => this.vault.isLooking(),
+        underway: (file) => this.vault.underway(file),
         isSecret: (path) => this.vault.isSecret(path),
         isBornSecret: (...file) => this.vault.isBornSecret(...file),
         writtenBeside: (file) => this.vault.writtenBeside(file),

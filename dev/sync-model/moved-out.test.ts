@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { createRandom } from "../sample-vault/sample-vault";
-import { guestSync } from "./create-share-engine";
+import { folderSync, guestSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { visibleFiles } from "./people";
@@ -55,6 +55,46 @@ async function play(seed: number): Promise<string | null> {
     return null;
   });
 }
+
+/**
+ * One computer moves a note out of the folder, and back into it. Another one has both for a moment, and there somebody moves the
+ * older one out. All that while, storages fail.
+ */
+async function placesAfterCrossing(seed: number): Promise<readonly string[][]> {
+  const friends = new Friends(folderSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const [one, other] = friends.devices as [ModelDevice, ModelDevice];
+    const notesOf = (device: ModelDevice) =>
+      visibleFiles(device).filter((path) => idIn(device.disk.texts()[path]!) === "n");
+    one.disk.put("F/a.md", NOTE);
+    await friends.rest();
+    await friends.rest();
+    await other.disk.rename("F/a.md", "G/a.md");
+    const random = createRandom(seed);
+    const [backAt, outAt] = [60, 30].map((turns) => Math.floor(random() * turns)) as [number, number];
+    let since = Number.POSITIVE_INFINITY;
+    for (let turn = 0; turn < 120; turn += 1) {
+      if (random() < 0.15) other.failStorageIn(1 + Math.floor(random() * 3));
+      if (random() < 0.05) other.setTrouble(random() < 0.5 ? "full" : null);
+      if (random() < 0.05) one.setTrouble(random() < 0.5 ? "busy" : null);
+      if (notesOf(one).length > 1) since = Math.min(since, turn);
+      if (turn === since + outAt && notesOf(one).includes("F/a.md")) await one.disk.rename("F/a.md", "b.md");
+      if (turn === since + backAt && !notesOf(other).includes("F/a.md")) await other.disk.rename("G/a.md", "F/a.md");
+      await friends.work(1 + Math.floor(random() * 8));
+    }
+    for (const device of friends.devices) device.setTrouble(null);
+    await friends.rest();
+    return friends.devices.map(notesOf);
+  });
+}
+
+it("a note stays that one computer moves out of a shared folder, as another one moves it back in", async () => {
+  for (let seed = 1; seed <= 40; seed += 1) {
+    const places = await placesAfterCrossing(seed);
+    expect(places[0], `seed ${seed}`).not.toEqual([]);
+    for (const others of places) expect(others, `seed ${seed}`).toEqual(places[0]);
+  }
+});
 
 it("goes on with a note where its owner has moved it, with what a guest wrote until they heard of that", async () => {
   for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed), `seed ${seed}`).toBeNull();

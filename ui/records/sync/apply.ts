@@ -219,6 +219,9 @@ export interface WrittenNote {
   readonly since: number;
 }
 
+/** A text or a deletion goes to the server. "News" has come from there, and this device is still to take it in. */
+export type Underway = "text" | "deletion" | "news";
+
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
 export interface SyncedBefore {
   /** Of files that go from the vault to the share, or back. */
@@ -269,6 +272,8 @@ export interface SyncedBefore {
   findWritten(note: WrittenNote): Promise<FileSight | null>;
   /** Whether the vault has yet to find out what lies at some paths. A file that is gone here may have gone there. */
   isLooking(): boolean;
+  /** What is on its way of a file between this device and the vault's server, or may have arrived by now. */
+  underway(file: string): Underway | null;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Whether the vault's server has what lies at a path, but not under this number. */

@@ -1,4 +1,4 @@
-import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "./apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile, Underway } from "./apply";
 import type { ManifestEntry } from "./manifest";
 
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
@@ -100,8 +100,8 @@ export interface ShareHoldings {
   isTakenBack(path: string, file: string): boolean;
   /** Whether a file is gone from there since somebody took it away on this device, as its members have heard. */
   wasDeletedHere(path: string, file: string): boolean;
-  /** Whether a version of a file is on its way to its server, or may be there by now. */
-  isSending(file: string): boolean;
+  /** What is on its way of a file between this device and its server, or may have arrived by now. */
+  underway(file: string): Underway | null;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
   /** Whether something that others did to the file at a path, or null for any, is still to be done here. */
@@ -135,7 +135,7 @@ export interface ShareRouteTable {
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;
   wasDeletedHere(path: string, file: string): boolean;
-  isSending(file: string): boolean;
+  underway(file: string): Underway | null;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether the governing share has yet to find out if it takes a file that holds this by now. */

@@ -13,6 +13,7 @@ import type {
   PresentEntry,
   SeenFile,
   SyncedBefore,
+  Underway,
   WrittenNote,
 } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
@@ -732,9 +733,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const hasNumber = (entry: ManifestEntry) => entry.file === file && (entry.path === null || !isShared(entry.path));
     // It has followed another device there, as a start that came just then can't tell any more.
     const hasFollowed = (entry: ManifestEntry) =>
-      entry.path === null && there.serverRevId !== null && agreedAt(there) > agreedAt(entry);
-    const isMeant = (entry: ManifestEntry) =>
+      entry.path === null &&
       entry.serverRevId !== null &&
+      there.serverRevId !== null &&
+      agreedAt(there) > agreedAt(entry);
+    const isMeant = (entry: ManifestEntry) =>
+      (entry.serverRevId !== null || this.engine.outbox.mayHaveArrived(entry.file)) &&
       (since === 0 || (entry.lastAppliedRemoteAt ?? 0) > since) &&
       !hasFollowed(entry) &&
       (isSame(entry) || hasNumber(entry));
@@ -1122,10 +1126,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return manifest.get(file)?.serverRevId == null && manifest.head(file)?.isDeleted === true;
   }
 
-  /** Whether a version of a file is on its way to the server, or may be there by now. */
-  isSending(file: string): boolean {
-    const outgoing = this.engine.manifest.outgoing(file);
-    return outgoing?.kind === "put" && !outgoing.deleted && !outgoing.blockedReason;
+  /** What is on its way of a file between this device and the server, or may have arrived by now. */
+  underway(file: string): Underway | null {
+    const { incoming, manifest, setAside } = this.engine;
+    const outgoing = manifest.outgoing(file);
+    if (outgoing?.kind === "put" && !outgoing.deleted && !outgoing.blockedReason) return "text";
+    if (incoming.concerns(null, file) || setAside.skippedFiles().includes(file)) return "news";
+    return outgoing?.kind === "put" && outgoing.deleted ? "deletion" : null;
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */

@@ -266,6 +266,9 @@ async function joinMovedIn(
   const entry = isDeletion ? engine.manifest.get(file) : undefined;
   // Where somebody has moved it here, it stays.
   if (!entry || entry.serverPath !== from || !isWhereItWas(entry, from)) return null;
+  // This device is just taking it out of the folder: whoever took it away here can't have known.
+  const isTakenOut = entry.noteId !== null && engine.remote.underwayInShare(file) === "deletion";
+  if (isTakenOut && entry.baseHash !== null) return { contentHash: entry.baseHash, bytes: null, theirs: "earlier" };
   return entry.serverRevId !== null && isNewer(revId, entry.serverRevId) ? joinInShare(engine, entry) : null;
 }
 

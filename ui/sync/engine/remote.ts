@@ -6,6 +6,7 @@ import type {
   RevisionAncestor,
   SeenFile,
   ServerAddressing,
+  Underway,
 } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
@@ -137,8 +138,8 @@ export interface SyncRemote extends OutboxWire {
   isTakenBackInShare(path: string, file: string): boolean;
   /** Whether this device has taken a file away from such a folder, as that one's server knows. */
   wasDeletedInShare(path: string, file: string): boolean;
-  /** Whether a version of a file is on its way to a shared folder's server, or may be there by now. */
-  isSendingInShare(file: string): boolean;
+  /** What is on its way of a file between this device and a shared folder's server, or may have arrived by now. */
+  underwayInShare(file: string): Underway | null;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
   /** Whether a path lies in a folder that others have, too, whoever carries the file there. */

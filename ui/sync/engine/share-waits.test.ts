@@ -7,7 +7,7 @@ it("has new files wait for a shared folder that opens, but for the one that tell
   const share = {
     isChangingInShare: () => true,
     isSecretInShare: () => false,
-    isSendingInShare: () => false,
+    underwayInShare: () => null,
     isUndecidedInShare: () => false,
     placeInShare: () => null,
     isHandedOver: () => true,

@@ -24,13 +24,13 @@ export class ShareWaits {
       SyncRemote,
       | "isChangingInShare"
       | "isSecretInShare"
-      | "isSendingInShare"
+      | "underwayInShare"
       | "isUndecidedInShare"
       | "placeInShare"
       | "isHandedOver"
     >,
     /** The vault, for a shared folder in it. */
-    private readonly before: Pick<SyncedBefore, "isLooking"> | undefined,
+    private readonly before: Pick<SyncedBefore, "isLooking" | "underway"> | undefined,
     private readonly now: () => number,
     private readonly setTimer: (work: () => void, ms: number) => unknown,
     private readonly wakeEngine: () => void,
@@ -57,20 +57,24 @@ export class ShareWaits {
     // It may have come from any of them.
     const places = [path, null];
     const isUndecided = this.remote.isUndecidedInShare(path!, contentHash!);
-    const isOpen = isUndecided || this.remote.isSendingInShare(file);
+    const isOpen = isUndecided || this.remote.underwayInShare(file) === "text";
     return this.waits(file, isOpen || places.some((place) => this.remote.isChangingInShare(place)));
   }
 
   /**
    * The same of a note that is gone from its place and lies in a shared folder now. If that leaves it to the vault, since it
    * is private, nobody has deleted it. Nor may anybody have deleted what is gone from a shared folder, as long as the vault
-   * has yet to look where it might be.
+   * has yet to look where it might be. And where it may lie now, another device may have just taken it away.
    */
   holdsDeletion(entry: ManifestEntry): boolean {
+    const { file } = entry;
     const place = placeOfSame(this.remote, entry, entry.serverPath!);
     const isLeft = place != null && !this.remote.isHandedOver(place, true);
-    const isNew = this.isNewThere(entry.file, place != null && !isLeft);
-    return this.waits(entry.file, isLeft || this.before?.isLooking() === true) || isNew;
+    const isNew = this.isNewThere(file, place != null && !isLeft);
+    const isComing = (this.before?.underway(file) ?? this.remote.underwayInShare(file)) === "news";
+    // However long this device's storage takes to write that.
+    if (isComing) this.wake();
+    return this.waits(file, isLeft || this.before?.isLooking() === true) || isNew || isComing;
   }
 
   /**

@@ -1,6 +1,13 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, NewFile, NoteMovedOut, RevisionAncestor, SeenFile } from "../../records/sync/apply";
+import type {
+  IncomingRevision,
+  NewFile,
+  NoteMovedOut,
+  RevisionAncestor,
+  SeenFile,
+  Underway,
+} from "../../records/sync/apply";
 import { type FilePayloadMeta, updatesIn } from "../../records/sync/file-payload";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { isSynced } from "../../records/sync/path-kinds";
@@ -53,7 +60,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "isChanging"
         | "isOpening"
         | "isOutdated"
-        | "isSending"
+        | "underway"
         | "isSecret"
         | "isTakenBack"
         | "isUndecided"
@@ -158,8 +165,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.wasDeletedHere?.(path, file) ?? false;
   }
 
-  isSendingInShare(file: string): boolean {
-    return this.options.routes?.isSending?.(file) ?? false;
+  underwayInShare(file: string): Underway | null {
+    return this.options.routes?.underway?.(file) ?? null;
   }
 
   get hasShares(): boolean {

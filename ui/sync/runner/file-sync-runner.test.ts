@@ -138,6 +138,7 @@ function openFolder() {
             isOutside: async () => false,
             findWritten: async () => null,
             isLooking: () => false,
+            underway: () => null,
             isPrivateElsewhere: async () => false,
             isOtherFile: () => false,
             filesOutside: async () => new Map(),

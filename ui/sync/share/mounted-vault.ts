@@ -145,6 +145,7 @@ export class MountedVault implements SyncedVault {
       isNotePrivateOutside: (noteId) => before.isNotePrivateOutside(noteId),
       findWritten: (note) => before.findWritten(note),
       isLooking: () => before.isLooking(),
+      underway: (file) => before.underway(file),
       isSecret: (path) => before.isSecret(path === null ? null : this.outside(path)),
       isBornSecret: (path, file) => before.isBornSecret(this.outside(path), file),
       writtenBeside: (file) => before.writtenBeside(file),

@@ -1,7 +1,7 @@
 import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
-import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile, Underway } from "../../records/sync/apply";
 import type {
   FileTraits,
   LeftShare,
@@ -41,7 +41,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   isOutdated: () => false,
   isTakenBack: () => false,
   wasDeletedHere: () => false,
-  isSending: () => false,
+  underway: () => null,
   holdBack() {},
   isChanging: () => false,
 };
@@ -142,8 +142,8 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.wasDeletedHere(path, file) ?? false;
   }
 
-  isSending(file: string): boolean {
-    return [...this.holdings.values()].some((share) => share.isSending(file));
+  underway(file: string): Underway | null {
+    return firstKnown(this.holdings.values(), (share) => share.underway(file));
   }
 
   async refuses(path: string, bytes: Uint8Array): Promise<boolean> {
@@ -275,6 +275,15 @@ class RouteTable implements ShareRouteTable {
 export function anySays<T>(all: Iterable<T>, says: (one: T) => boolean | undefined): boolean | undefined {
   const answers = [...all].map(says);
   return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
+}
+
+/** What the first of them says that can tell. */
+export function firstKnown<T, Answer>(all: Iterable<T>, says: (one: T) => Answer | null): Answer | null {
+  for (const one of all) {
+    const answer = says(one);
+    if (answer !== null) return answer;
+  }
+  return null;
 }
 
 function foldersOnlyIn(routes: readonly ShareRoute[], others: readonly ShareRoute[]): string[] {

@@ -151,6 +151,7 @@ class Device {
           isOutside: async () => this.areNotesOutside,
           findWritten: async () => null,
           isLooking: () => this.isLooking(),
+          underway: () => null,
           isPrivateElsewhere: async () => false,
           isOtherFile: () => false,
           filesOutside: async () => new Map(),

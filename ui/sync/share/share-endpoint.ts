@@ -16,7 +16,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf, hashOfFile } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { MovedFile, NewFile, NoteMovedOut, SeenFile } from "../../records/sync/apply";
+import type { MovedFile, NewFile, NoteMovedOut, SeenFile, Underway } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { AskForDeletions } from "../../records/sync/deletions";
@@ -49,7 +49,7 @@ import { GuestFiles } from "./guest-files";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { putOutside } from "./put-outside";
-import { anySays } from "./route-table";
+import { anySays, firstKnown } from "./route-table";
 import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
@@ -444,8 +444,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.find(path)?.engine.wasDeletedHere(file) ?? false;
   }
 
-  isSending(file: string): boolean {
-    return this.roots.some(({ engine }) => engine.isSending(file));
+  underway(file: string): Underway | null {
+    return firstKnown(this.roots, ({ engine }) => engine.underway(file));
   }
 
   async backToShared(path: string): Promise<void> {

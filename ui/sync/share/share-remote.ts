@@ -217,8 +217,8 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
-  isSendingInShare(): boolean {
-    return false;
+  underwayInShare(): null {
+    return null;
   }
 
   readonly hasShares = false;
