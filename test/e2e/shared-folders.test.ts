@@ -11,14 +11,15 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   // Goes last, once nobody writes there any more.
   onTestFinished(() => rm(shares, { recursive: true, force: true }));
   const server = await Server.start();
-  const note = "---\nid: plan\ntitle: Plan\n---\nxylophone [[tune.txt]]\n";
+  const note = "---\nid: plan\ntitle: Plan\n---\nxylophone [[tune.txt]] [way](../Trip/Way.md)\n";
   const [ada, bob] = await Promise.all([
     startProfile(server, {
       "Projects/Plan.md": note,
       "Projects/Letter.md": "---\nid: letter\ntitle: Letter\nprivate: true\n---\nhush ![](scan.txt)\n",
       "Projects/scan.txt": "hush",
       "Projects/.vscode/tasks.json": "{}",
-      "Diary.md": "dear [[tune.txt]]",
+      "Diary.md": "dear [[tune.txt]] [way](Trip/Way.md)",
+      "Trip/Way.md": "north",
       "Secret.md": "---\nid: secret\ntitle: Secret\nprivate: true\n---\n![](assets/hush.txt)\n",
       "assets/tune.txt": "la la",
       "assets/hush.txt": "hush hush",
@@ -53,8 +54,18 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.reload();
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
 
-  // Words of a private note, too, reach others only once their owner has agreed.
+  // Others read no new name of a folder that they don't have, unless its owner says so.
   await ada.page.getByRole("button", { name: "Done" }).click();
+  await ada.page.getByRole("treeitem", { name: "Trip" }).click({ button: "right" });
+  await ada.page.getByRole("menuitem", { name: "Rename folder" }).click();
+  await ada.page.keyboard.type("Surprise");
+  await ada.page.keyboard.press("Enter");
+  await ada.page.getByRole("button", { name: "Leave shared notes unchanged" }).click();
+  const diary = () => readFile(path.join(ada.vault, "Diary.md"), "utf8");
+  await expect.poll(diary).toContain("[way](Surprise/Way.md)");
+  expect(await readFile(path.join(ada.vault, "Projects/Plan.md"), "utf8")).toContain("[way](../Trip/Way.md)");
+
+  // Words of a private note, too, reach others only once their owner has agreed.
   await ada.page.getByRole("treeitem", { name: "Projects" }).press("ArrowRight");
   await ada.page.getByRole("treeitem", { name: "Letter" }).click({ button: "right" });
   await ada.page.getByRole("menuitem", { name: "Merge into another file…" }).click();

@@ -265,3 +265,25 @@ it.each([
   ["text\n", "  \n", "text\n"],
   ["", "\nnew\n\n", "new\n"],
 ])("puts %j and %j together", (target, source, merged) => expect(appendMergedBody(target, source)).toBe(merged));
+
+it("leads links on in notes that others see only once its owner says so, if the other note isn't shared", async () => {
+  const links = "[[a]] [a](../Trip/a.md)";
+  const kept: (() => Promise<void>)[] = [];
+  const { data } = await openTestVault(
+    {
+      "Trip/a.md": note("a", "", ""),
+      "Divorce/b.md": note("b", "", ""),
+      "Own/c.md": note("c", "", links),
+      "Team/d.md": note("d", "", links),
+    },
+    { listSharedFolders: async () => ["Team"], onLinksKept: (_, update) => kept.push(update) },
+  );
+  const texts = async () => Promise.all(["c", "d"].map(async (id) => (await data.get(id))!.content));
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  const led = "[[b]] [a](../Divorce/b.md)";
+  expect(await texts()).toEqual([led, links]);
+  await expect.poll(() => kept.length).toBe(1);
+  await kept[0]!();
+  expect(await texts()).toEqual([led, led]);
+  await data.shutdown();
+});

@@ -117,25 +117,38 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
   });
 }
 
+/** The notes of the notice that stands at the moment, and what updates their links. */
+let keptLinks = { paths: new Set<string>(), updates: [] as (() => Promise<void>)[], dismiss: () => {} };
+
 /** Another program, or the assistant, has renamed something, so that nobody could be asked before. */
 function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>): void {
   if (paths.length === 0) return;
+  const kept = {
+    ...keptLinks,
+    paths: new Set([...keptLinks.paths, ...paths]),
+    updates: [...keptLinks.updates, update],
+  };
+  keptLinks.dismiss();
+  keptLinks = kept;
   const updateAll = async () => {
     try {
-      await update();
+      for (const each of kept.updates) await each();
     } catch (error) {
       showToast({ message: `The links could not be updated: ${messageOf(error)}` });
     }
   };
-  const isOne = paths.length === 1;
-  const still = isOne
-    ? "1 shared note still has old names in its links"
-    : `${paths.length} shared notes still have old names in their links`;
-  showToast({
-    message: `${still}. If you update ${isOne ? "it" : "them"}, people with access will see the new ones.`,
-    detail: { label: "Which notes?", text: paths.join("\n") },
+  const [still, them] =
+    kept.paths.size === 1
+      ? ["1 shared note still has old names in its links", "it"]
+      : [`${kept.paths.size} shared notes still have old names in their links`, "them"];
+  kept.dismiss = showToast({
+    message: `${still}. If you update ${them}, people with access will see the new ones.`,
+    detail: { label: "Which notes?", text: [...kept.paths].join("\n") },
     action: { label: "Update links", onClick: () => void updateAll() },
     duration: 0,
+    onDismiss: () => {
+      keptLinks = { paths: new Set(), updates: [], dismiss: () => {} };
+    },
   });
 }
 

@@ -44,7 +44,7 @@ it.each([
   expect(await answer).toBeNull();
 });
 
-it("asks before links in shared notes tell where something is now, unless it has asked already", async () => {
+it("asks before links tell others where something is now, in the question that there may be already", async () => {
   onTestFinished(installEditorServices({ listSharedFolders: async () => ["Team"] }));
   const telling = { ...(data as object), findNotesTelling: async () => ["shared"] } as never;
   const answer = agreeToMove(telling, [plan], "Divorce");
@@ -61,8 +61,11 @@ it("asks before links in shared notes tell where something is now, unless it has
 
   const move = agreeToMove(telling, [plan], "Team");
   await expect.poll(() => document.body.textContent).toContain("Move “Plan” to “Team”?");
+  const label = () => document.querySelector("label");
+  await expect.poll(() => label()?.hidden).toBe(false);
+  label()!.querySelector("input")!.checked = true;
   await press("Move");
-  expect(await move).toEqual({});
+  expect(await move).toEqual({ tellsOthers: true });
 });
 
 it("doesn't say that others get what belongs to a private note", async () => {

@@ -58,15 +58,31 @@ export async function agreeToMove(
       },
       (error: unknown) => console.warn("Nobody knows which files come along", error),
     );
+  const mayTell = buildElement("input", { type: "checkbox" });
+  const telling = buildElement("label", { class: "kit-check", hidden: true }, [
+    mayTell,
+    buildElement("span", { text: "Update links that would tell them names of what isn’t shared" }),
+  ]);
+  data.findNotesTelling(itemsOf(files), { folder }).then(
+    ({ length }) => {
+      telling.hidden = length === 0;
+    },
+    (error: unknown) => console.warn("Nobody knows what links would tell others", error),
+  );
   const answer = await showConfirmDialog({
     heading: `Move ${isOne ? `“${first.name}”` : `${going.length} items`} to “${splitPath(folder).filename}”?`,
     message: others ?? "",
-    bodyNode: along,
+    bodyNode: buildElement("div", {}, [along, telling]),
     confirmText: "Move",
     cancelText: "Cancel",
     careful: true,
   });
-  return answer === true ? {} : null;
+  if (answer !== true) return null;
+  return telling.hidden ? {} : { tellsOthers: mayTell.checked };
+}
+
+function itemsOf(files: readonly FileToMove[]): readonly string[] {
+  return files.map(({ path }) => `raw:${path}`);
 }
 
 function agreeToTell(
@@ -76,8 +92,7 @@ function agreeToTell(
 ): Promise<LinkAnswer | null> {
   const [first] = files;
   const to = first && files.length === 1 ? `to “${first.name}”` : "to what you are moving";
-  const items = files.map(({ path }) => `raw:${path}`);
-  return askToTell(data, items, { folder }, { to, news: `where that is now: “${folder}”` });
+  return askToTell(data, itemsOf(files), { folder }, { to, news: `where that is now: “${folder}”` });
 }
 
 /** Those that belong to private notes, and go to nobody either. While nobody can tell, the person is asked. */

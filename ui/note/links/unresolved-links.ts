@@ -137,28 +137,30 @@ export async function applyUnresolvedLinkCleanup(
   } = {},
 ): Promise<LinkRewriteResult> {
   const { sessionId = ports.createSessionId(), progress } = options;
-  const titles = new Map<string, string>();
+  const targets = new Map<string, { readonly id: string; readonly title: string }>();
   for (const { raw, targetId } of rules) {
     const note = ports.notes.getNoteMeta(targetId);
-    if (note) titles.set(noteTitleKey(raw), note.title);
+    if (note) targets.set(noteTitleKey(raw), { id: targetId, title: note.title });
     else ports.warn("cleanup: target note not found; skipping rule", { raw, targetId });
   }
-  if (titles.size === 0) return emptyRewriteResult(sessionId);
+  if (targets.size === 0) return emptyRewriteResult(sessionId);
   const sourceIds = new Set<string>();
   for (const { sourceId, key } of await inSlices(findUnresolvedLinks(ports, options.sourceIds)))
-    if (titles.has(key)) sourceIds.add(sourceId);
+    if (targets.has(key)) sourceIds.add(sourceId);
   const warnings = {
     read: "cleanup: readBody failed; skipping source",
     write: "cleanup: writeBody failed; continuing",
   };
   return rewriteBodies(
     { sourceIds, port, sessionId, progress, origin: LINK_CLEANUP_ORIGIN, warn: ports.warn, warnings },
-    (_, body) => {
-      const { newBody, rewriteCount } = rewriteWikilinks(body, (link) => {
-        const { raw, target } = readTitleFirst(link, (title) => port.resolveTitleNow(title) !== null);
-        const title = titles.get(noteTitleKey(target));
-        const isDead = title !== undefined && target.trim() !== "" && port.resolveTitleNow(target.trim()) === null;
-        return isDead ? replaceLinkTarget(raw, title) : null;
+    (sourceId, body) => {
+      const { newBody, rewriteCount } = rewriteWikilinks(body, (occurrence) => {
+        const link = readTitleFirst(occurrence, (title) => port.resolveTitleNow(title) !== null);
+        const { raw, target } = link;
+        const note = targets.get(noteTitleKey(target));
+        const isDead = note !== undefined && target.trim() !== "" && port.resolveTitleNow(target.trim()) === null;
+        if (!isDead || port.maySay?.(sourceId, note.id, link, note.title) === false) return null;
+        return replaceLinkTarget(raw, note.title);
       });
       return rewriteCount > 0 ? { newBody } : null;
     },

@@ -72,6 +72,8 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
           data,
           those.map(([, now]) => now),
           home,
+          // Others have read the old names before.
+          { links },
         );
         stuck += those.length - back.size;
         for (const [key, now] of those) {

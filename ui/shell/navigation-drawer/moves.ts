@@ -53,7 +53,8 @@ export async function moveInto(
       if (home === undefined) continue;
       const those = [...moved].filter(([item]) => homes.get(item) === home);
       const before = new Map(those.map(([item, path]) => [itemAt(path, item), item]));
-      const back = await move(tree, vault, [...before.keys()], home);
+      // Others have read the old names before.
+      const back = await move(tree, vault, [...before.keys()], home, links);
       for (const [item, path] of back.moved) {
         if (item.kind === "bare" || item.kind === "asset") files.push([before.get(item)!.path, path]);
       }

@@ -188,7 +188,7 @@ function repairedImageProperty(raw: string, target: MovedFile): string | null {
 }
 
 /** The way from the folder of one file to another file. */
-function relativePath(from: string, to: string): string {
+export function relativePath(from: string, to: string): string {
   const start = folderOf(from) === "" ? [] : folderOf(from).split("/");
   const end = to.split("/");
   let shared = 0;
@@ -196,7 +196,7 @@ function relativePath(from: string, to: string): string {
   return [...start.slice(shared).map(() => ".."), ...end.slice(shared)].join("/");
 }
 
-function encodeForMarkdown(path: string): string {
+export function encodeForMarkdown(path: string): string {
   const encoded = path.split("/").map(encodeURIComponent).join("/");
   // Parentheses may stand in a link as long as they pair up.
   return hasPairedParentheses(encoded) ? encoded : encoded.replace(/[()]/g, percentEncode);

@@ -41,7 +41,22 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
     name: "links",
     async plan({ moves, options }) {
       if (options.links === false || moves.length === 0) return null;
-      const { files, names, isRenamed } = changesOf(data, moves);
+      const files: ChangedFile[] = [];
+      const names: string[] = [];
+      const isRenamed = moves.some(({ title }) => title !== undefined) || moves.some(isFileRename);
+      for (const { from, to, title } of movedFiles(data, moves)) {
+        const key = data.index.getFileKey(from);
+        const file = key === null ? null : data.index.getFile(key);
+        if (!file) continue;
+        const { id, title: oldTitle, subdir, filename } = file;
+        files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
+        const name = baseNameOf(splitPath(to).filename);
+        if (title !== undefined) names.push(title);
+        // A taken name gets a number.
+        if (name !== baseNameOf(filename ?? "")) names.push(...numbered(name));
+        else if (splitPath(to).subdir !== subdir && !isInFolderMove(moves, from))
+          names.push(...numbered(name).slice(1));
+      }
       return planLinks(data, files, names, isRenamed);
     },
     planAfter: async ({ moves }) => planByOldFolders(data, moves),
@@ -58,28 +73,6 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
 export function linkOptionsOf(moves: readonly PlannedMove[], { links }: FileOperationOptions): RenameOptions {
   const isElsewhere = moves.some((move) => move.isElsewhere);
   return links || (isElsewhere ? { tellsOthers: false } : {});
-}
-
-/** Which files get another title, name or folder, as they are now, and the names that they may get. */
-export function changesOf(
-  data: DataLayerInternals,
-  moves: readonly PlannedMove[],
-): { readonly files: readonly ChangedFile[]; readonly names: readonly string[]; readonly isRenamed: boolean } {
-  const files: ChangedFile[] = [];
-  const names: string[] = [];
-  for (const { from, to, title } of movedFiles(data, moves)) {
-    const key = data.index.getFileKey(from);
-    const file = key === null ? null : data.index.getFile(key);
-    if (!file) continue;
-    const { id, title: oldTitle, subdir, filename } = file;
-    files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
-    const name = baseNameOf(splitPath(to).filename);
-    if (title !== undefined) names.push(title);
-    // A taken name gets a number.
-    if (name !== baseNameOf(filename ?? "")) names.push(...numbered(name));
-    else if (splitPath(to).subdir !== subdir && !isInFolderMove(moves, from)) names.push(...numbered(name).slice(1));
-  }
-  return { files, names, isRenamed: moves.some(({ title }) => title !== undefined) || moves.some(isFileRename) };
 }
 
 /** The links that named files by a folder which has another name or place by now, and lead nowhere since. */
@@ -160,7 +153,6 @@ export async function planLinks(
   files: readonly ChangedFile[],
   names: readonly string[],
   isRenamed = false,
-  isConcerned: (source: string) => boolean = () => true,
 ): Promise<LinkPlan | null> {
   const { deps, index } = data;
   if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
@@ -192,8 +184,6 @@ export async function planLinks(
   const intents: Intent[] = [];
   const slices = new Slices();
   for (const source of sources) {
-    if (slices.due()) await slices.rest();
-    if (!isConcerned(source)) continue;
     for (const [raw, outgoing] of index.links.getOutgoingLinkMap(source)) {
       if (slices.due()) await slices.rest();
       const link = parseWikilinkTarget(raw);

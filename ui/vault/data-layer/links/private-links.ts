@@ -13,15 +13,22 @@ export interface GuardedLinks {
   readonly names: PrivateNames;
   readonly port: LinkResolutionPort;
   fileOf(key: FileKey): NoteMeta | null;
+  /** Hears of a note in which a link may not say what it would. */
+  onKept?(source: FileKey): void;
 }
 
 /** A port of link maintenance with which links tell others nothing new of what they don't have. */
-export function guardedPort<Port extends LinkResolutionPort>(port: Port, { names, fileOf }: GuardedLinks): Port {
+export function guardedPort<Port extends LinkResolutionPort>(
+  port: Port,
+  { names, fileOf, onKept }: GuardedLinks,
+): Port {
   return {
     ...port,
     maySay(sourceId, targetId, { raw }, text) {
       const [source, target] = [fileOf(sourceId), fileOf(targetId)];
-      return !source || !target || !names.tells(source, target, raw, text);
+      const isKept = source !== null && target !== null && names.tells(source, target, raw, text);
+      if (isKept) onKept?.(sourceId);
+      return !isKept;
     },
   };
 }

@@ -1,8 +1,10 @@
+import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import { LinkMaintenance } from "../../../note/links/link-maintenance";
 import type { LinkResolutionPort } from "../../../note/links/ports";
-import { readTitleFirst } from "../../../note/links/wikilinks";
+import { resolveLinkNow } from "../../../note/links/source-rewrites";
+import { parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { noteTitleKey } from "../../../note/title-key";
 import { FileNames } from "../../index/file-names";
 import { baseNameOf, notePath } from "../../index/path-rules";
@@ -11,11 +13,11 @@ import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { PlannedMove } from "../operations/file-operations";
 import { areReferencesUnknown } from "../references/late-references";
-import { affectedSources } from "../references/reference-follower";
+import { withTargets } from "../references/other-targets";
+import { whenKnown } from "../references/reference-follower";
 import { PrivateNames } from "../workspace/private-names";
-import { changesOf, planLinks } from "./link-follower";
 import { linkMaintenancePorts } from "./link-upkeep";
-import { findKeptLinks, guardedPort } from "./private-links";
+import { findKeptLinks, guardedPort, type Intent } from "./private-links";
 
 /**
  * The notes that others see, and whose links would tell them new names of what they don't have if they followed these moves.
@@ -27,32 +29,64 @@ export async function findTellingNotes(
 ): Promise<readonly FileKey[]> {
   const names = await PrivateNames.of(data, moves);
   if (!names.areNeeded || moves.length === 0) return [];
-  const kept = await findTellingLinks(data, moves, names);
-  if (!areReferencesUnknown(data)) {
-    for (const record of await affectedSources(data, moves, ({ source }) => names.seenOwnerOf(source) !== null)) {
-      await names.without(record);
-    }
-  }
+  const folders = new Set(data.index.listFolders());
+  // Of single files, it is known what links to them. Many files of a folder may have no link from where others see it.
+  const isFolder = moves.some(({ from }) => folders.has(from));
+  const kept = await findTellingLinks(data, moves, names, isFolder);
+  if (!areReferencesUnknown(data)) await findTellingReferences(data, moves, names, isFolder);
   return [...new Set([...kept, ...names.kept])];
+}
+
+/** `names` hears of them. */
+async function findTellingReferences(
+  data: DataLayerInternals,
+  moves: readonly PlannedMove[],
+  names: PrivateNames,
+  isFolder: boolean,
+): Promise<void> {
+  const references = data._referenceSources();
+  await whenKnown(references).catch((error: unknown) => {
+    console.warn("Not all references to files that are about to move are known", messageOf(error));
+  });
+  const { index } = references;
+  const places = moves.flatMap(({ from }) => [from, ...data.namesInNotes(from)]);
+  const slices = new Slices();
+  for (const record of isFolder ? [...index.records()] : index.affectedByMoves(places.map((from) => ({ from })))) {
+    if (slices.due()) await slices.rest();
+    if (!names.seenOwnerOf(record.source)) continue;
+    await names.without(withTargets(record, (path) => data.fileMeantBy(record.source.ownerPath, path)));
+  }
 }
 
 async function findTellingLinks(
   data: DataLayerInternals,
   moves: readonly PlannedMove[],
   names: PrivateNames,
+  isFolder: boolean,
 ): Promise<readonly FileKey[]> {
-  const { files, names: given, isRenamed } = changesOf(data, moves);
+  const { index, deps } = data;
+  if (deps.settings?.get("wikilinks.autoUpdate") === false) return [];
   const after = new FilesAfter(data, moves);
-  const isSeen = (key: FileKey) => {
-    const file = after.file(key);
-    return file !== null && names.isSeen(file);
-  };
-  const plan = await planLinks(data, files, given, isRenamed, isSeen);
-  const changed = new Set(files.map(({ id }) => id));
-  // Links to other files may need a folder to go on leading there. That is no matter of this question.
-  const intents = plan?.intents.filter(([, , target]) => changed.has(target)) ?? [];
-  if (!plan || intents.length === 0) return [];
-  await after.learn([...given, ...intents.flatMap(([, , target]) => namesOf(data.index.getFile(target)))]);
+  const present = data._refactorDeps();
+  const files = new Map<FileKey, NoteMeta>();
+  const intents: Intent[] = [];
+  const slices = new Slices();
+  const linked = moves.map(({ from }) => index.links.getBacklinkSources(index.getFileKey(from) ?? ""));
+  const sources = isFolder ? data.listFiles().map(({ id }) => id) : new Set(linked.flatMap((keys) => [...keys]));
+  for (const source of sources) {
+    if (slices.due()) await slices.rest();
+    if (!names.isSeen(after.file(source)!)) continue;
+    for (const raw of index.links.getOutgoingLinkMap(source).keys()) {
+      if (slices.due()) await slices.rest();
+      const target = resolveLinkNow(present, source, parseWikilinkTarget(raw));
+      const file = target === null ? null : index.getFile(target);
+      if (!file || after.file(file.id) === file) continue;
+      files.set(file.id, file);
+      intents.push([source, raw, file.id]);
+    }
+  }
+  if (intents.length === 0) return [];
+  await after.learn([...files.keys()].flatMap((key) => [...namesOf(index.getFile(key)), ...namesOf(after.file(key))]));
   const port: LinkResolutionPort = {
     resolveTitleNow: (name) => after.names.lookup(name),
     resolveWikilinkNow(source, link) {
@@ -70,7 +104,9 @@ async function findTellingLinks(
   };
   const maintenance = new LinkMaintenance({ ...ports, notes, warn: () => {} });
   const links = { names, port, fileOf: after.file };
-  const decideWith = (each: LinkResolutionPort) => maintenance.decideForChangedFiles(files, each, plan.keepsOthers);
+  const preserves = deps.settings?.get("wikilinks.preserveLinkIntent") !== false;
+  const decideWith = (each: LinkResolutionPort) =>
+    maintenance.decideForChangedFiles([...files.values()], each, preserves);
   const decisions = { decide: decideWith(guardedPort(port, links)), follow: decideWith(port) };
   return (await findKeptLinks(intents, links, decisions)).map(([source]) => source);
 }

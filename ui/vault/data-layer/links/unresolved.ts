@@ -10,11 +10,15 @@ import {
 } from "../../../note/links/unresolved-links";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { MendedLinks } from "../operations/links";
+import { tellOfKeptLinks } from "../workspace/kept-links";
+import { PrivateNames } from "../workspace/private-names";
 import { continueChange } from "../writing/replaced-texts";
 import { inLinkTurn } from "./link-turns";
 import { linkMaintenancePorts, rewriteAll } from "./link-upkeep";
+import { guardedPort } from "./private-links";
 
 export async function listUnresolvedLinks(data: DataLayerInternals): Promise<readonly UnresolvedLinkGroup[]> {
   await data._runDeferredScan();
@@ -26,12 +30,18 @@ export function mendUnresolvedLinks(
   data: DataLayerInternals,
   rules: readonly LinkCleanupRule[],
   partOf?: IndexChangeBatch,
+  tellsOthers = false,
 ): Promise<MendedLinks> {
   return inLinkTurn(data, async () => {
     await data.index.readLinks();
     const batch = createIndexChangeBatch(LINK_CLEANUP_ORIGIN);
     if (partOf) continueChange(partOf, batch, data.now());
-    const port = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
+    const plainPort = data._refactorDeps(LINK_CLEANUP_ORIGIN, batch);
+    const names = await PrivateNames.of(data);
+    const fileOf = (key: FileKey) => data.index.getFile(key);
+    const kept = new Set<FileKey>();
+    const onKept = (source: FileKey) => kept.add(source);
+    const port = tellsOthers ? plainPort : guardedPort(plainPort, { names, port: plainPort, fileOf, onKept });
     const ports = portsOf(data);
     // A file without an id may have got one since somebody chose it.
     const present = rules.map(({ raw, targetId }) => ({ raw, targetId: data.index.currentKeyOf(targetId) }));
@@ -44,6 +54,7 @@ export function mendUnresolvedLinks(
         const result = await applyUnresolvedLinkCleanup(ports, present, watched, { sessionId, sourceIds });
         changedNotes += result.sourcesRewritten;
       });
+      tellOfKeptLinks(data, kept, () => mendUnresolvedLinks(data, rules, undefined, true));
       return { changedNotes, isComplete };
     } finally {
       data.history.endHistorySession(sessionId);

@@ -81,13 +81,19 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   onFileReferenceDetails(listener: () => void): () => void;
 }
 
+export interface FileWay {
+  readonly path: string;
+  /** As seen from the source, where others have the file, too. Otherwise its name alone has to do. */
+  readonly relative?: string;
+}
+
 export interface ReferenceRewriteOptions {
   /** Changes of one session keep one version of the text before them. */
   readonly sessionId?: string | undefined;
   /** What others may read in the source. */
   readonly names?: {
-    /** Where the file lies that a reference names without its folders, where `after` would tell others of these. */
-    pathWithoutFolders(entry: ReferenceEntry, after: string, source: ReferenceSource): string | null;
+    /** What leads to a file in a source, where `after` would tell others of folders that they don't know. */
+    wayTo(entry: ReferenceEntry, after: string, source: ReferenceSource): FileWay | null;
   };
 }
 

@@ -2,8 +2,10 @@ import { messageOf } from "../../../../shared/error-message";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
-import { planReferenceRepair } from "../../references/repair-plan";
+import { planReferenceRepair, type ReferenceRepairPlan } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
+import { tellOfKeptLinks } from "../workspace/kept-links";
+import { PrivateNames } from "../workspace/private-names";
 import {
   inkLinkingTo,
   planRedirectedCards,
@@ -26,12 +28,19 @@ export async function planRedirect(
   const [source, target] = [from, to].map((path) => data.index.getNoteMetaByPath(path));
   // Also what was typed a moment ago.
   await data.getFileReferences([{ kind: "path", path: from }], { limit: 0 });
-  const plans = data
+  const records = data
     ._referenceSources()
     .index.affectedByMoves(moves)
-    .filter(({ source }) => source.path !== from && source.ownerPath !== from)
-    .map((record) => planReferenceRepair(record, moves))
-    .filter(({ edits }) => edits.length > 0);
+    .filter(({ source }) => source.path !== from && source.ownerPath !== from);
+  const names = await PrivateNames.of(data, moves);
+  const plans: ReferenceRepairPlan[] = [];
+  const kept: ReferenceRepairPlan[] = [];
+  for (const record of records) {
+    const told = await names.without(record);
+    const plan = planReferenceRepair(told, moves);
+    if (plan.edits.length > 0) plans.push(plan);
+    if (told !== record) kept.push(planReferenceRepair(record, moves));
+  }
   if (source && target) plans.push(...planRedirectedCards(data, source.id, target.id));
   const handwritten = source && target ? inkLinkingTo(data, source.id) : [];
   const leaveBehind = (path: string) => (error: unknown) => {
@@ -45,6 +54,9 @@ export async function planRedirect(
       await applyReferenceRewrite(data, plan, [], batch).catch(leaveBehind(plan.record.source.path));
     }
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    tellOfKeptLinks(data, names.kept, async () => {
+      for (const plan of kept) await data._applyReferenceRewrite(plan, []);
+    });
     return batch;
   };
   return async () => {

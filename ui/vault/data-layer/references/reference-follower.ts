@@ -96,8 +96,7 @@ async function prepareRepair(
   return { record, sources, earlier };
 }
 
-/** What the moves touch. While a file can't be read, nobody knows whether it refers to any of them. */
-export async function affectedSources(
+async function affectedSources(
   data: DataLayerInternals,
   moves: readonly FileMove[],
   isConcerned: (record: ReferenceSourceRecord) => boolean = () => true,
@@ -125,7 +124,7 @@ export async function affectedSources(
 }
 
 /** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */
-function whenKnown(references: ReferenceIndex): Promise<void> {
+export function whenKnown(references: ReferenceIndex): Promise<void> {
   let leave = () => {};
   const known = new Promise<void>((resolve) => {
     let isAtWork = false;

@@ -9,7 +9,12 @@ import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
 import { applyStructuredReferenceEdits, propertyEdits, withBodyEdits } from "../../references/repair-edits";
-import { countsFromRoot, pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
+import {
+  countsFromRoot,
+  encodeForMarkdown,
+  pathAfterMoves,
+  type ReferenceRepairPlan,
+} from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
@@ -33,15 +38,16 @@ export async function applyReferenceRewrite(
   changeSet?: IndexChangeBatch,
   { sessionId, names }: ReferenceRewriteOptions = {},
 ): Promise<void> {
-  const shorten = (edit: ReferenceRepairEdit) =>
-    withNameAlone(data, record, edit, names) ?? withShortName(data, record, edit);
+  const path = pathAfterMoves(record.source.path, moves);
   const edits = planned
-    .map((edit) => fromRoot(data, record, pathAfterMoves(record.source.path, moves), shorten(edit)))
+    .map(
+      (edit) =>
+        withoutFolders(data, record, edit, names) ?? fromRoot(data, record, path, withShortName(data, record, edit)),
+    )
     .filter(({ before, after }) => before !== after);
   if (edits.length === 0) return;
   const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
-  const { noteId, format, path: oldPath } = record.source;
-  const path = pathAfterMoves(oldPath, moves);
+  const { noteId, format } = record.source;
   // The note may have got another name than was planned, and a file without a note may be one by now.
   const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
   try {
@@ -71,8 +77,11 @@ function fromRoot(
   return isTaken ? { ...edit, after: `/${after}` } : edit;
 }
 
-/** Where others see a link who don't know the folders of its file, the name is enough as long as no other file has it. */
-function withNameAlone(
+/**
+ * Where others see a link who don't know the folders of its file, it counts from its note, or the name is enough as long as no
+ * other file has it.
+ */
+function withoutFolders(
   { index }: DataLayerInternals,
   { source, references }: ReferenceRepairPlan["record"],
   edit: ReferenceRepairEdit,
@@ -80,10 +89,13 @@ function withNameAlone(
 ): ReferenceRepairEdit | null {
   const { kind, before, after } = edit;
   const entry = references.find((each) => each.kind === kind && each.raw === before);
-  const path = entry && names?.pathWithoutFolders(entry, after, source);
-  if (!path || !after.includes("/")) return null;
-  const found = index.lookupAssetPath(fileNameOf(path));
-  if (found.state !== "found" || found.path !== path || found.ambiguous) return null;
+  const way = entry && names?.wayTo(entry, after, source);
+  if (!way) return null;
+  if (way.relative !== undefined) {
+    return { ...edit, after: encodeForMarkdown(way.relative) + after.slice(after.search(/[?#]|$/)) };
+  }
+  const found = index.lookupAssetPath(fileNameOf(way.path));
+  if (found.state !== "found" || found.path !== way.path || found.ambiguous) return null;
   return { ...edit, after: after.replace(/^(!?\[\[)?[^?#|]*\//, "$1") };
 }
 

@@ -6,9 +6,10 @@ import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { ReferenceEntry, ReferenceKind, ReferenceSource, ReferenceSourceRecord } from "../../references/records";
-import { orderMoves, pathAfterMoves, repairOf } from "../../references/repair-plan";
+import { orderMoves, pathAfterMoves, relativePath, repairOf } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
+import type { FileWay } from "../operations/references";
 import { foldersWithOthers, isPersonalInbox, ownerOf } from "./audience";
 import { placesSeenFrom } from "./shared-assets";
 
@@ -16,6 +17,9 @@ import { placesSeenFrom } from "./shared-assets";
 const CARDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image"]);
 /** Of these, the whole path counts. */
 const WHOLE_PATHS = new Set<ReferenceKind>([...CARDS, "pdf-annotation", "import-source"]);
+
+/** They may count from where their note lies. */
+const MARKDOWN_LINKS = new Set<ReferenceKind>(["markdown-link", "markdown-image"]);
 
 /**
  * What people don't have isn't told them unasked. A link in a note that they see doesn't follow a private file, or one that
@@ -83,18 +87,23 @@ export class PrivateNames {
     return references.length === record.references.length ? record : { ...record, references };
   }
 
-  /** Where the file lies that a reference names without its folders, since others see it who don't know them. */
-  pathWithoutFolders({ kind, target, raw }: ReferenceEntry, after: string, source: ReferenceSource): string | null {
+  /** What leads to a file in a source, where `after` would tell others of folders that they don't know. */
+  wayTo({ kind, target, raw }: ReferenceEntry, after: string, source: ReferenceSource): FileWay | null {
     if (target.kind !== "path" || WHOLE_PATHS.has(kind)) return null;
     const path = pathAfterMoves(target.path, this.moves);
-    const owner = isMarkdownPath(path) || this.isNewToOthers(source) ? null : this.seenOwnerOf(source);
-    return owner && this.isNews(notePath(owner), path, false, raw, after) ? path : null;
+    const owner = this.seenOwnerOf(source);
+    if (!owner || !this.isNews(notePath(owner), path, false, raw, after)) return null;
+    if (MARKDOWN_LINKS.has(kind) && this.isTheirs(notePath(owner), path, false)) {
+      return { path, relative: relativePath(notePath(owner), path) };
+    }
+    return isMarkdownPath(path) || this.isNewToOthers(source) ? null : { path };
   }
 
   /** The note of a source, where it lies once all has moved. Null if others don't see it there. */
   seenOwnerOf(source: ReferenceSource): NoteMeta | null {
     if (this.folders.length === 0) return null;
     const path = pathAfterMoves(source.ownerPath, this.moves);
+    if (this.foldersOf(path).length === 0) return null;
     const found = ownerOf(this.data, source) ?? this.data.index.getBareFile(path);
     const owner = found && { ...found, subdir: folderOf(path), filename: fileNameOf(path) };
     return owner && this.isSeen(owner) ? owner : null;
@@ -115,6 +124,7 @@ export class PrivateNames {
     const [from, to] = [notePath(owner), pathAfterMoves(target.path, moves)];
     const isPrivate = await this.isHidden(target.path, to);
     if (!this.isNews(from, to, isPrivate, edit.before, edit.after)) return false;
+    if (MARKDOWN_LINKS.has(kind) && this.isTheirs(from, to, isPrivate)) return false;
     const mayLoseFolders = !isPrivate || !edit.before.includes("/");
     if (!WHOLE_PATHS.has(kind) && mayLoseFolders && (await this.isFoundByName(target.path, edit.before))) return false;
     const shared = this.folders.map((folder) => folder.to);
