@@ -13319,6 +13319,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "work", 1822075645],
     ],
   ],
+  [
+    "a note stays private that one computer moves into a shared folder and another one makes private, also on a third that was away",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 44731799],
+      [0, "rest", 1069572568],
+      [1, "edit", 1260543957],
+      [2, "disconnect", 1101538103],
+      [1, "move", 1104253422],
+      [0, "hide", 1015524234],
+      [0, "work", 151577610],
+      [0, "start", 1811817686],
+      [2, "jot", 239282733],
+    ],
+  ],
+  [
+    "so does one that has left that folder again by then",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 1479071480],
+      [0, "rest", 1140157493],
+      [2, "edit", 937472423],
+      [1, "move", 1312864470],
+      [0, "hide", 2103241097],
+      [1, "work", 1153016216],
+      [0, "kill", 1945264264],
+      [1, "jot", 784989663],
+      [1, "move", 748183510],
+      [2, "edit", 963651041],
+      [2, "fault", 695290900],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

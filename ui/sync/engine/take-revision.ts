@@ -402,9 +402,9 @@ function isOwn({ remote }: EngineInternals, { received }: Arriving): boolean {
  */
 async function isTakenOutSince(
   { incoming, manifest, options }: EngineInternals,
-  { received, revision }: Arriving,
+  { item, received, revision }: Arriving,
 ): Promise<End | null> {
-  if (!options.before || revision.bytes === null || manifest.get(revision.meta.file)) return null;
+  if (!options.before || revision.bytes === null || item.isBegun || manifest.get(revision.meta.file)) return null;
   // An earlier version in the share's trash has the file's name, and a number of its own.
   const isDeletion = ({ file, received: next }: WaitingRevision) =>
     next.deleted && file === revision.meta.file && isNewer(next.revId, received.revId);
@@ -416,7 +416,9 @@ async function isBeingBrought(engine: EngineInternals, one: Arriving): Promise<E
   const { received, revision } = one;
   const brought = await bringHere(engine, received, revision);
   if (brought === "later") return mayRest(engine, one, MAX_TRIES) ? AGAIN : null;
-  return brought && { kind: "again", look: [brought.at] };
+  if (brought === null) return null;
+  one.item.isBegun = true;
+  return { kind: "again", look: [brought.at] };
 }
 
 /** What was agreed on where the file was before? */
