@@ -20,8 +20,12 @@ export async function askToTell(
   place: NewPlace,
   links: TellingLinks,
 ): Promise<LinkAnswer | null> {
-  const { length } = await data.findNotesTelling(items, place);
-  return length === 0 ? {} : askAboutNotes(length, links);
+  // Without an answer, such links stay as they are, and the owner hears of them.
+  const notes = await data.findNotesTelling(items, place).catch((error: unknown) => {
+    console.warn("Nobody knows what links would tell others", error);
+    return [];
+  });
+  return notes.length === 0 ? {} : askAboutNotes(notes.length, links);
 }
 
 export async function askAboutNotes(count: number, { to, news }: TellingLinks): Promise<LinkAnswer | null> {

@@ -58,6 +58,9 @@ export async function confirmNameClashes(
   return answer === true ? "replace" : answer;
 }
 
+/** Whoever sees links to these notes and files has read the old names in them before. */
+const KNOWN = { tellsOthers: true };
+
 /** A file that is no note: where it was, and where it is now. */
 export type FileWay = readonly [was: string, now: string];
 
@@ -81,12 +84,12 @@ export async function rememberNames(
   return async (files) => {
     for (const [was, now] of files) {
       const { filename } = splitPath(was);
-      if (splitPath(now).filename !== filename) await vault.renameVaultFile(now, filename);
+      if (splitPath(now).filename !== filename) await vault.renameVaultFile(now, filename, KNOWN);
     }
     for (const { id, title } of titles) {
       const now = titleOf(id);
       if (now === undefined || title === undefined || now === title) continue;
-      await vault.rename(id, title);
+      await vault.rename(id, title, KNOWN);
       // Other programs write titles with blanks around them.
       if (titleOf(id) !== title) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
     }

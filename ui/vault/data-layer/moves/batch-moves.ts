@@ -12,7 +12,7 @@ import { findTellingNotes } from "../links/telling-links";
 import { knownFolder, renamedFilename } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
 import type { PlannedMove } from "../operations/file-operations";
-import type { MoveConflict, MoveFailure, MoveFilesOptions, NewPlace } from "../operations/moves";
+import type { LinkAnswer, MoveConflict, MoveFailure, MoveFilesOptions, NewPlace } from "../operations/moves";
 import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
 import { moveFolderInto } from "./folder-moves";
@@ -30,7 +30,7 @@ export async function moveFiles(
 ): Promise<readonly MoveFailure[]> {
   const folder = knownFolder(data, folderPathOf(targetFolder));
   const { onConflict } = options;
-  const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict) : [];
+  const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict, options.links) : [];
   const failed = new Set(failures.map(({ item }) => item));
   const items = withoutContents(
     [...new Set(given)].filter((item) => !failed.has(item)).map((item) => selected(data, item)),
@@ -202,6 +202,7 @@ async function resolveMoveConflicts(
   items: readonly string[],
   folder: string,
   mode: "replace" | "keep-both",
+  links: LinkAnswer | undefined,
 ): Promise<MoveFailure[]> {
   const chosen = new Set<string>();
   const failures: MoveFailure[] = [];
@@ -209,7 +210,7 @@ async function resolveMoveConflicts(
     try {
       if (mode === "replace" && occupantId !== null && !withinSelection) await data.delete_(occupantId);
       else if (selected(data, item).kind === "note") {
-        await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen));
+        await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen), links);
       }
     } catch (reason) {
       failures.push({ item, reason });

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { DataLayerDeps } from "../deps";
 import type { LinkAnswer } from "../operations/moves";
-import { noteText, openTestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const cardOf = (path: string, at: number) => ({
   id: `${at}`,
@@ -103,32 +103,46 @@ it.each<[string, Partial<DataLayerDeps>]>([
   },
 );
 
-it("tells others nothing of a folder around theirs, and leads on to what they have", async () => {
-  const shared = async () => ["Home/Team"];
-  const { data, bodyOf } = await openShared(
-    {
-      "Home/Team/Sub/Menu.md": noteText("menu", "Menu"),
-      "Home/Team/Notes.md": noteText(
-        "notes",
-        "Notes",
-        "[m](/Home/Team/Sub/Menu.md#soup) [m](Home/Team/Sub/Menu.md) ![](/Home/Team/Sub/a%20b.png) [[Home/Team/Sub/Menu]]",
-      ),
-      "Home/Team/Sub/a b.png": "",
-      "Home/Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
-      "Home/Team/Board.canvas.json": canvasOf("Home/Team/Sub/a b.png"),
+it.each<[string, (vault: TestVault) => Promise<unknown>]>([
+  ["the window", ({ data }) => data.renameFolder("Home", "Divorce")],
+  [
+    "another program",
+    async ({ data, fs }) => {
+      await fs.renameDir("Home", "Divorce");
+      await data.discoverExternalChanges();
     },
-    { listSharedFolders: shared },
-  );
-  expect(await data.findNotesTelling(["folder:Home"], { name: "Divorce" })).toEqual([]);
-  await data.renameFolder("Home", "Divorce");
-  expect(await bodyOf("Divorce/Team/Notes.md")).toBe(
-    "[m](Sub/Menu.md#soup) [m](Sub/Menu.md) ![](Sub/a%20b.png) [[Menu]]",
-  );
-  expect(await bodyOf("Divorce/Team/Board.canvas.json")).toBe(canvasOf("Home/Team/Sub/a b.png"));
-  const picture = { kind: "path", path: "Divorce/Team/Sub/a b.png" } as const;
-  data.index.notifyVaultFileChanged(".quimbel/shared-folders.json");
-  expect((await data.getFileReferences([picture])).count).toBe(1);
-});
+  ],
+])(
+  "tells others nothing of a folder around theirs, and leads on to what they have, if %s renames it",
+  async (_, rename) => {
+    let shared = "Home/Team";
+    const vault = await openShared(
+      {
+        "Home/Team/Sub/Menu.md": noteText("menu", "Menu"),
+        "Home/Team/Notes.md": noteText(
+          "notes",
+          "Notes",
+          "[m](/Home/Team/Sub/Menu.md#soup) [m](Home/Team/Sub/Menu.md) ![](/Home/Team/Sub/a%20b.png) [[Home/Team/Sub/Menu]]",
+        ),
+        "Home/Team/Sub/a b.png": "",
+        "Home/Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+        "Home/Team/Board.canvas.json": canvasOf("Home/Team/Sub/a b.png"),
+      },
+      { listSharedFolders: async () => [shared] },
+    );
+    const { data, bodyOf } = vault;
+    expect(await data.findNotesTelling(["folder:Home"], { name: "Divorce" })).toEqual([]);
+    await rename(vault);
+    await expect
+      .poll(() => bodyOf("Divorce/Team/Notes.md"))
+      .toBe("[m](Sub/Menu.md#soup) [m](Sub/Menu.md) ![](Sub/a%20b.png) [[Menu]]");
+    expect(await bodyOf("Divorce/Team/Board.canvas.json")).toBe(canvasOf("Home/Team/Sub/a b.png"));
+    const picture = { kind: "path", path: "Divorce/Team/Sub/a b.png" } as const;
+    shared = "Divorce/Team";
+    data.index.notifyVaultFileChanged(".quimbel/shared-folders.json");
+    await expect.poll(async () => (await data.getFileReferences([picture])).count).toBe(2);
+  },
+);
 
 it.each<[string, readonly string[], object, readonly string[]]>([
   ["a folder's new name", ["folder:Trip"], { name: "Divorce" }, ["notes", "board"]],
