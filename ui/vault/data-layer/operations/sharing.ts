@@ -150,7 +150,7 @@ export interface SharingOperations {
   _leaveNameTo(path: string, bytes: Uint8Array): Promise<void>;
   /**
    * The files that the text of a note, or its canvas, shows and that are no notes, by their paths: with true where they stand in it, and
-   * with false where only links lead to them.
+   * with false where only links lead to them. What belongs to a saved web page is shown with that.
    */
   filesShownIn(notePath: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>>;
   /**

@@ -98,6 +98,47 @@ it("keeps a private picture also if a shared note beside another of its name nam
   expect(isSecret).toEqual([true, false]);
 });
 
+const PAGE = `<a href="plan.gif">Plan</a> <img src="./My page_files/a%20(1).gif?x=1" srcset="My%20page_files/b.gif 2x, c.gif 3x">
+  <link rel=stylesheet href='My page_files/main.css'> <b style="background: url(&quot;My page_files/d &amp; e.gif&quot;)">It's</b>
+  <iframe src=My%20page_files/frame.html></iframe> <img src="/plan.gif"> <img src="https://example.org/plan.gif">`;
+
+it("keeps what a private note's saved page shows as private as that, and what a shared note's page shows for others", async () => {
+  const inPage = ["a (1).gif", "b.gif", "d & e.gif", "font.svg", "back.gif", "deep.gif"];
+  const files = inPage.map((name) => `Team/My page_files/${name}`);
+  const { data, fs } = await openTestVault({
+    "Team/Diary.md": secret("diary", "![[My page.html]]"),
+    "Team/Trip.md": noteText("trip", "Trip", "![[Trip.html]]"),
+    "Team/My page.html": PAGE,
+    "Team/My page_files/main.css": "/* It's */ @import 'more.css'; b { background: url(back.gif) }",
+    "Team/My page_files/more.css": 'b { background: url("font.svg") }',
+    "Team/My page_files/frame.html": "<img src=deep.gif><a href=frame.html>",
+    "Team/Trip.html": '<img src="Trip_files/logo.gif"><img src="c.gif">',
+    ...Object.fromEntries(
+      [...files, "Team/c.gif", "Team/plan.gif", "Team/Trip_files/logo.gif"].map((path) => [path, "GIF89a"]),
+    ),
+  });
+  const marks = followMarks(data);
+  const secrets = async () => {
+    const found: string[] = [];
+    for (const { path } of data.index.listAssetMeta()) if (await data.isSecretFile(path)) found.push(path);
+    return found.filter((path) => path.endsWith("f") || path.endsWith("g")).toSorted();
+  };
+  expect(await secrets()).toEqual(files.toSorted());
+  expect((await data.previewOwnerShare(["Team"])).unshown).toEqual(["Team/plan.gif"]);
+  expect(await data.findFilesOnlyIn("diary")).toEqual(expect.arrayContaining(files));
+  expect(await data.findFilesOnlyIn("diary")).not.toContain("Team/c.gif");
+  // A page that was saved from the same site has the same pictures.
+  const ask = (path: string) => data.isSecretFile(path, ["Team"], { isCopyOfSecret: async () => true });
+  expect(await Promise.all(["Team/Trip_files/logo.gif", "Team/plan.gif"].map(ask))).toEqual([false, true]);
+
+  fs.put("Team/Trip.md", noteText("trip", "Trip", "![[Trip.html]] [[My page.html]]"));
+  await data.discoverExternalChanges();
+  expect(await secrets()).toEqual([]);
+  // Others may have written the link. What stays with the owner has its mark.
+  marks.set("Team/My page.html", "secret");
+  expect(await secrets()).toEqual(files.toSorted());
+});
+
 it("doesn't know whether a new file may leave before the note that shows it can have been saved", async () => {
   const { data } = await openTestVault({ "Team/scan.png": "" });
   const ask = (isNew: boolean) => data.isSecretFile("Team/scan.png", ["Team"], { isNew });

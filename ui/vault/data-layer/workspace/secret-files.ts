@@ -1,4 +1,5 @@
-import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { messageOf } from "../../../../shared/error-message";
+import { folderOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
 import { decodeNoteText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
@@ -15,18 +16,37 @@ import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
 import { filesMeantBy, shownInsteadOf } from "../references/meant-files";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
+import { isPage, PageFiles } from "./page-files";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
 
+/** The pages that private notes show. */
+interface PrivatePages {
+  /** By the files that they load. */
+  readonly byFile: ReadonlyMap<string, readonly string[]>;
+  readonly unread: readonly string[];
+}
+
 type Shower = { readonly noteId?: string | undefined; readonly path: string };
+
+/** Whose notes count for what. */
+interface Audience {
+  isForOthers(notePath: string, source: string): boolean;
+  /** With it, words that others have written count no more than their own notes if private ones show the file, too. */
+  isOthersWish?: ((path: string, note: NoteText) => Promise<boolean>) | undefined;
+}
 
 /** Tells which files besides notes are their owner's alone. */
 export class SecretFiles {
   private sealed: { readonly files: readonly NoteMeta[]; readonly shown: ReadonlySet<string> } | null = null;
   private marks: FileMarks | null = null;
   private taken: Promise<void> = Promise.resolve();
+  private readonly pages: PageFiles;
+  private privatePages: { readonly state: string; readonly found: Promise<PrivatePages> } | null = null;
 
-  constructor(private readonly data: DataLayerInternals) {}
+  constructor(private readonly data: DataLayerInternals) {
+    this.pages = new PageFiles(data);
+  }
 
   follow(marks: FileMarks | null): void {
     this.marks = marks;
@@ -43,14 +63,16 @@ export class SecretFiles {
     const mark = known ? known.mark : await this.marks?.markOf(path);
     if (mark !== undefined) return mark === "secret";
     const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
-    const audience = await this.audienceOf(
-      path,
-      (note, source) => isShared(note) && known?.isByOthers?.(source) !== true,
-      known?.isByOthers && ((note) => this.data.isOthersWish(path, note)),
-    );
-    if (audience === null && (await known?.isCopyOfSecret?.())) return true;
-    if (audience === null && known?.isNew) throw new UndecidedError("No note shows the file yet.");
-    return audience === "owner";
+    const asked: Audience = {
+      isForOthers: (note, source) => isShared(note) && known?.isByOthers?.(source) !== true,
+      isOthersWish: known?.isByOthers && ((file, note) => this.data.isOthersWish(file, note)),
+    };
+    const audience = await this.audienceOf(path, asked);
+    if (audience !== null) return audience === "owner";
+    if ((await this.isInPrivatePage(path, asked)) || (await known?.isCopyOfSecret?.()))
+      return !(await this.isInPageForOthers(path, asked));
+    if (known?.isNew) throw new UndecidedError("No note shows the file yet.");
+    return false;
   }
 
   async onlyIn(noteId: FileKey): Promise<readonly string[]> {
@@ -63,8 +85,9 @@ export class SecretFiles {
     const found: string[] = [];
     for (const path of await this.picturesOf(note)) {
       if (!isShared(path)) continue;
-      const audience = await this.audienceOf(path, (other) => other !== own && isShared(other));
-      if (audience !== "others") found.push(path);
+      const asked: Audience = { isForOthers: (other) => other !== own && isShared(other) };
+      if ((await this.audienceOf(path, asked)) === "others" || (await this.isInPageForOthers(path, asked))) continue;
+      found.push(path);
     }
     return found;
   }
@@ -96,16 +119,37 @@ export class SecretFiles {
     return this.marks?.meant?.namesInNotes(path) ?? [];
   }
 
+  /** The files that a text shows, with those that belong to pages among them. */
+  async shownIn(path: string, text: Uint8Array): Promise<ReadonlyMap<string, boolean>> {
+    const files = new Map(await filesShownIn(this.data, path, text));
+    for (const [page, isPicture] of [...files]) {
+      const loaded = await this.pages.of(page).catch((error: unknown) => {
+        // Whoever writes in the note needn't wait for that.
+        console.warn(`What ${page} shows can’t be read:`, messageOf(error));
+        return [];
+      });
+      for (const file of loaded) files.set(file, isPicture || files.get(file) === true);
+    }
+    return files;
+  }
+
+  /** Those of these files that belong to no page which a note shows. */
+  async besidesPages(files: readonly string[]): Promise<readonly string[]> {
+    const left = new Set(files);
+    const { index } = this.data._referenceSources();
+    for (const { path } of left.size > 0 ? this.data.index.listAssetMeta() : []) {
+      if (!isPage(path) || index.visit({ kind: "path", path }).next().done) continue;
+      for (const file of await this.pages.of(path).catch(() => [])) left.delete(file);
+    }
+    return [...left];
+  }
+
   /** What stands in a note, on its canvas or in its drawing. */
   private async picturesOf(note: NoteMeta): Promise<ReadonlySet<string>> {
-    const { data } = this;
-    const besides = [SIDECAR_KINDS.canvas, SIDECAR_KINDS.blocks].map((suffix) =>
-      pathBesideNote(notePath(note), suffix),
-    );
     const pictures = new Set<string>();
-    for (const place of [notePath(note), ...besides, ...(note.drawingFile ? [note.drawingFile] : [])]) {
-      const bytes = await readOrNull(data.fs, place);
-      const shown = bytes ? await filesShownIn(data, place, bytes) : [];
+    for (const place of placesOf(note)) {
+      const bytes = await readOrNull(this.data.fs, place);
+      const shown = bytes ? await this.shownIn(place, bytes) : [];
       for (const [path, isPicture] of shown) if (isPicture) pictures.add(path);
     }
     return pictures;
@@ -131,15 +175,60 @@ export class SecretFiles {
     await fs.delete(FORMER_LIST_PATH);
   }
 
+  /** Whether the file belongs to a page that is its owner's alone. */
+  private async isInPrivatePage(path: string, asked: Audience): Promise<boolean> {
+    const { index } = this.data;
+    const state = `${index.getIndexRevision()} ${this.data._referenceSources().status().generation}`;
+    if (this.privatePages?.state !== state) this.privatePages = { state, found: this.findPrivatePages() };
+    const { byFile, unread } = await this.privatePages.found;
+    for (const page of byFile.get(path) ?? []) {
+      const mark = await this.marks?.markOf(page);
+      if (mark === "secret" || (mark === undefined && (await this.audienceOf(page, asked)) === "owner")) return true;
+    }
+    const missed = unread.find((page) => isInFolder(path, folderOf(page)));
+    if (missed === undefined) return false;
+    this.privatePages = null;
+    throw new UndecidedError(`${missed} can’t be read.`);
+  }
+
+  private async findPrivatePages(): Promise<PrivatePages> {
+    const { data } = this;
+    const { index } = data._referenceSources();
+    const context = await data._referenceResolution();
+    const shown = new Set([...this.shownBySealedNotes()].filter(isPage));
+    for (const place of data.listFiles().filter(isWithheld).flatMap(placesOf)) {
+      const { references = [], source } = index.get(place) ?? {};
+      for (const entry of references) {
+        if (entry.target.kind !== "path" || !isPage(entry.target.path)) continue;
+        const { candidates = [] } = filesMeantBy(entry, source!, context) ?? {};
+        for (const page of [entry.target.path, ...candidates]) shown.add(page);
+      }
+    }
+    const byFile = new Map<string, string[]>();
+    const unread: string[] = [];
+    for (const page of shown) {
+      const loaded = await this.pages.of(page).catch(() => null);
+      if (!loaded) unread.push(page);
+      for (const file of loaded ?? []) byFile.set(file, [...(byFile.get(file) ?? []), page]);
+    }
+    return { byFile, unread };
+  }
+
   /**
-   * For whom the notes are that show a file, in their text or in what lies beside it (`source`). Null if none of either does.
-   * With `isOthersWish`, words that others have written count no more than their own notes if private ones show it, too.
+   * The same of a page that notes for others show. Several pages may share their pictures, and each that was saved from a site has
+   * its own copy of the same ones.
    */
-  private async audienceOf(
-    path: string,
-    isForOthers: (notePath: string, source: string) => boolean,
-    isOthersWish?: (note: NoteText) => Promise<boolean>,
-  ): Promise<"owner" | "others" | null> {
+  private async isInPageForOthers(path: string, asked: Audience): Promise<boolean> {
+    for (const { path: page } of this.data.index.listAssetMeta()) {
+      if (page === path || !isPage(page) || !asked.isForOthers(page, page)) continue;
+      if ((await this.marks?.markOf(page)) === "secret" || (await this.audienceOf(page, asked)) !== "others") continue;
+      if ((await this.pages.of(page)).has(path)) return true;
+    }
+    return false;
+  }
+
+  /** For whom the notes are that show a file, in their text or in what lies beside it (`source`). Null if none of either does. */
+  private async audienceOf(path: string, { isForOthers, isOthersWish }: Audience): Promise<"owner" | "others" | null> {
     let isShown = this.shownBySealedNotes().has(path);
     let isWished = false;
     // Its disk may have room by now.
@@ -152,7 +241,7 @@ export class SecretFiles {
       else {
         const text = await this.readNow(notePath(note));
         if (!checkNoteAdmission(text).ok) isShown = true;
-        else if (await isOthersWish?.(await this.textOf(source, text))) isWished = true;
+        else if (await isOthersWish?.(path, await this.textOf(source, text))) isWished = true;
         else return "others";
       }
     }
@@ -257,6 +346,12 @@ export class SecretFiles {
   }
 }
 
+/** Where a note, and what lies beside it, may show files. */
+function placesOf(note: NoteMeta): readonly string[] {
+  const besides = [SIDECAR_KINDS.canvas, SIDECAR_KINDS.blocks].map((suffix) => pathBesideNote(notePath(note), suffix));
+  return [notePath(note), ...besides, ...(note.drawingFile ? [note.drawingFile] : [])];
+}
+
 export function findNoteOf({ index }: DataLayerInternals, path: string): string | null {
   const kind = sidecarKindOf(path);
   const [ink] = kind === "ink" ? index.listInkSidecarOwners(path) : [];
@@ -290,7 +385,7 @@ export function formatOf(path: string): ReferenceSourceFormat | null {
 
 const LINKS: readonly ReferenceKind[] = ["wikilink", "markdown-link"];
 
-export async function filesShownIn(
+async function filesShownIn(
   data: DataLayerInternals,
   path: string,
   bytes: Uint8Array,

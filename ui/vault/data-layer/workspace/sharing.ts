@@ -5,7 +5,7 @@ import { isPersonalInbox } from "./audience";
 import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NamedByOthers } from "./named-by-others";
 import { NoteEditors } from "./note-editors";
-import { filesShownIn, findNoteOf, SecretFiles } from "./secret-files";
+import { findNoteOf, SecretFiles } from "./secret-files";
 import {
   acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
@@ -32,7 +32,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (...file) => secrets.takeOver(...file),
     _leaveNameTo: (...file) => secrets.leaveName(...file),
-    filesShownIn: (...args) => filesShownIn(data, ...args),
+    filesShownIn: (...args) => secrets.shownIn(...args),
     findNoteOf: (path) => findNoteOf(data, path),
     fileMeantBy: (...link) => secrets.fileMeantBy(...link),
     namesInNotes: (path) => secrets.namesInNotes(path),
@@ -42,7 +42,8 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
       const shown = await Promise.all(roots.map((root) => files.preview(root)));
       const comingAlong = shown.flatMap((each) => each.files);
       const preview = await previewOwnerShare(data, roots, comingAlong, options);
-      return { ...preview, heldBack: [...shown.flatMap(({ heldBack }) => heldBack), ...preview.heldBack] };
+      const heldBack = [...shown.flatMap((each) => each.heldBack), ...preview.heldBack];
+      return { ...preview, unshown: await secrets.besidesPages(preview.unshown), heldBack };
     },
     bringShownFiles: (folder, paths) => files.share(folder, paths),
     findFilesComingAlong: (paths, folder) => files.previewMove(paths, folder),
