@@ -99,7 +99,7 @@ it.each([
   ["locked", "the plan", "without its password, also by everybody with whom “Team” is shared"],
   ["locked", "a new note", "without its password."],
   ["locked", "a task", "without its password."],
-  ["private", "the plan", "everybody with whom “Team” is shared can read these words"],
+  ["private", "the plan", "everybody with whom “Team” is shared can read these words and see what they show"],
   ["local", "the plan", "go to your other devices and to everybody with whom “Team” is shared"],
   ["local", "a task", "go to your other devices."],
 ] as const)("asks before words of a %s note go to %s, and leaves them where they are", async (kind, way, question) => {

@@ -19,8 +19,9 @@ export interface LinkedNoteSource {
   readonly title?: string;
 }
 
-/** What the new-note dialog is to offer for a note that begins with a link to a file. */
+/** What the new-note dialog is to offer for a note that begins with a link to a file. It is as private as that. */
 export function linkedNoteDialogOptions(
+  vault: Pick<VaultDataLayer, "isSecretFile"> | null,
   { path, title: given = "" }: LinkedNoteSource,
   { defaultType = "note" }: { readonly defaultType?: string } = {},
 ): NewFileDialogOptions {
@@ -30,7 +31,12 @@ export function linkedNoteDialogOptions(
     .replace(/[[\]|\r\n]+/g, " ")
     .replace(/\s+/g, " ")
     .trim();
-  return { defaultType, ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`, title) };
+  return {
+    defaultType,
+    // Whoever can't tell yet publishes nothing.
+    isPrivate: vault?.isSecretFile(path).catch(() => true),
+    ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`, title),
+  };
 }
 
 /** The same for a link to another note. Whoever makes several of one type is asked for it once. */

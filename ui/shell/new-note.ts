@@ -25,8 +25,8 @@ export async function createNoteFromShell(
   options: NewFileDialogOptions = {},
   open: (noteId: string) => void,
 ): Promise<void> {
-  const { subdir, onCreated, onTypeChosen, showInsertLinkOption, firstLine, excludeTypes = [], ...asked } = options;
-  const { typeShownHere, ...given } = asked;
+  const { subdir, onCreated, onTypeChosen, showInsertLinkOption, excludeTypes = [], ...asked } = options;
+  const { typeShownHere, isPrivate, ...given } = asked;
   const data = openVaultData();
   if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
@@ -44,6 +44,7 @@ export async function createNoteFromShell(
     return showQuickNoteDialog({
       ...offered,
       ...given,
+      ...(offered.whoGets && { whoGets: (folder) => whoGetsMade(offered.whoGets!(folder), isPrivate) }),
       excludeTypes: [...(offered.excludeTypes ?? []), ...excludeTypes],
       ...(subdir !== undefined && { defaultSubdir: data.getSubdirForType("note", subdir) }),
       showInsertLinkOption: linkPlace !== null,
@@ -82,7 +83,7 @@ export async function createNoteFromShell(
     leaveText();
     if (openVaultData() !== data) return refuse(new Error("Another vault was opened meanwhile."));
     const before = shownPages();
-    const created = await createRequestedNote(data, templates, request, { firstLine });
+    const created = await createRequestedNote(data, templates, request, await contentOf(options));
     // In a large vault, taking the note in and showing it are each enough for a turn.
     await nextTurn();
     // Who went on to another page meanwhile isn't called back from it.
@@ -98,7 +99,7 @@ export async function createNoteFromShell(
     const restoreFocus = rememberFocus();
     let hasCaret = true;
     try {
-      const created = await createRequestedNote(data, templates, request, { firstLine });
+      const created = await createRequestedNote(data, templates, request, await contentOf(options));
       await nextTurn();
       const meta = data.getFile(created.id);
       if (!meta || !place.insert(meta)) hasCaret = await show(created);
@@ -114,6 +115,14 @@ export async function createNoteFromShell(
   if (request.insertLink && linkPlace) return createAndLink(linkPlace);
   linkPlace?.release();
   await makeNote(request.title, create);
+}
+
+async function contentOf({ firstLine, isPrivate }: NewFileDialogOptions) {
+  return { firstLine, isPrivate: (await isPrivate) === true };
+}
+
+async function whoGetsMade(others: Promise<string | null>, isPrivate?: Promise<boolean>): Promise<string | null> {
+  return (await others) && ((await isPrivate) ? "It is private, like the file that it links to." : others);
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */

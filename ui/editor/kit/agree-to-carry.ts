@@ -53,7 +53,7 @@ export async function whatWordsLose(
     case "locked":
       return `“${title}” is locked. ${place}, these words can be read without its password${others ? `, also by ${others}` : ""}.`;
     case "private":
-      return `“${title}” is private. ${place}, ${others ?? "the assistant and plug-ins"} can read these words.`;
+      return `“${title}” is private. ${place}, ${others ?? "the assistant and plug-ins"} can read these words and see what they show.`;
     case "kept-here":
       return `“${title}” stays on this device. ${place}, these words go to your other devices${others ? ` and to ${others}` : ""}.`;
   }
@@ -73,7 +73,7 @@ export async function whatHidingDoes(
 
 /** Says what it means that a note is private or locked where others have its folder, too. Null where nobody has. */
 export async function whatPrivateMeans(
-  data: GuardedData & Pick<VaultDataLayer, "findFilesOnlyIn">,
+  data: GuardedData & Pick<VaultDataLayer, "findFilesOnlyIn" | "isSecretFile">,
   noteId: FileKey,
   state: "private" | "locked" = "private",
 ): Promise<string | null> {
@@ -84,7 +84,9 @@ export async function whatPrivateMeans(
   const rest = isOwner ? "nobody gets more" : "get nothing that you change from now on";
   if (others === null) return null;
   const text = `A ${state} note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
-  const files = listNames((await data.findFilesOnlyIn(noteId)).map(fileNameOf));
+  const shown = await data.findFilesOnlyIn(noteId);
+  const ownFiles = isOwner ? [] : await Promise.all(shown.map((path) => data.isSecretFile(path).catch(() => true)));
+  const files = listNames(shown.filter((_, index) => !ownFiles[index]).map(fileNameOf));
   if (files === "") return text;
   return isOwner
     ? `${text} The same goes for ${files}, which no other shared note shows.`

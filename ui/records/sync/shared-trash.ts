@@ -22,6 +22,8 @@ export interface TrashedFile {
   readonly isEarlierVersion?: boolean;
   readonly contentHash?: string;
   /** Of a note; null for one without an id. Not known of all. */
+  /** A private note alone shows it by now. */
+  readonly isPrivate?: boolean;
   readonly noteId?: string | null;
 }
 

@@ -158,7 +158,7 @@ export class PanelActions {
   }
 
   createEmailTask({ path }: FileItem): void {
-    this.ports.shell.newNoteFromShell?.(linkedNoteDialogOptions({ path }, { defaultType: "task" }));
+    this.ports.shell.newNoteFromShell?.(linkedNoteDialogOptions(this.ports.vault(), { path }, { defaultType: "task" }));
   }
 
   newNote(folder: string): void {

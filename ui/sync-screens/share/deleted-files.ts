@@ -17,6 +17,8 @@ export interface DeletedFilesOptions {
   readonly canPurge: boolean;
 }
 
+const FOLLOWED_EVERY_MS = 2000;
+
 /** Shows what was deleted from a shared folder, and brings it back. */
 export function openDeletedFiles({ trash, folder, folderName, canRestore, canPurge }: DeletedFilesOptions): void {
   const shell = createModalShell({ testIdPrefix: "share-trash" });
@@ -24,9 +26,13 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
   const list = buildElement("ul", { class: "kit-list share-people", "aria-label": "Deleted files" });
   const status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
 
+  let shown = "";
   const load = async () => {
     try {
       const files = (await trash.listDeleted()).filter(({ path }) => isInFolder(path, folder));
+      // Who is about to press a button keeps it.
+      if (shown === JSON.stringify(files)) return;
+      shown = JSON.stringify(files);
       const nothing = buildElement("li", { class: "share-nobody", text: "Nothing has been deleted." });
       list.replaceChildren(...(files.length > 0 ? files.map(row) : [nothing]));
     } catch {
@@ -86,4 +92,6 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
   shell.footer.append(close);
   close.focus();
   void load();
+  // What was deleted a moment ago is on its way there.
+  const following = setInterval(() => (shell.isClosed() ? clearInterval(following) : void load()), FOLLOWED_EVERY_MS);
 }

@@ -47,6 +47,8 @@ export interface ShownFiles {
   isOthersWish(path: string, changed?: NoteText): Promise<boolean>;
   /** Whether a note for others shows a file, whoever has it. Fails with an `UndecidedError` while nobody can tell. */
   isShownToOthers(path: string): Promise<boolean>;
+  /** Has nobody find deleted files that all these texts name, and no note for others. */
+  hideDeleted(texts: readonly Uint8Array[]): Promise<void>;
   /** Whether a new file is its owner's alone. Fails with an `UndecidedError` while nobody can tell. */
   isPrivate(path: string): Promise<boolean>;
 }

@@ -94,6 +94,9 @@ async function settleNote(engine: EngineInternals, file: string): Promise<null> 
 }
 
 async function noteShown(engine: EngineInternals, note: string, doubt: Doubt | undefined): Promise<null> {
+  // Whoever is invited later would find there what others have deleted.
+  const texts = doubt === undefined && (await textsOf(engine, engine.manifest.get(note)!));
+  if (texts) await engine.options.shownFiles!.hideDeleted(texts);
   const pictures = await shownWhenShared(engine, note);
   await setDoubts(engine, [[note, doubt], ...pictures.map((picture) => [picture, "shown"] as const)]);
   return null;
@@ -151,16 +154,21 @@ export function hasDoubtfulNotes({ manifest, missing, remote, resting, worklist 
 
 /** What stood in a note, or on its canvas, when the others saw it last, and does so still if it is here. */
 async function picturesOf(engine: EngineInternals, entry: ManifestEntry): Promise<readonly string[]> {
+  const texts = await textsOf(engine, entry);
+  if (!texts) return [];
+  const { shownFiles } = engine.options;
+  const [now, before] = await Promise.all(texts.map((bytes) => shownFiles!.shownIn(placeOf(entry), bytes)));
+  return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
+}
+
+/** What it holds now, and did when the others saw it last. */
+async function textsOf(engine: EngineInternals, entry: ManifestEntry): Promise<readonly Uint8Array[] | null> {
   const { options, vault } = engine;
   const shared = await acceptedContent(engine, entry.file, entry.serverRevId);
   // One that can't be read now goes on showing what it did.
   const text = entry.path === null ? shared : await readOrNull(vault.fs, entry.path).catch(() => shared);
   // Once it was taken back, it may mention whatever the others have.
-  if (!text || !options.shownFiles || (!shared && isTakenBack(engine, entry))) return [];
-  const [now, before] = await Promise.all(
-    [text, shared ?? text].map((bytes) => options.shownFiles!.shownIn(placeOf(entry), bytes)),
-  );
-  return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
+  return text && options.shownFiles && (shared || !isTakenBack(engine, entry)) ? [text, shared ?? text] : null;
 }
 
 /** Goes on with the pictures that were yet to be taken back as the application ended. */

@@ -839,8 +839,8 @@ async function expectForNewcomer(
 }
 
 it("has nothing private among the deleted files, whatever was deleted or replaced before", async () => {
-  const note = "---\nid: a\n---\n![[scan.png]]";
-  const files = { "a.md": note, "scan.png": "scan", "b.md": "two" };
+  const note = "---\nid: a\n---\n![[scan.png]] ![[plan.png]]";
+  const files = { "a.md": note, "scan.png": "scan", "plan.png": "plan", "b.md": "two" };
   const { core, anna, codec, mine, his } = await openFolder(
     Object.fromEntries(Object.entries(files).map(([path, text]) => [`Projects/${path}`, text])),
   );
@@ -855,7 +855,7 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   await expect.poll(() => mine.files["scan.png"]).toBe("another scan");
   for (const name of ["a.md", "b.md"]) await his.fs.delete(`Work/Anna's/${name}`);
   his.endpoint.look(["Work/Anna's/a.md", "Work/Anna's/b.md"]);
-  await expect.poll(() => mine.files).toEqual({ "scan.png": "another scan" });
+  await expect.poll(() => mine.files).toEqual({ "scan.png": "another scan", "plan.png": "plan" });
   await expect.poll(() => his.endpoint.listDeleted()).toHaveLength(3);
 
   mine.put("a.md", note);
@@ -868,6 +868,9 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   mine.put("scan.png", "a third scan");
   await expect.poll(() => his.files["scan.png"]).toBe("a third scan");
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(3);
+  await his.fs.delete("Work/Anna's/plan.png");
+  his.endpoint.look(["Work/Anna's/plan.png"]);
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(4);
   mine.put("a.md", note.replace("id: a", "id: a\nprivate: true"));
   const left = [expect.objectContaining({ path: expect.stringContaining("b.md") })];
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual(left);

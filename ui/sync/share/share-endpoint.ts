@@ -483,7 +483,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   }
 
   private isReturned(file: TrashedFile): boolean {
-    return this.rootOf(file.rootScopeId)?.engine.hasReturned(file) === true;
+    return file.isPrivate === true || this.rootOf(file.rootScopeId)?.engine.hasReturned(file) === true;
   }
 
   /** Whoever comes later finds nothing in the trash that is back, or private by now. */
@@ -832,7 +832,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
       onAudience: () => this.untilNextLine(this.tidyTrash()),
-      onSeen: (seen: SeenRevision) => this.trash.see(seen, remotes[0]?.noteIdOf(seen.meta.fileId)),
+      onSeen: (seen: SeenRevision) => {
+        this.trash.see(seen, remotes[0]?.noteIdOf(seen.meta.fileId));
+        if (seen.meta.trashedAt !== undefined) this.tidySoon();
+      },
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
       fetchAll: () => this.fetchAll(),
     };
@@ -855,7 +858,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
           const isByOthers = (note: string) => engine.isKnownByOthers(vault.inside(note) ?? "");
           options.onPrivateFile?.(vault.outside(path), isByOthers).catch(options.onError);
         },
-        shownFiles: this.shownFiles(vault),
+        shownFiles: this.shownFiles(rootScopeId, vault),
         hasPlaceOutside: () => vault.outside("") !== "",
       },
       (manifest) => {
@@ -866,7 +869,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return { rootScopeId, vault, remote: remotes[0]!, engine };
   }
 
-  private shownFiles(vault: MountedVault): ShownFiles {
+  private shownFiles(rootScopeId: string, vault: MountedVault): ShownFiles {
     const { lastKey = null } = this.options;
     return {
       lastKey: lastKey && {
@@ -890,6 +893,13 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       // One that no note shows is its owner's, too: they may have deleted the private note that did.
       isShownToOthers: async (path) =>
         !(await this.options.isSecretFile(vault.outside(path), { isCopyOfSecret: async () => true })),
+      hideDeleted: async (texts) => {
+        await this.trash.hideNamedIn(texts, async (file) => {
+          if (file.rootScopeId !== rootScopeId) return false;
+          return this.options.isSecretFile(vault.outside(file.path), { isCopyOfSecret: async () => true });
+        });
+        this.tidySoon();
+      },
       isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),
     };
   }

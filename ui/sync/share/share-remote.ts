@@ -493,10 +493,10 @@ export class ShareRemote implements SyncRemote {
     await this.headOf(EMPTY_HASH);
   }
 
-  /** Takes a file out of the trash for good. */
-  async purge(file: string): Promise<void> {
+  /** Takes a file out of the trash for good. False if it isn't there. */
+  async purge(file: string): Promise<boolean> {
     const head = await this.trashedHeadOf(file);
-    if (!head) return;
+    if (!head) return false;
     const parents = { baseRevId: head.revId, mergeParentRevId: null };
     const { relativePath } = await this.options.codec.openShareMetadata(head);
     const { encryptedMeta } = await this.seal({ file, path: relativePath, parentRevId: head.revId, bytes: null });
@@ -505,6 +505,7 @@ export class ShareRemote implements SyncRemote {
     // Another device may have done so just now.
     const isDone = answer.type === "share-file-revision-conflict" && !(await this.trashedHeadOf(file));
     if (!isDone) expected(answer, "share-file-revision-ack");
+    return true;
   }
 
   /** Gives the server a file that it had under the share's former key, in the trash or not. */

@@ -1,9 +1,11 @@
 import { holding, isFlag, isText, isWhole, optional, orNull } from "../../../shared/account/checks";
-import { isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { fileNameOf, isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { noteIdIn } from "../apply/note-identity";
+import { canBeMarked } from "../apply/secrecy";
 import type { SeenRevision, ShareRemote } from "./share-remote";
 import { hasEarlierVersions } from "./shared-paths";
 
@@ -20,6 +22,7 @@ const isTrashedFile = holding<TrashedFile>({
   isEarlierVersion: optional(isFlag),
   contentHash: optional(isText),
   noteId: optional(orNull(isText)),
+  isPrivate: optional(isFlag),
 });
 
 export interface ShareTrashOptions {
@@ -52,8 +55,10 @@ export class ShareTrash {
     const isInTrash = deletedAt !== undefined && !deleted && isAllowed;
     const earlier = meta.trashReason === "replaced" && hasEarlierVersions(path) && { isEarlierVersion: true };
     const what = { contentHash, ...earlier, ...(noteId !== undefined && { noteId }) };
-    const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...what } : null;
-    this.change(`${rootScopeId}/${pathToken}`, trashed);
+    const ref = `${rootScopeId}/${pathToken}`;
+    const isPrivate = this.files.get(ref)?.isPrivate && { isPrivate: true };
+    const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...what, ...isPrivate } : null;
+    this.change(ref, trashed);
   }
 
   /** The one that was deleted last is the first. */
@@ -77,6 +82,16 @@ export class ShareTrash {
     this.change(ref, null);
   }
 
+  /** Notes which deleted files are their owner's by now: those that these texts of a private note name. */
+  async hideNamedIn(texts: readonly Uint8Array[], isPrivate: (file: TrashedFile) => Promise<boolean>): Promise<void> {
+    const bodies = texts.map((text) => nameKey(decodeNoteText(text)));
+    for (const { ref, ...file } of await this.list()) {
+      const name = nameKey(fileNameOf(file.path));
+      const isNamed = bodies.every((body) => body.includes(name) || body.includes(encodeURI(name).toLowerCase()));
+      if (isNamed && canBeMarked(file.path) && (await isPrivate(file))) this.change(ref, { ...file, isPrivate: true });
+    }
+  }
+
   /** Deletes for good what has been there for long enough. */
   async purgeOld(): Promise<void> {
     const since = this.options.now() - TRASH_DAYS * DAY_MS;
@@ -92,7 +107,9 @@ export class ShareTrash {
   async purgeReturned(): Promise<void> {
     for (const { ref, ...file } of await this.list()) {
       const known = await this.withNoteId(ref, file);
-      if (this.options.isReturned(known)) await this.purge(ref);
+      // Its deletion may be on its way there.
+      const isThere = this.options.isReturned(known) && (await (await this.find(ref)).remote.purge(file.file));
+      if (isThere) this.change(ref, null);
     }
   }
 
@@ -137,4 +154,8 @@ export class ShareTrash {
       if (isTrashedFile(value)) this.files.set(key.slice(KEY_PREFIX.length), value);
     }
   }
+}
+
+function nameKey(text: string): string {
+  return text.normalize("NFC").toLowerCase();
 }

@@ -148,7 +148,11 @@ class EmailView {
 
   private createTask(): void {
     const { path, page } = this.input;
-    const options = linkedNoteDialogOptions({ path, title: this.email.message.subject }, { defaultType: "task" });
+    const options = linkedNoteDialogOptions(
+      page.vault,
+      { path, title: this.email.message.subject },
+      { defaultType: "task" },
+    );
     (page.openNewFileDialog ?? shellActions.newNoteFromShell)?.(options);
   }
 
