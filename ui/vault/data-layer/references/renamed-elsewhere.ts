@@ -90,7 +90,9 @@ class RenamedElsewhere {
     if (moves.length > 0) await data._rewriteReferenceNavigation(moves);
     if (plans.length === 0) return;
     const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+    const slices = new Slices();
     for (const plan of plans) {
+      if (slices.due()) await slices.rest();
       await applyReferenceRewrite(data, plan, moves, batch).catch((error: unknown) =>
         console.warn(`Links in ${plan.record.source.path} could not follow renamed files:`, messageOf(error)),
       );
@@ -113,11 +115,16 @@ class RenamedElsewhere {
     const before = new VaultBefore(context, [moves]);
     const plans: ReferenceRepairPlan[] = [];
     const slices = new Slices();
-    for (const source of new Set(moves.flatMap(({ from }) => [...references.index.dependingOnPath(from)]))) {
+    const sources = new Set<string>();
+    for (const file of moves) {
       if (slices.due()) await slices.rest();
-      const record = references.index.get(source);
-      if (!record || !moves.some((file) => hasToFollow(source, file))) continue;
-      const written = before.recordOf(record);
+      for (const source of references.index.dependingOnPath(file.from)) {
+        if (hasToFollow(source, file)) sources.add(source);
+      }
+    }
+    for (const source of sources) {
+      if (slices.due()) await slices.rest();
+      const written = before.recordOf(references.index.get(source)!);
       const left = written.references.filter(({ target }) => {
         const file = target.kind === "path" ? byOldPath.get(target.path) : undefined;
         return file !== undefined && hasToFollow(source, file);
