@@ -141,6 +141,7 @@ it("plans no menu that would change nothing, unless the week is replaced", async
     to: "2026-09-20",
     created: [],
     toCreate: 0,
+    private: false,
     skipped: ["Day 1 · dinner"],
     replaced: ["a"],
     warnings: [],
@@ -158,6 +159,7 @@ it("plans no menu that would change nothing, unless the week is replaced", async
   button("Apply").click();
   expect(await choice).toEqual({ menuId: "m", startDate: "2026-09-14", replace: true });
   expect(formatMenuPreview(result, true)).toContain("1 existing meal will be moved to Trash");
+  expect(formatMenuPreview({ ...result, private: true }, false)).toContain("0 to add, private like the menu");
 });
 
 it("begins with today, and goes on to the next week by itself, unless somebody has chosen one", () => {
@@ -204,7 +206,16 @@ it("says that nothing could be read, in place of that nothing is there", () => {
 });
 
 it("asks about meals that were planned elsewhere while somebody answered for those before", async () => {
-  const result: MenuResult = { created: [], toCreate: 1, skipped: [], replaced: [], from: "", to: "", warnings: [] };
+  const days = { from: "", to: "" };
+  const result: MenuResult = {
+    ...days,
+    created: [],
+    toCreate: 1,
+    private: false,
+    skipped: [],
+    replaced: [],
+    warnings: [],
+  };
   const replaced = ["Curry"];
   const applied = vi.fn();
   const data = {

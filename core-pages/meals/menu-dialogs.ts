@@ -163,9 +163,9 @@ class ApplyMenuForm {
 /** "3 to add · 1 skipped (slot taken) · 14 Sep – 20 Sep" */
 export function formatMenuPreview(result: MenuResult | null, replace: boolean): string {
   if (!result) return "";
-  const { toCreate, skipped, replaced, warnings, from, to } = result;
+  const { toCreate, private: isPrivate, skipped, replaced, warnings, from, to } = result;
   return [
-    `${toCreate} to add`,
+    `${toCreate} to add${isPrivate ? ", private like the menu" : ""}`,
     replace && replaced.length > 0 && `${countOf(replaced.length, "existing meal")} will be moved to Trash`,
     !replace && skipped.length > 0 && `${skipped.length} skipped (slot taken)`,
     warnings.length > 0 && countOf(warnings.length, "warning"),

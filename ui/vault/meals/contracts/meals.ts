@@ -45,6 +45,8 @@ export interface MealInput {
   readonly text?: string | null | undefined;
   /** What to buy besides the recipe. */
   readonly extras?: readonly string[] | undefined;
+  /** Whether only the owner may know of it. Meals of private recipes and their leftovers are private anyway. */
+  readonly private?: boolean | undefined;
 }
 
 export interface MealChanges {

@@ -18,6 +18,8 @@ export interface MenuResult extends DateRange {
   /** The ids of the new meals; empty in a dry run. */
   readonly created: readonly string[];
   readonly toCreate: number;
+  /** Whether the new meals are for the owner alone, as the menu is. */
+  readonly private: boolean;
   /** "Day 2 · dinner": what had a meal already. */
   readonly skipped: readonly string[];
   /** The ids of the meals that go to the trash. */

@@ -48,3 +48,21 @@ it("plans as notes what it doesn't find, and says so", async () => {
     "Day 2 · lunch: nothing planned on Day 3 to have leftovers of; added as a note.",
   ]);
 });
+
+it("plans private meals of a private menu, whatever they are made of", async () => {
+  const lines = ["- Day 1 · dinner: Surprise for Cleo", "- Day 2 · dinner: [[Lasagne]]", "- Day 3 · dinner: [[Gone]]"];
+  const party = menu(...lines, "- Day 4 · lunch: leftovers of Day 2").replace("title:", "private: true\ntitle:");
+  vault = await openTestVault({
+    "a/Lasagne.md": recipe("a"),
+    "Party.md": party,
+    "Week.md": menu(...lines).replace("m", "w"),
+  });
+  const { data } = vault;
+  const readable = async (menuId: string, start: string) => {
+    const result = await data.applyMenu(menuId, start);
+    const isReadable = result.created.map((id) => data.mayRead(data.getFile(id)!, "assistant"));
+    return { isPrivate: result.private, isReadable };
+  };
+  expect(await readable("m", "2026-05-04")).toEqual({ isPrivate: true, isReadable: [false, false, false, false] });
+  expect(await readable("w", "2026-06-01")).toEqual({ isPrivate: false, isReadable: [true, true, true] });
+});

@@ -79,18 +79,22 @@ export async function applyMenu(
   const range = { from: startDate, to: addDaysToDateKey(startDate, Math.max(menu.days, 1) - 1) };
   const existing = listMeals(port, range);
   const plan = planMenu(port, menuId, startDate, menu.lines, replace === true ? [] : existing);
+  // The meals tell what the menu says, by the names of their files, too.
+  const isPrivate = port.isSecret(menuId);
   const replaced = replace === true ? existing.map(({ id }) => id) : [];
   const created: string[] = [];
   if (dryRun !== true) {
     for (const id of replaced) await port.delete_(id, origin);
     for (const { meal, leftoversOf, planned } of plan.steps) {
-      planned.id = await planMeal(port, leftoversOf ? { ...meal, leftoversOf: leftoversOf.id } : meal, origin);
+      const source = leftoversOf && { leftoversOf: leftoversOf.id };
+      planned.id = await planMeal(port, { ...meal, ...source, private: isPrivate }, origin);
       created.push(planned.id);
     }
   }
   return {
     created,
     toCreate: plan.steps.length,
+    private: isPrivate,
     skipped: plan.skipped,
     replaced,
     ...range,

@@ -21,7 +21,14 @@ export async function planMeal(port: MealPlanningPort, input: MealInput, origin 
   const { label, fields } = await dishOf(port, input);
   return port.create(
     "meal",
-    { title: mealTitle(date, slot, label), date, ...(slot !== "" && { slot }), mealStatus: "planned", ...fields },
+    {
+      title: mealTitle(date, slot, label),
+      date,
+      ...(slot !== "" && { slot }),
+      mealStatus: "planned",
+      ...fields,
+      ...(input.private && { private: true }),
+    },
     writeMealExtras(input.extras ?? []),
     mealFolder,
     origin,
