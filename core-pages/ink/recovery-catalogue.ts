@@ -83,7 +83,7 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
         return stored && packEvidence(sheetId, [stored.header, stored.base, ...stored.changes]);
       }),
 
-    recoverAsNew: (sheetId, { title, subdir = "" }) =>
+    recoverAsNew: (sheetId, { title, subdir, private: isPrivate }) =>
       withRecovery(async (recovery): Promise<InkRecoveredNote> => {
         refuseOpen(recovery, sheetId);
         const { store, check, isOpen } = recovery;
@@ -96,7 +96,8 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
         const { sheet, checkpointId, generation } = read.record;
         const [noteId, operationId] = [uuid(), uuid()];
         const initialSheet = duplicateInkSheet(sheet, { sheetId: noteId, ...allocateInkDuplicateIds(sheet, uuid) });
-        const request = { operationId, noteId, title, subdir, createdAt: now(), initialSheet };
+        const properties = isPrivate ? { private: true } : {};
+        const request = { operationId, noteId, title, subdir, createdAt: now(), initialSheet, properties };
         const created = await data.createInk(request, check);
         if (created.status === "blocked")
           return { status: "blocked", message: inkCreationMessage(data, created.reason) };

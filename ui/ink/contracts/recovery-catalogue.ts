@@ -16,6 +16,14 @@ export type InkPendingPreview =
     }
   | { readonly status: "missing" | "corrupt" | "capacity" };
 
+/** The note that unsaved ink is kept as. */
+export interface InkRecoveryTarget {
+  readonly title: string;
+  readonly subdir: string;
+  /** What was written in a private note is for its owner alone. */
+  readonly private: boolean;
+}
+
 export type InkRecoveredNote =
   | { readonly status: "blocked"; readonly message: string }
   /** `cleared`: the unsaved ink is gone, now that the note has it. */
@@ -28,7 +36,7 @@ export interface InkRecoveryCatalogue {
   /** All that is stored of a sheet, as one file. Null when there is nothing. */
   exportEvidence(sheetId: string): Promise<Uint8Array<ArrayBuffer> | null>;
   /** Throws while an editor holds the sheet, as does `discard`. */
-  recoverAsNew(sheetId: string, note: { readonly title: string; readonly subdir?: string }): Promise<InkRecoveredNote>;
+  recoverAsNew(sheetId: string, note: InkRecoveryTarget): Promise<InkRecoveredNote>;
   /** Without the preview of a readable one, only what can't be read is removed. */
   discard(sheetId: string, preview?: InkPendingPreview | null): Promise<boolean>;
 }

@@ -7,6 +7,7 @@ import { showToast } from "../../kit/toast";
 import { inkSheetId } from "../../records/ink/note-paths";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../vault/index/records";
+import { isWithheld } from "../../vault/index/withheld";
 import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
 import type { InkSurface } from "../contracts/surface";
 import { showFixedSheet } from "./fixed-preview";
@@ -118,8 +119,11 @@ class RecoveryDialog {
       validate: (text) => (text.trim() === "" ? "Give the note a name" : null),
     });
     if (title === null || this.shell.isClosed()) return;
-    const subdir = note?.subdir ?? "";
-    const result = await this.options.catalogue.recoverAsNew(sheetId, { title: title.trim(), subdir });
+    const result = await this.options.catalogue.recoverAsNew(sheetId, {
+      title: title.trim(),
+      subdir: note?.subdir ?? "",
+      private: note !== null && isWithheld(note),
+    });
     if (result.status === "blocked") {
       showToast({ message: result.message });
       return;
