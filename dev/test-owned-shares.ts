@@ -89,6 +89,7 @@ export async function openOn(
           joinMoved: async () => false,
           bringBackMoved: () => {},
           agreedOn: async () => null,
+          awaitNews: () => {},
           isIgnored: (path) => path.includes("/Drafts/"),
           isMovedBack: async () => false,
           isPrivateAway: async () => false,

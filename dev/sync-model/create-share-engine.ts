@@ -491,6 +491,7 @@ class ModelOwnerEngine implements ModelEngine {
         bringBackMoved: (...note) => this.vault.bringBackMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         isLeftOutside: (...file) => this.vault.isLeftOutside(...file),
+        awaitNews: (...news) => this.vault.awaitNews(...news),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isIgnored: (path) => this.vault.isIgnored(path),
         isMovedBack: (...note) => this.vault.isMovedBack(...note),

@@ -753,3 +753,22 @@ it.each(["before", "as"])(
     });
   },
 );
+
+it("what somebody writes in a note as they move it into a shared folder is on their other computer a moment later", async () => {
+  for (let seed = 1; seed <= 8; seed += 1) {
+    const friends = new Friends(guestSync, seed, true);
+    const { scheduler } = friends;
+    await onStillPlatform(scheduler, async () => {
+      const [one, other] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      for (const words of ["", "before\n"]) {
+        one.disk.put("note.md", `---\nid: n\n---\n${words}`);
+        for (let count = 0; count < 3; count += 1) await friends.rest();
+      }
+      await one.disk.rename("note.md", NOTE);
+      one.disk.put(NOTE, "---\nid: n\n---\nbefore\nafter\n");
+      const moved = scheduler.now();
+      while (!other.disk.texts()[NOTE]?.includes("after")) await friends.work(1);
+      expect(scheduler.now() - moved, `seed ${seed}`).toBeLessThan(8000);
+    });
+  }
+});

@@ -238,6 +238,8 @@ export interface SyncedBefore {
    * `theirs` relates to that. Null when nothing is known. `isOwn` if the share has it from another device of its owner.
    */
   agreedOn(file: string, path: string, theirs: string, isOwn: boolean): Promise<AgreedBefore | null>;
+  /** Calls once as soon as the vault has heard more of a file, such as that another device has moved it into the folder. */
+  awaitNews(file: string, heard: () => void): void;
   /** Has the note take up the other version, if the vault has it elsewhere by now. Then nothing of it is left in the folder. */
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /**

@@ -484,6 +484,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isLater ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "unknown" };
   }
 
+  awaitNews(file: string, heard: () => void): void {
+    this.engine.awaited.set(file, heard);
+  }
+
   private broughtTo(path: string) {
     return [...this.departed.brought.values()].find(({ entry }) => entry.path === path);
   }
@@ -1659,8 +1663,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           refusalOfPath({ vault, ignoreRules, remote }, path) === reason,
         () => options.onProgress?.(),
       ),
+      awaited: new Map(),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms + EARLY_MS)),
-      shareWaits: new ShareWaits(remote, options.before, now, setTimer, () => this.loop.wake()),
+      shareWaits: new ShareWaits(
+        ...([remote, options.before, now, setTimer, () => this.loop.wake()] as const),
+        (file) => this.departed.foundOutside.has(file),
+      ),
       sendNow: () => void outbox.drain().catch(options.onError),
       guard: async (file, work) => {
         try {

@@ -141,6 +141,8 @@ export interface EngineInternals extends RemoteApplyContext {
   /** Notes whose words may leave before all is here. */
   readonly written: Set<string>;
   readonly departed: Departed;
+  /** Who waits for more news of a file, by its number. */
+  readonly awaited: Map<string, () => void>;
   readonly renamedFolders: RenamedFolders;
   /** "live" once this device has everything that the server had. */
   line: "none" | "catching-up" | "live";

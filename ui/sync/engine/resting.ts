@@ -31,6 +31,14 @@ export class Resting {
     return [...this.until].flatMap(([key, { failures }]) => (failures >= times ? key : []));
   }
 
+  /** Something is new since then, and it is tried again at once. How often it was refused still counts. */
+  end(key: string): void {
+    const rest = this.until.get(key);
+    if (!rest) return;
+    this.until.set(key, { ...rest, time: this.now() });
+    this.wakeIn(0);
+  }
+
   /** It worked after all. */
   delete(key: string): void {
     this.until.delete(key);

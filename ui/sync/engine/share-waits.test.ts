@@ -18,6 +18,7 @@ it("has new files wait for a shared folder that opens, but for the one that tell
     Date.now,
     () => {},
     () => {},
+    () => false,
   );
   const isHeld = (path: string) => waits.holdsNew({ ...newManifestEntry(path), path, contentHash: "a" });
   expect(["Plan.md", OWNER_SHARES_PATH].map(isHeld)).toEqual([true, false]);

@@ -34,6 +34,8 @@ export class ShareWaits {
     private readonly now: () => number,
     private readonly setTimer: (work: () => void, ms: number) => unknown,
     private readonly wakeEngine: () => void,
+    /** Whether other devices may have had a note in a shared folder before, and be moving it out of there. */
+    private readonly mayBeMoved: (file: string) => boolean,
   ) {}
 
   /** Whether a revision waits that comes to a path in such a folder. */
@@ -70,7 +72,7 @@ export class ShareWaits {
     const { file } = entry;
     const place = placeOfSame(this.remote, entry, entry.serverPath!);
     const isLeft = place != null && !this.remote.isHandedOver(place, true);
-    const isNew = this.isNewThere(file, place != null && !isLeft);
+    const isNew = this.isNewThere(file, place != null && !isLeft && this.mayBeMoved(file));
     const isComing = (this.before?.underway(file) ?? this.remote.underwayInShare(file)) === "news";
     // However long this device's storage takes to write that.
     if (isComing) this.wake();

@@ -134,6 +134,14 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
       if (end.isAskedFor) engine.fetchLater(received.path, PASSED_OVER_MS);
   }
   engine.incoming.remove(item);
+  tellOfNews(engine, meta?.file);
+}
+
+function tellOfNews({ awaited }: EngineInternals, file: string | undefined): void {
+  const tell = file === undefined ? undefined : awaited.get(file);
+  if (!tell) return;
+  awaited.delete(file!);
+  tell();
 }
 
 /**
@@ -443,7 +451,10 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
   // Whoever could tell may have joined both by now. So may whoever moved a note out that is gone from here.
   if ((isUnknown || isGoneFromShare(engine, revision)) && engine.incoming.overtake(item)) return AGAIN;
   const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
-  return tries > 0 && mayRest(engine, one, tries) ? AGAIN : null;
+  if (tries === 0 || !mayRest(engine, one, tries)) return null;
+  // Whoever moved it says so in the vault, and with that what it had there.
+  engine.options.before?.awaitNews(revision.meta.file, () => engine.resting.end(one.received.revId));
+  return AGAIN;
 }
 
 /** Whether a shared folder brings what others did to a note that isn't there any more on this device. */

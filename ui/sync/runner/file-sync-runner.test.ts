@@ -159,6 +159,7 @@ function openFolder() {
             reveal: async () => {},
             followMove: () => {},
             agreedOn: async () => null,
+            awaitNews: () => {},
             hasLike: () => false,
             setConnected() {},
             handleServerMessage() {},

@@ -137,6 +137,7 @@ export class MountedVault implements SyncedVault {
       bringBackMoved: (file, from) => before.bringBackMoved(file, this.outside(from)),
       bring: (file, to, ...revision) => before.bring(file, this.outside(to), ...revision),
       isLeftOutside: (file, path) => before.isLeftOutside(file, this.outside(path)),
+      awaitNews: (file, heard) => before.awaitNews(file, heard),
       isIgnored: (path) => before.isIgnored(this.outside(path)),
       isMovedBack: (...note) => before.isMovedBack(...note),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),

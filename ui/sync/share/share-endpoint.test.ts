@@ -170,6 +170,7 @@ class Device {
           reveal: async () => {},
           letGo() {},
           followMove: () => {},
+          awaitNews: () => {},
           agreedOn: async (_, __, theirs) =>
             sha256Hex(this.before!) === theirs ? { contentHash: theirs, bytes: null, theirs: "earlier" } : null,
         },
