@@ -12,12 +12,15 @@ import { OUTCOME_LABELS } from "./automation";
 
 /** What nobody has seen happen: the notes that a run has changed, the rows that it left out, and why it failed. */
 function describeResult({ counts, error }: ImportRoutineRunRecord): readonly string[] {
-  const { proposed, updated, created, unwritten, leftOut } = counts;
+  const { proposed, updated, created, withheld, unwritten, leftOut } = counts;
   return [
     error?.message ?? "",
     proposed > 0 ? `${countOf(proposed, "change")} to look at` : "",
     updated > 0 ? `${countOf(updated, "note")} updated` : "",
     created > 0 ? `${countOf(created, "note")} created` : "",
+    withheld > 0
+      ? `${countOf(withheld, "shared note")} not changed, as the table is private. Run it by hand to decide`
+      : "",
     unwritten > 0 ? `${countOf(unwritten, "change")} not made` : "",
     leftOut > 0 ? `${countOf(leftOut, "row")} left out. Run it by hand to see why` : "",
   ].filter((text) => text !== "");

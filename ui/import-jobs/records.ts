@@ -19,14 +19,14 @@ export type ImportJobOutcome = (typeof OUTCOMES)[number];
 export type ImportJobReason = (typeof REASONS)[number];
 const REASONS = ["startup", "settings-change", "asset-change"] as const;
 
-const COUNTS = ["proposed", "updated", "created", "unwritten", "leftOut"] as const;
+const COUNTS = ["proposed", "updated", "created", "withheld", "unwritten", "leftOut"] as const;
 /**
- * Changes that wait for somebody to look at them, notes that were changed and made, those that could not be written, and
- * rows of the table that stand for no note.
+ * Changes that wait for somebody to look at them, notes that were changed and made, those that would have told others what a
+ * private table holds, those that could not be written, and rows of the table that stand for no note.
  */
 export type ImportJobCounts = Readonly<Record<(typeof COUNTS)[number], number>>;
 export const NO_COUNTS: ImportJobCounts = Object.freeze({
-  ...{ proposed: 0, updated: 0, created: 0, unwritten: 0, leftOut: 0 },
+  ...{ proposed: 0, updated: 0, created: 0, withheld: 0, unwritten: 0, leftOut: 0 },
 });
 
 export interface ImportJobError {

@@ -3,7 +3,7 @@ import type { ImportPreviewV1 } from "../import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../import/routines/routine";
 import { sourceFingerprint } from "../import/tables/read-source";
 import { readTable } from "../import/tables/read-table";
-import type { ImportApplyOptions } from "../vault/data-layer/operations/imports";
+import { type ImportApplyOptions, PRIVATE_VALUES_CODE } from "../vault/data-layer/operations/imports";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { planRoutine } from "./plans/plan-routine";
 import { readVaultSource } from "./plans/read-vault-source";
@@ -73,7 +73,11 @@ export async function runImportRoutineJob({
     throw Object.assign(new Error(message), { code: preflightFailure ?? "preview-invalid" });
   }
   const { updated, created, unchanged, attempted } = detail.counts;
-  return result(status, { updated, created, unwritten: attempted - updated - created - unchanged });
+  const withheld = detail.statuses.filter(({ code }) => code === PRIVATE_VALUES_CODE).length;
+  return result(status, {
+    ...{ updated, created, withheld },
+    unwritten: attempted - updated - created - unchanged - withheld,
+  });
 }
 
 /** The rows that should stand for a note and don't. Blank ones are no loss. */

@@ -74,9 +74,11 @@ function createFolder(state: DesignerState): HTMLElement {
 
 /** Says who else gets the notes that a routine puts into a folder. */
 async function tellReaders({ data, draft }: DesignerState, folder: string, line: HTMLElement): Promise<void> {
-  const others = await othersIn(data, folder);
+  const [others, { table, template }] = await Promise.all([othersIn(data, folder), data.findPrivateImportParts(draft)]);
   // Somebody may have typed on.
-  if (draft.create.folder === folder) line.textContent = others ? `These notes also go to ${others}.` : "";
+  if (draft.create.folder !== folder) return;
+  if (table || template) line.textContent = `These notes are private, like the ${table ? "table" : "template"}.`;
+  else line.textContent = others ? `These notes also go to ${others}.` : "";
 }
 
 function createTitle(state: DesignerState): HTMLElement {
@@ -184,12 +186,13 @@ export async function applyTemplate(state: DesignerState, templateId: string | n
       return `{{${!headers.includes(part.column) && isOfNote(ofNote) ? ofNote : part.column}}}`;
     });
     const defaults: Record<string, TabularValue> = {};
+    // Notes made of a private template are private anyway.
     const omitted: string[] = [];
     for (const [key, value] of Object.entries(template.frontmatter)) {
       const isWritable = references?.catalogue.definitions.some(({ id, writable }) => id === key && writable);
       if (isWritable && !isSameName(key, identity.property) && value !== undefined) {
         defaults[key] = cloneJson(value) as TabularValue;
-      } else omitted.push(key);
+      } else if (key !== "private") omitted.push(key);
     }
     Object.assign(create, { templateId, bodyTemplate: body.join(""), defaults, omittedTemplateProperties: omitted });
     return null;

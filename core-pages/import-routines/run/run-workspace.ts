@@ -1,5 +1,4 @@
 import { countOf } from "../../../shared/count-of";
-import { othersIn } from "../../../ui/editor/kit/agree-to-carry";
 import { type ImportApplyOperationOutcome, isSuccess } from "../../../ui/import/apply/contracts";
 import { IMPORT_CLASSIFICATIONS, type ImportPreviewClassification } from "../../../ui/import/preview/contracts";
 import { importCreateNoteId } from "../../../ui/import/preview/ids";
@@ -11,6 +10,7 @@ import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { redraw } from "../redraw";
 import { BusyScreen } from "./busy-screen";
+import { describeReaders } from "./describe-readers";
 import { ImportRun } from "./import-run";
 import { createInvalidation, createRunError } from "./notices";
 import { createRowTable, type ShownRow } from "./row-table";
@@ -338,13 +338,13 @@ export class ImportRunWorkspace {
     const created = chosen.filter(({ kind }) => kind === "create").length;
     const text = applyText(chosen.length);
     const updates = countOf(chosen.length - created, "existing note");
-    const { create } = this.options.routine;
-    const others = created > 0 ? await othersIn(this.options.data, create.folder) : null;
+    const { data, routine } = this.options;
+    const readers = await describeReaders(data, routine, chosen);
     const bodyNode = buildElement(
       "div",
       { class: "import-consent" },
       buildElement("p", { text: `${updates} will be updated and ${countOf(created, "note")} will be created.` }),
-      others ? buildElement("p", { text: `What is created also goes to ${others}.` }) : null,
+      readers.map((text) => buildElement("p", { text })),
       buildElement("p", {
         class: "kit-field-hint",
         text: "Just these changes are made. Notes that were changed since you looked are left alone.",

@@ -3,6 +3,7 @@ import type { ImportApplyOperationOutcome, ImportApplyOperationStatusV1 } from "
 import type { ImportPreviewClassification, ImportPreviewDiagnostic } from "../../../ui/import/preview/contracts";
 import type { ImportIdentity, ImportMapping } from "../../../ui/import/routines/routine";
 import { codeOf } from "../../../ui/import/tables/source-problem";
+import { PRIVATE_VALUES_CODE } from "../../../ui/vault/data-layer/operations/imports";
 
 export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification, string>> = {
   create: "New",
@@ -149,7 +150,9 @@ export function describeOperationStatus({
         ? "The note was made by an earlier try, and has changed since."
         : "Another note has this value by now.";
     case "denied":
-      return "This note can't be changed here.";
+      return code === PRIVATE_VALUES_CODE
+        ? "The table is private, and others see this note."
+        : "This note can't be changed here.";
     case "audit-capacity":
       return "The property's history has no room for this change.";
     case "failed":

@@ -16,6 +16,7 @@ import { IdentityLookups } from "./identity-lookup";
 import { keepFinishedImport, openCheckpoint } from "./imported-files";
 import type { ImportWork } from "./imports";
 import { NoteImports } from "./note-imports";
+import { findPrivateImportParts } from "./private-parts";
 import { PropertyHolders } from "./property-holders";
 import { importGuard, routineDocumentOperations } from "./routine-documents";
 
@@ -30,6 +31,7 @@ export function createImportWork(data: DataLayerInternals): ImportWork {
   return {
     ...routineDocumentOperations(data),
     createImportIdentityLookupSession: (request) => lookups.openLookup(request),
+    findPrivateImportParts: (parts) => findPrivateImportParts(data, parts),
     async applyImportPreview(request, options) {
       if (typeof options?.source?.readCurrentSource !== "function") {
         throw new TypeError("An import apply source snapshot port is required.");

@@ -12,9 +12,10 @@ import { vaultPlannerPorts } from "../../../import-jobs/plans/planner-ports";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];
-const open = async (files: Record<string, string> | MemoryVaultFs) => {
+const open = async (files: Record<string, string> | MemoryVaultFs, sharedFolders: readonly string[] = []) => {
   const vault = await openTestVault(files, {
     loadImportScopes: async () => compileImportScopeQuery,
+    listSharedFolders: async () => sharedFolders,
     // As slow as it needs to be is too slow here.
     derivePasswordKey: async ({ salt }) => new Uint8Array(await crypto.subtle.digest("SHA-256", Uint8Array.from(salt))),
   });
@@ -243,6 +244,41 @@ it("leaves to a person what another device has imported, and goes on from there"
   await run(second!, "auto-3");
   await elsewhere.apply(await elsewhere.plan(routine), "auto-4", { execution });
   expect(await text("A.md")).toContain("amount: 1");
+});
+
+it("writes nothing of a private table into notes that others see, unless a person has agreed", async () => {
+  const csv = "ID,Name,Amount\nA-1,Ann,1\nA-2,Bob,2\nA-3,Cleo,3\n";
+  const files = {
+    "pay.csv": csv,
+    "Pay.md": noteText("p", "Pay", "![[pay.csv]]", "private: true\n"),
+    "Team/Ann.md": noteText("a", "Ann", "", "customer: A-1\n"),
+    "Own/Bob.md": noteText("b", "Bob", "", "customer: A-2\n"),
+  };
+  const vault = await open(files, ["Team"]);
+  const { data, text } = vault;
+  const source = { ...input.source, assetPath: "pay.csv", filePerRun: false };
+  const automation = { watchSource: true, autoApply: true };
+  const create = { ...input.create, folder: "Team" };
+  const routine = await data.createImportRoutine({ ...input, source, automation, create });
+  const { plan, apply } = importer(vault, csv);
+  const alone = await apply(await plan(routine), "auto-1", { execution: { mode: "automation", approvalId: "yes" } });
+  expect(alone.detail?.statuses.map(({ outcome, code }) => [outcome, code])).toEqual([
+    ["denied", "private-values"],
+    ["updated", null],
+    ["created", null],
+  ]);
+  expect(await text("Team/Ann.md")).toBe(files["Team/Ann.md"]);
+  expect(await text("Team/Cleo.md")).toContain("private: true");
+  expect((await apply(await plan(routine), "run-1")).status).toBe("applied");
+  expect(await text("Team/Ann.md")).toContain("amount: 1");
+});
+
+it("makes private notes of a private template", async () => {
+  const vault = await open({ "T.md": noteText("t", "T", "Words", "private: true\ntemplate: true\n") });
+  const create = { ...input.create, templateId: "t", bodyTemplate: "Words" };
+  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,Ann,1\n");
+  await apply(await plan(await vault.data.createImportRoutine({ ...input, create })));
+  expect(await vault.text("Customers/Ann.md")).toMatch(/private: true[\s\S]*Words/);
 });
 
 it("changes nothing that has changed since the preview", async () => {

@@ -44,6 +44,7 @@ export function importOperations(data: DataLayerInternals): ImportOperations {
     setImportRoutineRunnerHint: async (...args) => (await load()).setImportRoutineRunnerHint(...args),
     getImportPropertyDefinitionSnapshot: async () => (await load()).getImportPropertyDefinitionSnapshot(),
     createImportIdentityLookupSession: async (request) => (await load()).createImportIdentityLookupSession(request),
+    findPrivateImportParts: async (routine) => (await load()).findPrivateImportParts(routine),
     applyImportPreview: async (...args) => (await load()).applyImportPreview(...args),
   };
 }

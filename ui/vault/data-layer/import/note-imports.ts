@@ -23,9 +23,11 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type { AuditedProperty } from "../operations/audit";
-import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
+import { IMPORT_CHANGE_ORIGIN, PRIVATE_VALUES_CODE, type PrivateImportParts } from "../operations/imports";
 import type { NoteRecord } from "../operations/notes";
+import { foldersWithOthers, isNoteForOthers } from "../workspace/audience";
 import { findOpened, type LockedHolders, mayBeClosed, readLockedHolders } from "./locked-holders";
+import { findPrivateImportParts } from "./private-parts";
 import type { PropertyHolders } from "./property-holders";
 
 /** The same as for values that plug-ins send. */
@@ -37,8 +39,8 @@ export class NoteImports {
   private readonly identities = new WriteQueues();
   /** Looked for once in each run. */
   private readonly locked = new WeakMap<ImportApplyMutationContext, Promise<LockedHolders>>();
-  /** Whether the table is its owner's alone, by run. */
-  private readonly secret = new WeakMap<ImportApplyMutationContext, Promise<boolean>>();
+  /** What of an import is its owner's alone, by run. */
+  private readonly privateParts = new WeakMap<ImportApplyMutationContext, Promise<PrivateImportParts>>();
 
   constructor(
     private readonly data: DataLayerInternals,
@@ -90,6 +92,9 @@ export class NoteImports {
 
     const file = data.getFile(planned.id);
     if (!file) return missing();
+    if (await this.wouldTellOthers(file, context)) {
+      return importOperationResult(operation, "denied", { code: PRIVATE_VALUES_CODE, label });
+    }
     let expected = propertiesRevision;
     let noteId = file.id;
     if (pathOfFileKey(noteId) !== null) {
@@ -161,13 +166,14 @@ export class NoteImports {
       return importOperationResult(operation, "identity-conflict", { retryable: true, code: "closed-note", label });
     }
     const created = new Date(data.now()).toISOString();
+    const { table, template } = await this.findPrivateParts(context);
     // Before the note: one whose history can't be kept isn't made, and none is left without it by a crash.
     await this.recordCreation(operation, context, noteId, created);
     await data.create(
       "note",
       {
         [identityProperty]: identity,
-        ...((await this.isSecret(context)) && { private: true }),
+        ...((table || template) && { private: true }),
         ...(properties as NoteFrontmatter),
         id: noteId,
         title: label,
@@ -185,14 +191,16 @@ export class NoteImports {
     });
   }
 
-  private isSecret(context: ImportApplyMutationContext): Promise<boolean> {
-    const { assetPath } = context.routine.source;
-    const known = this.secret.get(context);
-    if (known || assetPath === null) return known ?? Promise.resolve(false);
-    // While nobody can tell, it may well be.
-    const isSecret = this.data.isSecretFile(assetPath).catch(() => true);
-    this.secret.set(context, isSecret);
-    return isSecret;
+  private findPrivateParts(context: ImportApplyMutationContext): Promise<PrivateImportParts> {
+    const parts = this.privateParts.get(context) ?? findPrivateImportParts(this.data, context.routine);
+    this.privateParts.set(context, parts);
+    return parts;
+  }
+
+  /** Whether others would see values of a private table in a note, and nobody has been asked. */
+  private async wouldTellOthers(note: NoteMeta, context: ImportApplyMutationContext): Promise<boolean> {
+    if (context.execution.mode === "manual" || !(await this.findPrivateParts(context)).table) return false;
+    return isNoteForOthers(this.data, await foldersWithOthers(this.data), note);
   }
 
   private lockedHolders(context: ImportApplyMutationContext, property: string): Promise<LockedHolders> {

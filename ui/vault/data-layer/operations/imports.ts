@@ -52,6 +52,21 @@ export interface ImportApplyOptions {
   onProgress?(done: number, total: number): void;
 }
 
+/** What the words and values of an import come from. */
+export interface ImportParts {
+  readonly source: Pick<ImportSource, "assetPath" | "filePerRun">;
+  readonly create: Pick<ImportRoutine["create"], "templateId">;
+}
+
+/** Which of them are for their owner alone. Notes made of them are, too. */
+export interface PrivateImportParts {
+  readonly table: boolean;
+  readonly template: boolean;
+}
+
+/** Why an import that nobody watches has left a note as it was: others would see values of a private table in it. */
+export const PRIVATE_VALUES_CODE = "private-values";
+
 /** Import routines, and what they do to notes. They belong to the person's own vault alone. */
 export interface ImportOperations {
   /** In the order of their names. */
@@ -93,6 +108,8 @@ export interface ImportOperations {
     note: ImportPlanningNoteSnapshot,
     values: Readonly<Record<string, TabularValue>>,
   ): { readonly matchesScope: boolean; readonly willLeaveScope: boolean };
+  /** While nobody can tell whether a table is private, it may well be. */
+  findPrivateImportParts(routine: ImportParts): Promise<PrivateImportParts>;
   /** Writes the chosen changes of a preview, if the world is still the one that it was made from. */
   applyImportPreview(request: ImportApplyRequest, options: ImportApplyOptions): Promise<ImportApplyRunResultV1>;
 }
