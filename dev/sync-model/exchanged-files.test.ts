@@ -62,6 +62,22 @@ it("a private file stays so that somebody exchanges with one of everybody's, cha
   for (const seed of [1, 2, 3]) await play(["F/c.png", "F/G/c.png"], ["red", "green"], seed);
 });
 
+it("everybody keeps their pictures so that a program saves all of a folder anew, with a private one among them", async () => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    const names = ["a", "b", "c", "d", "e", "f"];
+    one.disk.put("F/p.md", "---\nid: p\nprivate: true\n---\n![[F/c.png]]\n");
+    for (const version of ["first", "second", "third", "fourth"]) {
+      for (const name of names) one.disk.replace(`F/${name}.png`, `${name} ${version}\n`);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const seen = Object.entries(guest.disk.texts()).filter(([path]) => /^F.*png$/.test(path));
+      const all = names.filter((name) => name !== "c").map((name) => [`F/${name}.png`, `${name} ${version}\n`]);
+      expect(seen, version).toEqual(all);
+    }
+  });
+});
+
 it("what is written in a private note stays private, though another computer has a new file for all in its place", async () => {
   for (const seed of [1, 2, 3, 4]) {
     const friends = new Friends(guestSync, seed, true);

@@ -41,7 +41,7 @@ type Node =
   | { readonly kind: "dir"; readonly path: string; readonly createdAt: number }
   | ({ readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes } & Traits);
 
-type Traits = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt" | "inode">>;
+type Traits = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt" | "inode" | "createdAt">>;
 
 /** What outlives a process: the stored entries by their key, and whether a writer holds the vault. */
 interface Disk {
@@ -54,6 +54,8 @@ class WatchedNodes extends Map<string, Node> {
   changedAt = 0;
   /** The last number that a file has got. */
   inode = 0;
+  /** That of the last file which another one has replaced. */
+  free: number | undefined;
   /** How many folders were made. */
   folders = 0;
   onFile: (path: string) => void = () => {};
@@ -126,7 +128,19 @@ export class MemoryVaultFs implements IVaultFs {
   put(path: string, content: string | Uint8Array, modifiedAt?: number): void {
     this.checkIdentity("write", path);
     const present = this.find(path);
-    this.putFile(path, toBytes(content), modifiedAt, present?.kind === "file" ? present.inode : undefined);
+    this.putFile(path, toBytes(content), modifiedAt, present?.kind === "file" ? present : undefined);
+  }
+
+  /**
+   * The same for a program that puts a new file in the place of the one before. As on some disks, it gets the number of the last
+   * file that was replaced like this.
+   */
+  replace(path: string, content: string): void {
+    const { nodes } = this.disk;
+    const present = this.find(path);
+    const inode = nodes.free ?? ++nodes.inode;
+    if (present?.kind === "file") nodes.free = present.inode;
+    this.putFile(path, toBytes(content), undefined, { inode });
   }
 
   /** Every file with its content as text, in the order of their paths. */
@@ -242,11 +256,11 @@ export class MemoryVaultFs implements IVaultFs {
     // With what was written to it until this step.
     const present = this.find(from);
     if (present?.kind !== "file") throw fileNotFoundError(from);
-    const { bytes, modifiedAt, inode } = present;
+    const { bytes, modifiedAt } = present;
     // Fails where a file has the place of a folder, with the source still there.
     this.putFolder(folderOf(normalize(to)));
     this.disk.nodes.delete(this.key(from));
-    this.putFile(to, bytes, modifiedAt, inode);
+    this.putFile(to, bytes, modifiedAt, present);
   }
 
   async renameDir(from: string, to: string): Promise<void> {
@@ -363,7 +377,12 @@ export class MemoryVaultFs implements IVaultFs {
     if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path, createdAt: ++this.disk.nodes.folders });
   }
 
-  private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now(), inode?: number): void {
+  private putFile(
+    path: string,
+    bytes: VaultBytes,
+    modifiedAt = this.now(),
+    { inode, createdAt }: Partial<Pick<Traits, "inode" | "createdAt">> = {},
+  ): void {
     const normal = normalize(path);
     if (utf8Length(fileNameOf(normal)) > MAX_COMPONENT_BYTES)
       throw systemError("ENAMETOOLONG", `Name too long: ${path}`);
@@ -372,15 +391,19 @@ export class MemoryVaultFs implements IVaultFs {
     // No two changes have the same time.
     this.disk.nodes.changedAt = Math.max(this.disk.nodes.changedAt + 1, this.now());
     if (inode === undefined) this.disk.nodes.inode += 1;
-    const traits = { modifiedAt, changedAt: this.disk.nodes.changedAt, inode: inode ?? this.disk.nodes.inode };
+    const { changedAt } = this.disk.nodes;
+    const traits = {
+      ...{ modifiedAt, changedAt },
+      ...{ inode: inode ?? this.disk.nodes.inode, createdAt: createdAt ?? changedAt },
+    };
     this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, ...traits });
   }
 }
 
 function statOf(node: Node): VaultFsStat {
   if (node.kind === "dir") return { kind: "dir", size: 0, modifiedAt: 0, createdAt: node.createdAt };
-  const { bytes, modifiedAt, changedAt, inode } = node;
-  return { kind: "file", size: bytes.length, modifiedAt, changedAt, inode };
+  const { bytes, modifiedAt, changedAt, inode, createdAt } = node;
+  return { kind: "file", size: bytes.length, modifiedAt, changedAt, inode, createdAt };
 }
 
 function systemError(code: string, message: string): Error {

@@ -169,7 +169,7 @@ export interface VaultFsStat {
    * no more, the next one may get it. Missing where the storage has none.
    */
   readonly inode?: number;
-  /** When a folder was made, which goes with it to another name. Only `stat` tells, and not on every storage. */
+  /** When it was made, which goes with it to another name. Lists don't tell, nor does every storage. */
   readonly createdAt?: number;
   /** Set on a symbolic link only; its `kind` is "file", and size and time are its own. */
   readonly symbolicLink?: true;

@@ -250,10 +250,7 @@ export class HostVaultFs implements IVaultFs {
 
   async stat(path: string): Promise<VaultFsStat | null> {
     try {
-      return await this.tree.at(path, {}, async ({ stats }) => {
-        const createdAt = stats?.isDirectory() ? stats.birthtimeMs : undefined;
-        return createdAt ? { ...FOLDER, createdAt } : describe(stats);
-      });
+      return await this.tree.at(path, {}, async ({ stats }) => describeWhole(stats));
     } catch (error) {
       if (isMissing(error)) return null;
       throw error;
@@ -276,7 +273,7 @@ export class HostVaultFs implements IVaultFs {
         throw error;
       });
       all.forEach((stats, index) => {
-        const stat = stats && describe(stats);
+        const stat = describeWhole(stats);
         if (stat) found.set(joinPath(folder, names[index] as string), stat);
       });
     });
@@ -468,6 +465,12 @@ function describe(stats: EntryStats | null | undefined): VaultFsStat | null {
   const { size, mtimeMs: modifiedAt, ctimeMs: changedAt, ino: inode } = stats;
   const file = { kind: "file", size, modifiedAt, changedAt, inode } as const;
   return stats.isFile() ? file : { ...file, symbolicLink: true };
+}
+
+/** With what lists leave out. */
+function describeWhole(stats: EntryStats | null | undefined): VaultFsStat | null {
+  const stat = describe(stats);
+  return stat && stats?.birthtimeMs ? { ...stat, createdAt: stats.birthtimeMs } : stat;
 }
 
 function unreachableEntry(path: string): VaultFsEntry {

@@ -4,11 +4,8 @@ import { ThreadPool } from "./thread-pool";
 /** What is known of an entry itself, not of what a link leads to. */
 export type EntryStats = Pick<
   fs.Stats,
-  "dev" | "ino" | "mode" | "size" | "mtimeMs" | "ctimeMs" | "isFile" | "isDirectory" | "isSymbolicLink"
-> & {
-  /** Missing where many entries are looked at. */
-  readonly birthtimeMs?: number;
-};
+  "dev" | "ino" | "mode" | "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "isFile" | "isDirectory" | "isSymbolicLink"
+>;
 
 type Look = EntryStats | null | NodeJS.ErrnoException;
 
@@ -70,7 +67,7 @@ function lookHere(paths: readonly string[]): Promise<Look[]> {
 }
 
 /** So many tell of one entry. The first is its mode, which no entry has as 0. */
-const NUMBERS = 6;
+const NUMBERS = 7;
 const FAILED = -1;
 
 class SeenEntry implements EntryStats {
@@ -80,6 +77,7 @@ class SeenEntry implements EntryStats {
   readonly ctimeMs: number;
   readonly ino: number;
   readonly dev: number;
+  readonly birthtimeMs: number;
 
   constructor(numbers: Float64Array, at: number) {
     this.mode = numbers[at]!;
@@ -88,6 +86,7 @@ class SeenEntry implements EntryStats {
     this.ctimeMs = numbers[at + 3]!;
     this.ino = numbers[at + 4]!;
     this.dev = numbers[at + 5]!;
+    this.birthtimeMs = numbers[at + 6]!;
   }
 
   isFile(): boolean {
@@ -114,9 +113,10 @@ function serveLooks(load: (module: string) => unknown): void {
   const look = (path: string): readonly number[] => {
     try {
       const stats = fs.lstatSync(path, { throwIfNoEntry: false });
-      return stats ? [stats.mode, stats.size, stats.mtimeMs, stats.ctimeMs, stats.ino, stats.dev] : [0, 0, 0, 0, 0, 0];
+      if (!stats) return [0, 0, 0, 0, 0, 0, 0];
+      return [stats.mode, stats.size, stats.mtimeMs, stats.ctimeMs, stats.ino, stats.dev, stats.birthtimeMs];
     } catch {
-      return [-1, 0, 0, 0, 0, 0];
+      return [-1, 0, 0, 0, 0, 0, 0];
     }
   };
   parentPort?.on("message", (paths: readonly string[]) => {

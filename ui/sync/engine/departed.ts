@@ -39,8 +39,8 @@ export class Departed {
   readonly givenToShare = new Set<string>();
   /** Of files without an id among these, what the storage calls them: another one in such a file's old place is new. */
   readonly movedOver = new Map<string, number | undefined>();
-  /** What the storage calls private files in whose places others lie, with the time since when: they are elsewhere by now. */
-  readonly exchanged = new Map<number, number>();
+  /** What the storage calls private files in whose places others lie, and since when: they are elsewhere by now. */
+  readonly exchanged = new Map<number, { readonly at: number; readonly changedAt: number | undefined }>();
   /** Private files that another program has taken from where they were, or moved and changed, and when. */
   private secretsGone: readonly { readonly path: string; readonly at: number }[] = [];
   /** When their owner has published private notes here last, by their files' numbers. */

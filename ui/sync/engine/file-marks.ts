@@ -36,7 +36,7 @@ export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): F
 export function isBornSecret(
   engine: EngineInternals,
   path: string,
-  sight: Pick<Sight, "contentHash" | "size" | "inode">,
+  sight: Pick<Sight, "contentHash" | "size" | "inode" | "createdAt">,
 ): boolean {
   const { manifest, options, privatePlaces, secretContents } = engine;
   const { contentHash, size } = sight;
@@ -48,25 +48,37 @@ export function isBornSecret(
   return options.before?.isBornSecret(path, sight) ?? false;
 }
 
-/** Whether this device's storage calls a file as it did one that only its owner may see. */
+/**
+ * Whether this device's storage calls a file as it did another one: they are the same. Some storages give the number of a
+ * deleted file to the next one, which was made later. Programs that save a file anew free one each time.
+ */
+export function hasNumberOf(
+  { inode, createdAt }: Pick<Sight, "inode" | "createdAt">,
+  known: Pick<ManifestEntry, "inode" | "changedAt">,
+): boolean {
+  const isLater = createdAt !== undefined && known.changedAt !== undefined && createdAt > known.changedAt;
+  return inode !== undefined && inode === known.inode && !isLater;
+}
+
+/** Whether a file is one that only its owner may see, as its number tells. */
 export function hasNumberOfSecret(
   { departed, manifest, now, worklist }: EngineInternals,
-  { inode }: Pick<Sight, "inode">,
+  sight: Pick<Sight, "inode" | "createdAt">,
 ): boolean {
-  if (inode === undefined) return false;
-  const exchangedAt = departed.exchanged.get(inode) ?? Number.NEGATIVE_INFINITY;
-  // Some storages give the number of a deleted file to the next one.
-  if (now() - exchangedAt < EXCHANGE_MS) return true;
-  return [...worklist.secret.keys()].some((file) => manifest.get(file)?.inode === inode);
+  const { inode } = sight;
+  const exchanged = inode === undefined ? undefined : departed.exchanged.get(inode);
+  if (exchanged && now() - exchanged.at < EXCHANGE_MS && hasNumberOf(sight, { ...exchanged, inode })) return true;
+  return [...worklist.secret.keys()].some((file) => hasNumberOf(sight, manifest.get(file)!));
 }
 
 /** Whether a new file holds, or is, one of which nobody could find out yet whether it is its owner's alone by now. */
 export function isMadeOfDoubtful(
   { manifest, worklist }: EngineInternals,
   path: string,
-  { contentHash, size, inode }: Pick<Sight, "contentHash" | "size" | "inode">,
+  sight: Pick<Sight, "contentHash" | "size" | "inode" | "createdAt">,
 ): boolean {
-  const isIt = (one: ManifestEntry) => one.contentHash === contentHash || (inode !== undefined && one.inode === inode);
+  const { contentHash, size } = sight;
+  const isIt = (one: ManifestEntry) => one.contentHash === contentHash || hasNumberOf(sight, one);
   const others = canBeMarked(path) && size > 0 ? [...worklist.doubtful].map((file) => manifest.get(file)!) : [];
   return others.some((one) => one.doubt === "shown" && isIt(one));
 }

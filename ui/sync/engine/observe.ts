@@ -16,7 +16,7 @@ import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
-import { hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
+import { hasNumberOf, hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
 import { type FilesByNumber, filesAcross, hasCrossed } from "./files-across";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -762,11 +762,12 @@ class Observation {
   }
 
   /** Another file may have the place of a private one, which is about to be found where everybody has that. */
-  private rememberExchanged({ file, inode: before, contentHash }: ManifestEntry, { inode }: Sight): void {
+  private rememberExchanged(entry: ManifestEntry, sight: Sight): void {
     const { departed, manifest, now, onError, secretContents } = this.engine;
-    if (contentHash === null || before === undefined || inode === undefined || inode === before) return;
-    if (![...manifest.entries()].some((other) => other.inode === inode && other.file !== file)) return;
-    departed.exchanged.set(before, now());
+    const { file, inode: before, contentHash, changedAt } = entry;
+    if (contentHash === null || before === undefined || sight.inode === before) return;
+    if (![...manifest.entries()].some((other) => other.file !== file && hasNumberOf(sight, other))) return;
+    departed.exchanged.set(before, { at: now(), changedAt });
     secretContents.keep(contentHash).catch(onError);
   }
 
@@ -1021,11 +1022,14 @@ export async function lookAtFile(
     const stat = await fs.stat(path);
     if (stat?.kind !== "file" || stat.symbolicLink) return null;
     if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
-    const { size, modifiedAt: mtime } = stat;
-    const times = timesOf(stat);
+    const { size, modifiedAt: mtime, createdAt } = stat;
+    const times = { ...timesOf(stat), createdAt };
     // Size and time stand for what it holds: so it is found again after a move, too.
     if (size > LONGEST_READ_BYTES) return { contentHash: sha256Hex(`${size} ${mtime}`), size, ...times, noteId: null };
-    if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
+    if (longFiles?.isLong(path, size)) {
+      const sight = longFiles.sightOf(path, stat);
+      return sight && { ...sight, createdAt };
+    }
     const bytes = await fs.read(path);
     const contentHash = await hashOfFile(bytes);
     const { noteId, isHidden } = identityIn(path, bytes);
