@@ -58,6 +58,7 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onLinksKept: tellOfKeptLinks,
+    onKeptPrivate: tellOfKeptPrivate,
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
     loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
@@ -149,6 +150,16 @@ function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>):
     onDismiss: () => {
       keptLinks = { paths: new Set(), updates: [], dismiss: () => {} };
     },
+  });
+}
+
+function tellOfKeptPrivate(title: string, share: () => Promise<void>): void {
+  const shareNow = () =>
+    share().catch((error: unknown) => showToast({ message: `“${title}” could not be shared: ${messageOf(error)}` }));
+  showToast({
+    message: `“${title}” is private: the others in this folder didn’t have it yet.`,
+    action: { label: "Share it with them", onClick: () => void shareNow() },
+    duration: 0,
   });
 }
 

@@ -211,7 +211,9 @@ function OpenConnections({ editor, nodeId }: CanvasLayerProps & { readonly nodeI
         const chosen = [...selected].slice(0, MAX_ADDED_CONNECTED_NOTES);
         // The others stay selected, for the next press.
         setSelected(new Set([...selected].slice(MAX_ADDED_CONNECTED_NOTES)));
-        const targets = await Promise.all(chosen.map((id) => cardTargetOf(editor.data, { kind: "meta", id })));
+        const targets = await Promise.all(
+          chosen.map((id) => cardTargetOf(editor.data, { kind: "meta", id }, editor.canvasId)),
+        );
         editor.addConnectedNotes(targets);
       }}
       onClose={close}

@@ -177,7 +177,7 @@ async function addDraggedItems(
   const { length } = found.resolvedItems;
   await toastWhileSlow(length === 1 ? "Adding a card…" : `Adding ${length} cards…`, () =>
     runWithConcurrency(found.resolvedItems, NOTES_AT_ONCE, async ({ item, target }) => {
-      targets.set(keyOf(item), await cardTargetOf(data, target));
+      targets.set(keyOf(item), await cardTargetOf(data, target, editor.canvasId));
     }),
   );
   const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));

@@ -31,7 +31,7 @@ export function saveDroppedFiles(
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
     const path = (await data.resolveAssetPath(name)) ?? meant;
-    onStored(await cardTargetOf(data, { kind: "asset", path }));
+    onStored(await cardTargetOf(data, { kind: "asset", path }, canvasId));
   });
 }
 

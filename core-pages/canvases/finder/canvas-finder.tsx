@@ -153,7 +153,7 @@ function locate(editor: CanvasEditorInternals, ids: readonly string[]): void {
 /** Puts cards for what was chosen in the middle of the view, side by side. */
 async function addResults(editor: CanvasEditorInternals, chosen: readonly CanvasFinderResult[]): Promise<void> {
   try {
-    const targets = await Promise.all(chosen.map(({ target }) => cardTargetOf(editor.data, target)));
+    const targets = await Promise.all(chosen.map(({ target }) => cardTargetOf(editor.data, target, editor.canvasId)));
     const cards = targets.map((target) => makeItemCardNode(target));
     const places = layoutArrangement(cards, "grid", undefined, editor.insertionPoint());
     editor.addNodes(

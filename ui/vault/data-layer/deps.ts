@@ -60,6 +60,11 @@ export interface DataLayerDeps {
    * `update` lets these links follow all the same.
    */
   onLinksKept?(paths: readonly string[], update: () => Promise<void>): void;
+  /**
+   * Hears of a new note, by its title, that is private because the others of its folder didn't have the file that it stands for.
+   * `share` lets them have both.
+   */
+  onKeptPrivate?(title: string, share: () => Promise<void>): void;
   /** Hears once after the start if the last run left work on handwritten notes that can't be finished now: their paths. */
   onInkWorkUnfinished?(notes: readonly string[]): void;
 

@@ -5,10 +5,9 @@ import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { sidecarKindOf } from "../../fs/classification";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { fileKeyOf } from "../../index/path-rules";
-import type { AssetMeta } from "../../index/records";
+import type { AssetMeta, FileKey } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
-
-const NEW_CANVAS_NOTE = new TextEncoder().encode("---\ntype: canvas\n---\n");
 
 /**
  * Canvases and drawings that no note stands for, as other programs leave them. People see them among their files, and
@@ -27,22 +26,36 @@ export async function listUnclaimedBoardFiles(data: DataLayerInternals): Promise
   return unclaimed.filter(({ path }) => stats.get(path)?.kind === "file");
 }
 
-export async function openBoardFile(data: DataLayerInternals, given: string): Promise<string> {
+export async function openBoardFile(data: DataLayerInternals, given: string, shownOn?: FileKey): Promise<string> {
   const path = normalizeVaultPath(given);
   const known = notesOfDrawings(data).get(path);
   if (known) return known;
-  const id = isCanvasFile(path) ? await openCanvasFile(data, path) : await data.ingestExcalidraw(path);
+  // What nobody stands for goes to nobody. With its note, everybody would get it.
+  const isUnseen = shownOn === undefined && (await data._isUnseenByOthers(path));
+  const isPrivate = isUnseen || isWithheld(data.getFile(shownOn ?? "") ?? {}) || (await isSecret(data, path));
+  const id = isCanvasFile(path)
+    ? await openCanvasFile(data, path, isPrivate)
+    : await data.ingestExcalidraw(path, { isPrivate });
+  if (isUnseen) {
+    data.deps.onKeptPrivate?.(data.getFile(id)?.title ?? "", () => data.update(id, { private: undefined }));
+  }
   // The file is its note's from now on, and no longer one of its own.
   data.index.commitIndexChanges({ ...createIndexChangeBatch(), assetIndexChanged: true });
   return id;
 }
 
-async function openCanvasFile(data: DataLayerInternals, path: string): Promise<string> {
+/** Whoever can't tell yet publishes nothing. */
+function isSecret(data: DataLayerInternals, path: string): Promise<boolean> {
+  return data.isSecretFile(path).catch(() => true);
+}
+
+async function openCanvasFile(data: DataLayerInternals, path: string, isPrivate: boolean): Promise<string> {
   if (!isPlainObject(await readJson(data, path))) throw new Error("The file holds no canvas.");
   const note = noteBeside(path);
   try {
     // With just this name, by which the canvas finds its file.
-    await data.writeFileNew(note, NEW_CANVAS_NOTE);
+    const text = `---\ntype: canvas\n${isPrivate ? "private: true\n" : ""}---\n`;
+    await data.writeFileNew(note, new TextEncoder().encode(text));
   } catch (error) {
     if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
   }

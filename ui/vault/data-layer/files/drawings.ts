@@ -36,8 +36,8 @@ export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): 
     _drawingPathOf: (meta) => drawingPathOf(data, meta),
     _findDrawingPath: (meta) => findDrawingPath(data, meta),
     createDrawing: (input) => createDrawing(data, input),
-    ingestExcalidraw: (path) => ingestExcalidraw(data, path),
-    openBoardFile: (path) => openBoardFile(data, path),
+    ingestExcalidraw: (...args) => ingestExcalidraw(data, ...args),
+    openBoardFile: (...args) => openBoardFile(data, ...args),
     listUnclaimedBoardFiles: () => listUnclaimedBoardFiles(data),
     resolveDrawingPath: (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
@@ -101,7 +101,11 @@ export async function writeSceneBeside(data: DataLayerInternals, wanted: string,
   }
 }
 
-async function ingestExcalidraw(data: DataLayerInternals, given: string): Promise<string> {
+async function ingestExcalidraw(
+  data: DataLayerInternals,
+  given: string,
+  { isPrivate }: { readonly isPrivate: boolean } = { isPrivate: false },
+): Promise<string> {
   const path = normalizeVaultPath(given);
   if (!path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) {
     throw new Error("Only .excalidraw files can be ingested as drawings");
@@ -111,7 +115,7 @@ async function ingestExcalidraw(data: DataLayerInternals, given: string): Promis
   parseScene(path, bytes);
   const { subdir, filename } = splitPath(path);
   const title = filename.slice(0, -DRAWING_FILE_SUFFIX.length) || "Untitled Drawing";
-  const id = await data.create("drawing", { title }, "", subdir);
+  const id = await data.create("drawing", { title, ...(isPrivate && { private: true }) }, "", subdir);
   if (data._drawingPathOf(requireNote(data, id)) !== path) {
     await data.update(id, { drawingFile: path }, undefined, "drawing-ingest");
   }

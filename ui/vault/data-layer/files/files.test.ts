@@ -180,6 +180,33 @@ it("gives a scene file a note, and leaves it where it is", async () => {
 });
 
 it.each([
+  ["others didn't have, as a private note leaves it", "Team/Old.canvas.json", undefined, true],
+  ["others have", "Team/Known.excalidraw", undefined, false],
+  ["nobody shares", "Own/Sketch.excalidraw", undefined, false],
+  ["is put on a private canvas", "Own/Sketch.excalidraw", "hidden", true],
+  ["is put on a canvas that others see", "Team/Old.excalidraw", "seen", false],
+])("makes a note for a drawing or canvas that %s", async (_, path, canvas, isPrivate) => {
+  const tell = vi.fn();
+  const { data } = await openTestVault(
+    {
+      ...{ "Team/Old.canvas.json": "{}", "Team/Old.excalidraw": "{}", "Team/Known.excalidraw": "{}" },
+      "Own/Sketch.excalidraw": "{}",
+      "Team/Hidden.md": noteText("hidden", "Hidden", "", "type: canvas\nprivate: true\n"),
+      "Team/Seen.md": noteText("seen", "Seen", "", "type: canvas\n"),
+    },
+    { listSharedFolders: async () => ["Team"], onKeptPrivate: tell },
+  );
+  data.setFileMarks({
+    sharedFolders: ["Team"],
+    markOf: async (file) => (file === "Team/Known.excalidraw" ? "shared" : undefined),
+    keepSecret: async () => {},
+  });
+  const { frontmatter } = (await data.get(await data.openBoardFile(path, canvas)))!;
+  expect(frontmatter["private"] === true).toBe(isPrivate);
+  expect(tell).toHaveBeenCalledTimes(isPrivate && !canvas ? 1 : 0);
+});
+
+it.each([
   ["another folder, by another program", "Old/Sketch.excalidraw", "New/Sketch.excalidraw"],
   ["a file that is no scene", ".quimbel/property-defs.json", "New/Sketch.excalidraw"],
   ["the scene of another drawing", "First.excalidraw", "New/Sketch.excalidraw"],

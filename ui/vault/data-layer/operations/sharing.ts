@@ -142,6 +142,8 @@ export interface SharingOperations {
    * `UndecidedError` while nobody can tell. Without `roots`, all folders here that are shared.
    */
   isSecretFile(path: string, roots?: readonly string[], known?: KnownFile): Promise<boolean>;
+  /** Whether a file lies in a folder that others have, who don't have the file: a private note may have left it. */
+  _isUnseenByOthers(path: string): Promise<boolean>;
   /** The files that stand in a note, and in no other one that others see: they are private with it. */
   findFilesOnlyIn(noteId: FileKey): Promise<readonly string[]>;
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */

@@ -1,6 +1,6 @@
 import type { VaultFsStat } from "../../../../shared/fs/types";
 import type { DrawingScene } from "../../../records/drawing/scene";
-import type { AssetMeta, NoteMeta } from "../../index/records";
+import type { AssetMeta, FileKey, NoteMeta } from "../../index/records";
 import type { PdfAnnotationOperations } from "./pdf-annotations";
 
 export interface DrawingInput {
@@ -74,9 +74,12 @@ export interface SidecarOperations extends PdfAnnotationOperations {
 
   createDrawing(input: DrawingInput): Promise<string>;
   /** Makes a note for a scene file that has none. The file stays where it is. */
-  ingestExcalidraw(path: string): Promise<string>;
-  /** The note that stands for a file with a drawing or a canvas; one is made where there is none. */
-  openBoardFile(path: string): Promise<string>;
+  ingestExcalidraw(path: string, options?: { readonly isPrivate: boolean }): Promise<string>;
+  /**
+   * The note that stands for a file with a drawing or a canvas; one is made where there is none. It is private like the file, and
+   * like the canvas `shownOn` for which it is made. Whoever only looks at a file gives nobody what they didn't have.
+   */
+  openBoardFile(path: string, shownOn?: FileKey): Promise<string>;
   /** The files with drawings and canvases that no note stands for, as other programs leave them. */
   listUnclaimedBoardFiles(): Promise<readonly AssetMeta[]>;
   resolveDrawingPath(noteId: string): Promise<string>;

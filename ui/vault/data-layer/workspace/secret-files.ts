@@ -16,6 +16,7 @@ import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
 import { filesMeantBy, shownInsteadOf } from "../references/meant-files";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
+import { foldersWithOthers } from "./audience";
 import { isPage, PageFiles } from "./page-files";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
@@ -73,6 +74,11 @@ export class SecretFiles {
       return !(await this.isInPageForOthers(path, asked));
     if (known?.isNew) throw new UndecidedError("No note shows the file yet.");
     return false;
+  }
+
+  async isUnseen(path: string): Promise<boolean> {
+    const folders = await foldersWithOthers(this.data);
+    return folders.some((folder) => isInFolder(path, folder)) && (await this.marks?.markOf(path)) !== "shared";
   }
 
   async onlyIn(noteId: FileKey): Promise<readonly string[]> {
