@@ -148,9 +148,12 @@ function tellOfNews({ awaited }: EngineInternals, file: string | undefined): voi
  * Whether the next revision of the same file is open as well, and comes in place of this one: it has all that both say, as after
  * a time without a line. Of a private note, each version tells by itself whether others may see it.
  */
-function isLeftOut({ incoming }: EngineInternals, item: WaitingRevision): boolean {
-  const { file, opened, isBegun } = item;
-  if (file === null || isBegun || (opened?.kind === "opened" && isHidden(opened.revision))) return false;
+function isLeftOut({ incoming, manifest }: EngineInternals, item: WaitingRevision): boolean {
+  const { file, opened, isBegun, received } = item;
+  if (file === null || (opened?.kind === "opened" && isHidden(opened.revision))) return false;
+  // Wherever somebody has moved what was begun, a later one has found it.
+  const { serverRevId = null } = manifest.get(file) ?? {};
+  if (isBegun && (serverRevId === null || isNewer(received.revId, serverRevId))) return false;
   return incoming.overtake(item, (next) => next.opened?.kind === "opened" && next.file === file);
 }
 
