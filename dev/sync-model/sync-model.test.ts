@@ -13389,6 +13389,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "fault", 900122491],
     ],
   ],
+  [
+    "a note has one name on all computers of its owner once it is for all, also if another one has changed places with it",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 478412770],
+      [0, "rest", 387136915],
+      [1, "hide", 1755981386],
+      [0, "create", 2017713542],
+      [1, "rest", 2096072657],
+      [1, "show", 407097864],
+      [2, "swap", 267878606],
+      [2, "disconnect", 851079858],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

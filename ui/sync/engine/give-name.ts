@@ -1,4 +1,7 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { movedAside } from "../apply/arrival";
 import { hasOthersBeside, placeBesideNote } from "../apply/beside-notes";
+import { freePathHere } from "../apply/free-path";
 import { isSecretHere } from "../apply/secrecy";
 import type { EngineInternals } from "./internals";
 import { bringTheirs, moveHere, storeMoved } from "./step-aside";
@@ -17,6 +20,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     isDone();
     // What stands beside a note goes along with that.
     if (placeBesideNote(engine, serverPath) !== null) return;
+    await makeWay(engine, entry);
     // One that has just gone from there may turn up elsewhere. Once that is known, the name is free. And what is still there of a
     // private note would become a part of this one.
     if (manifest.at(serverPath) || hasOthersBeside(engine, serverPath)) return;
@@ -33,6 +37,16 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   if (!revision) return;
   await manifest.write({ files: new Map([[file, null]]) });
   engine.receive(revision);
+}
+
+/** Another file may have the place of this one, and wait for this one's. It gets that once both have moved. */
+async function makeWay(engine: EngineInternals, { path, serverPath }: ManifestEntry): Promise<void> {
+  const there = engine.manifest.at(serverPath!);
+  if (!there || there.serverPath !== path || there.staysAt !== there.path || there.conflict || there.applying) return;
+  if ((await isSecretHere(engine, path!)) || (await isSecretHere(engine, there.path!))) return;
+  const spare = await freePathHere(engine, there.path!);
+  if (!(await moveHere(engine, there.path!, spare))) return;
+  await storeMoved(engine, there, (present) => movedAside(present, spare));
 }
 
 /** Whether what only its owner may see is still to come to a path: on another device, it may be gone by now. */
