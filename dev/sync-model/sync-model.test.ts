@@ -13404,6 +13404,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "disconnect", 851079858],
     ],
   ],
+  [
+    "a note is one that another device moves into a folder while somebody changes it, also where a private one has its new name",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [2, "create", 1083322020],
+      [0, "create", 894940900],
+      [2, "hide", 406765577],
+      [0, "rest", 1765574968],
+      [0, "swap", 1533174083],
+      [2, "set", 1822857710],
+      [1, "kill", 535023243],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

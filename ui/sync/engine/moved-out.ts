@@ -261,15 +261,23 @@ async function joinMovedOutBefore(
 async function joinMovedIn(
   engine: EngineInternals,
   { path: from, bytes, revId, meta: { file, moved, movedTo } }: IncomingRevision,
-): Promise<AgreedBefore | null> {
+): Promise<AgreedBefore | "wait" | null> {
+  const { manifest, remote, resting } = engine;
   const isDeletion = bytes === null && !moved && movedTo === undefined;
-  const entry = isDeletion ? engine.manifest.get(file) : undefined;
+  const entry = isDeletion ? manifest.get(file) : undefined;
   // Where somebody has moved it here, it stays.
   if (!entry || entry.serverPath !== from || !isWhereItWas(entry, from)) return null;
   // This device is just taking it out of the folder: whoever took it away here can't have known.
-  const isTakenOut = entry.noteId !== null && engine.remote.underwayInShare(file) === "deletion";
+  const isTakenOut = entry.noteId !== null && remote.underwayInShare(file) === "deletion";
   if (isTakenOut && entry.baseHash !== null) return { contentHash: entry.baseHash, bytes: null, theirs: "earlier" };
-  return entry.serverRevId !== null && isNewer(revId, entry.serverRevId) ? joinInShare(engine, entry) : null;
+  if (entry.serverRevId === null || !isNewer(revId, entry.serverRevId)) return null;
+  const joined = await joinInShare(engine, entry);
+  // The folder is yet to bring it here, or is writing it at this very moment.
+  const isComing = () =>
+    remote.isOutdatedInShare(file, entry.baseHash!) === true || placeOfSame(remote, entry, from) != null;
+  const mayWait = !joined && !entry.conflict && isComing() && (await isBeingChanged(engine, entry));
+  const isWaiting = mayWait && resting.add(revId).failures < MAX_TRIES;
+  return isWaiting ? "wait" : joined;
 }
 
 /** Whether a file is still at its place on the server, or where it was left since something else had that place here. */
