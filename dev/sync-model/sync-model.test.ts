@@ -13418,6 +13418,37 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "kill", 535023243],
     ],
   ],
+  [
+    "a note stays that somebody moves into a shared folder and back, while another device has a new one in its place",
+    folderSync,
+    { devices: 2 },
+    [
+      [0, "create", 837661905],
+      [0, "copy", 300388036],
+      [0, "edit", 2058139154],
+      [0, "delete", 1453120756],
+      [0, "rest", 1810841134],
+      [0, "move", 1067307832],
+      [1, "pause", 1568686331],
+      [1, "create", 304027801],
+      [0, "move", 1707897923],
+    ],
+  ],
+  [
+    "words stay in a note that its owner moves out of a shared folder and back while somebody is asked about its deletion",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "rest", 1409614904],
+      [1, "create", 840782022],
+      [0, "full", 95539309],
+      [0, "move", 931463519],
+      [1, "remove", 1990468960],
+      [0, "edit", 1951590423],
+      [0, "rest", 1128409159],
+      [0, "move", 1662100855],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

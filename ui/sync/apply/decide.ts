@@ -236,8 +236,10 @@ function incomingHashOf({ bytes, meta }: IncomingRevision): string | null {
   return bytes && meta.contentHash;
 }
 
-function agreedBefore({ revision, local }: Versions): AgreedBefore | undefined {
-  return local?.hash === incomingHashOf(revision) ? undefined : revision.agreedBefore;
+function agreedBefore({ revision, entry, local }: Versions): AgreedBefore | undefined {
+  // What somebody is still asked about here is another version than the one that was agreed on elsewhere.
+  const isApart = entry?.conflict?.remote === null && local !== null;
+  return isApart || local?.hash === incomingHashOf(revision) ? undefined : revision.agreedBefore;
 }
 
 /** The same, if the revision came after that. */

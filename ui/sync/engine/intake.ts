@@ -4,6 +4,8 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
 import { noteBeside } from "../../vault/fs/classification";
 import { settleHomeless } from "../apply/apply-revision";
+import { hasNoteAt } from "../apply/note-identity";
+import { neverSent } from "../safety/manifest-entry";
 import { areNamesOpen } from "./give-way";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -148,7 +150,22 @@ function isSetAside({ addressing, manifest, setAside }: EngineInternals, file: s
 
 /** Another device may have moved it into a shared folder, where what was written here joins it. */
 async function settleLost(engine: EngineInternals, entry: ManifestEntry): Promise<ApplyResult> {
+  if (await isBackFromShare(engine, entry)) {
+    await engine.manifest.write({ files: new Map([[entry.file, neverSent(entry)]]) });
+    return { kind: "applied" };
+  }
   return settleHomeless(engine, entry, await joinInShare(engine, entry));
+}
+
+/**
+ * Whether somebody has moved a file into a shared folder here and back, before this engine looked: then the others have it in
+ * that folder alone, and another one may have its place.
+ */
+async function isBackFromShare({ remote, vault }: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { file, path, noteId, conflict, applying } = entry;
+  if (path === null || noteId === null || conflict || applying) return false;
+  const place = remote.placeInShare(path, null, file);
+  return place != null && place !== path && !(await hasNoteAt(vault.fs, place, noteId));
 }
 
 function settle(engine: EngineInternals, file: string, work: typeof settleAgreement): Work {
