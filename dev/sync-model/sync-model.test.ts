@@ -13449,6 +13449,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 1662100855],
     ],
   ],
+  [
+    "somebody is still asked about a note's value that changes places with a file of a shared folder",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [1, "create", 1272767151],
+      [2, "create", 22561978],
+      [2, "rest", 1727693067],
+      [1, "set", 481646450],
+      [0, "swap", 173787999],
+      [0, "kill", 1806013216],
+      [2, "set", 1189481752],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

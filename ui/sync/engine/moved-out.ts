@@ -140,10 +140,10 @@ async function joinMovedOut(
     if (isUnsent) return "wait";
     if (base) departed.leave(file, base, serverRevId);
     // Whoever puts the note back there from now on means to: the deletion isn't about that. Nor has anybody here moved it
-    // out, for whom a copy outside could be taken.
+    // out, for whom a copy outside could be taken. Whatever is asked about it goes along by its id.
     await manifest.write(() => {
       const present = manifest.get(file);
-      const gone = { ...present!, ...NOWHERE, noteId: null };
+      const gone = { ...present!, ...NOWHERE, noteId: null, clashes: undefined };
       return present?.path === entry.path ? { files: new Map([[file, gone]]) } : {};
     });
     return null;
