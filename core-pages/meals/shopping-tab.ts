@@ -3,6 +3,7 @@ import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
 import { createEmptyState } from "../../ui/kit/controls";
 import { createIcon } from "../../ui/kit/icons";
+import { agreeToTellNeeds } from "../../ui/meals/dialogs/agree-to-tell";
 import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
 import { matchMealSlot } from "../../ui/records/meals/slots";
 import { localDateKey } from "../../ui/records/routines/completion-inputs";
@@ -120,10 +121,13 @@ export class ShoppingTab implements TabView {
 
   private async regenerate(id: string): Promise<void> {
     const { services } = this.ports;
-    const done = await services.attempt("The list could not be regenerated.", () =>
-      services.data.regenerateShoppingList(id, "shopping-regenerate"),
+    const { data } = services;
+    const done = await services.attempt("The list could not be regenerated.", async () =>
+      (await agreeToTellNeeds(data, id, { listId: id }))
+        ? data.regenerateShoppingList(id, "shopping-regenerate")
+        : null,
     );
-    if (!done || services.isDestroyed) return;
+    if (!done?.value || services.isDestroyed) return;
     const { added, moved } = done.value;
     services.announce(`Regenerated · ${added} added${moved > 0 ? ` · ${moved} moved to Extra` : ""}`, id);
   }
@@ -143,10 +147,10 @@ export class ShoppingTab implements TabView {
       },
     });
     if (!choice || services.isDestroyed) return;
-    const created = await services.attempt("The shopping list could not be created.", () =>
-      data.generateShoppingList(choice, "shopping-generate"),
+    const created = await services.attempt("The shopping list could not be created.", async () =>
+      (await agreeToTellNeeds(data, null, choice)) ? data.generateShoppingList(choice, "shopping-generate") : null,
     );
-    if (!created || services.isDestroyed) return;
+    if (!created?.value || services.isDestroyed) return;
     services.announce("Shopping list created.", created.value);
     if (this.panel.isConnected) this.refresh();
   }

@@ -3,6 +3,7 @@ import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
+import { agreeToTellNeeds } from "../../../ui/meals/dialogs/agree-to-tell";
 import { mealShortDate } from "../../../ui/meals/dialogs/meal-labels";
 import { askForMeal, mealInputOf } from "../../../ui/meals/dialogs/plan-meal";
 import { listRecipes } from "../../../ui/meals/dialogs/recipe-choices";
@@ -319,9 +320,11 @@ export class RecipeHeader {
     try {
       const chosen = await showShoppingListPicker(data.listShoppingLists());
       if (!chosen || this.isDestroyed) return;
+      const list = chosen === "new" ? null : chosen;
+      if (!(await agreeToTellNeeds(data, list, { recipeId: noteId })) || this.isDestroyed) return;
       const { servings, scaleBy } = this;
       const week = weekOfDateKey(localDateKey(Date.now()), getSettings().general.weekStart);
-      const id = chosen === "new" ? await data.generateShoppingList({ ...week, mealIds: [] }, ORIGIN) : chosen;
+      const id = list ?? (await data.generateShoppingList({ ...week, mealIds: [] }, ORIGIN));
       await data.addRecipeToShoppingList(id, noteId, servings, ORIGIN);
       const isUnscaled = scaleBy !== null && servings === null;
       const amounts = isUnscaled ? " Its amounts are not scaled: the recipe has no servings." : "";

@@ -20,6 +20,7 @@ import {
   generateShoppingList,
   listShoppingLists,
   regenerateShoppingList,
+  tellsPrivateNeeds,
 } from "../../meals/operations/shopping/shopping-lists";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
@@ -44,6 +45,7 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
     applyMenu: (...args) => applyMenu(port, ...args),
     listShoppingLists: () => listShoppingLists(port),
     buildShoppingList: (...args) => buildShoppingList(port, ...args),
+    tellsPrivateNeeds: (need) => tellsPrivateNeeds(port, need),
     generateShoppingList: (...args) => generateShoppingList(port, ...args),
     regenerateShoppingList: (...args) => regenerateShoppingList(port, ...args),
     addRecipeToShoppingList: (...args) => addRecipeToShoppingList(port, ...args),

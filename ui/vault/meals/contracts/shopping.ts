@@ -37,6 +37,8 @@ export interface ShoppingSummary {
   readonly recipes: number;
   readonly items: number;
   readonly aisles: number;
+  /** Whether private recipes or meals need some of it. */
+  readonly private: boolean;
   readonly warnings: readonly string[];
 }
 
@@ -51,6 +53,9 @@ export interface ShoppingListInput extends DateRange {
   readonly staplesMode?: StaplesMode | undefined;
   readonly title?: string | undefined;
 }
+
+/** What is to be bought: for the meals of some days, for those of a list that is there, or for one recipe. */
+export type ShoppingNeed = ShoppingListInput | { readonly listId: string } | { readonly recipeId: string };
 
 export interface ShoppingListChanges {
   readonly added: number;
@@ -68,6 +73,8 @@ export interface ShoppingOperations {
     meals: readonly MealEntry[],
     options?: { readonly staplesMode?: StaplesMode | undefined },
   ): Promise<ShoppingListContent>;
+  /** Whether a list would tell what private recipes or meals need. It never tells what they are called. */
+  tellsPrivateNeeds(need: ShoppingNeed): Promise<boolean>;
   /** Gives the id of the new list. */
   generateShoppingList(input: ShoppingListInput, origin?: string): Promise<string>;
   /** Makes a list again from its days. Ticks and whatever somebody wrote into it stay. */

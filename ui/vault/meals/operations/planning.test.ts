@@ -55,6 +55,20 @@ it("tells nobody else what a private recipe is called, by meals, leftovers, menu
   await data.planMeal({ date: "2026-05-05", leftoversOf: cake });
   await data.saveWeekAsMenu(week, "Birthday");
   const list = await data.generateShoppingList(week);
+  const needs = [
+    week,
+    { listId: list },
+    { recipeId: "c" },
+    { recipeId: "p" },
+    { from: "2026-05-06", to: "2026-05-10" },
+  ];
+  expect(await Promise.all(needs.map((need) => data.tellsPrivateNeeds(need)))).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
   const later = await data.planMeal({ date: "2026-05-06", recipeId: "p" });
   expect(data.mayRead(data.getFile(later)!, "assistant")).toBe(true);
   const readable = data.listFiles().filter((file) => data.mayRead(file, "assistant"));

@@ -52,6 +52,8 @@ export function createRecipeLineCache(port: MealPlanningPort): RecipeLineCache {
 export class RecipeExpansion {
   readonly items: NeededIngredient[] = [];
   readonly warnings: string[] = [];
+  /** Whether some of them are of a private recipe. */
+  isPrivate = false;
   /** The recipes on the way to the current one. */
   private readonly open = new Set<string>();
 
@@ -70,7 +72,9 @@ export class RecipeExpansion {
     if (!recipe) return true;
     this.open.add(recipeId);
     // Others may do the shopping.
-    const source = this.port.isSecret(recipeId) ? null : recipe.title;
+    const isPrivate = this.port.isSecret(recipeId);
+    const source = isPrivate ? null : recipe.title;
+    this.isPrivate ||= isPrivate;
     for (const line of recipe.lines) {
       if (isIngredientsLabel(line)) continue;
       const quantity = scaleQuantity(line.quantity, factor);

@@ -12,6 +12,7 @@ import type {
   ShoppingListContent,
   ShoppingListEntry,
   ShoppingListInput,
+  ShoppingNeed,
   StaplesMode,
 } from "../../contracts/shopping";
 import { listMeals, normalizeDateRange } from "../meal-entries";
@@ -75,13 +76,15 @@ export async function buildShoppingList(
     createIngredientResolver(port),
     staplesMode ?? settings.staplesMode,
   );
+  const shopped = new Set([...planned.map(([meal]) => meal), ...withExtras]);
   return {
     sections,
     summary: {
-      meals: new Set([...planned.map(([meal]) => meal), ...withExtras]).size,
+      meals: shopped.size,
       recipes: recipeIds.size,
       items: sections.reduce((sum, { items }) => sum + items.length, 0),
       aisles: sections.length,
+      private: expansion.isPrivate || [...shopped].some(({ id }) => port.isSecret(id)),
       warnings: expansion.warnings,
     },
   };
@@ -154,10 +157,30 @@ function withSources(sections: ShoppingListContent["sections"], isWanted: boolea
   return sections.map(({ heading, items }) => ({ heading, items: items.map((item) => ({ ...item, sources: [] })) }));
 }
 
+export async function tellsPrivateNeeds(port: MealPlanningPort, need: ShoppingNeed): Promise<boolean> {
+  if ("listId" in need) return (await readListAgain(port, need.listId)).summary.private;
+  const { summary } =
+    "recipeId" in need
+      ? await buildShoppingList(port, [], { recipes: [{ recipeId: need.recipeId, servings: null }] })
+      : await buildShoppingList(port, chosenMeals(port, normalizeDateRange(need), need.mealIds));
+  return summary.private;
+}
+
 async function requireList(port: MealPlanningPort, listId: string) {
   const list = port.getMeta(listId)?.type === "shopping-list" ? await port.get(listId) : null;
   if (!list) throw new Error(`Shopping list not found: ${listId}`);
   return list;
+}
+
+/** What a list would hold if it were made now. */
+async function readListAgain(port: MealPlanningPort, listId: string): Promise<ShoppingListContent> {
+  const { customProperties } = await requireList(port, listId);
+  const { from, to, shoppingMealIds, shoppingStaplesMode } = customProperties;
+  if (!isDateKey(from) || !isDateKey(to)) throw new Error("This list has no date range to regenerate from");
+  const meals = chosenMeals(port, { from, to }, Array.isArray(shoppingMealIds) ? shoppingMealIds : undefined);
+  const staplesMode = STAPLES_MODES.find((mode) => mode === shoppingStaplesMode);
+  const recipes = readAddedRecipes(customProperties[ADDED_RECIPES]);
+  return buildShoppingList(port, meals, { staplesMode, recipes });
 }
 
 export async function regenerateShoppingList(
@@ -165,13 +188,7 @@ export async function regenerateShoppingList(
   listId: string,
   origin = "shopping-regenerate",
 ): Promise<ShoppingListChanges> {
-  const { customProperties } = await requireList(port, listId);
-  const { from, to, shoppingMealIds, shoppingStaplesMode } = customProperties;
-  if (!isDateKey(from) || !isDateKey(to)) throw new Error("This list has no date range to regenerate from");
-  const meals = chosenMeals(port, { from, to }, Array.isArray(shoppingMealIds) ? shoppingMealIds : undefined);
-  const staplesMode = STAPLES_MODES.find((mode) => mode === shoppingStaplesMode);
-  const recipes = readAddedRecipes(customProperties[ADDED_RECIPES]);
-  const content = await buildShoppingList(port, meals, { staplesMode, recipes });
+  const content = await readListAgain(port, listId);
   const { aisles, shoppingProvenance } = mealPlanningSettings(port);
   const sections = withSources(content.sections, shoppingProvenance);
   let changes: ShoppingListChanges = { added: 0, removed: 0, moved: 0 };
