@@ -37,6 +37,9 @@ export class Attachments {
   /** New files since all came to rest. */
   private fresh: Placed[] = [];
 
+  /** What others had a note show just as it became private. New files of that name may be somebody's alone. */
+  private wished: string[] = [];
+
   /** What private notes showed that are gone since all came to rest. Nobody may have noticed yet. */
   private readonly leftBehind = new Set<string>();
 
@@ -86,6 +89,12 @@ export class Attachments {
   ): void {
     const own = devices.filter((device) => device.owner === owner);
     this.doubt(text, own, isKnown);
+  }
+
+  /** Somebody has a note show something that somebody else may have made private by now. */
+  wish(text: string, devices: readonly ModelDevice[]): void {
+    this.wished.push(...filesShownIn(text));
+    this.doubt(text, devices);
   }
 
   /** Whatever a text shows on these devices may be somebody's alone. */
@@ -204,6 +213,7 @@ export class Attachments {
   /** Everybody has seen all files. */
   rested(): void {
     this.unseen = [];
+    this.wished = [];
     this.fresh = [];
     this.told.clear();
     this.touched.clear();
@@ -265,7 +275,7 @@ export class Attachments {
     const hidden = new Set(notes.flatMap(({ name, note }) => (isPrivate(note) ? name : [])));
     const isIt = (shown: string) => isNamedBy(path, shown);
     const isShown = notes.some(({ name, note }) => hidden.has(name) && filesShownIn(note).some(isIt));
-    if (isShown || this.leftBehind.has(`${owner} ${path}`)) {
+    if (isShown || this.wished.some(isIt) || this.leftBehind.has(`${owner} ${path}`)) {
       for (const word of wordsIn(text)) this.doubtful.add(word);
     }
   }

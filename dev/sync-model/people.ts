@@ -741,6 +741,9 @@ export class People {
       this.tell(device, `makes ${path} private`);
       this.publishedForGood.delete(`${idIn(text)} of ${device.owner}`);
       if (!idIn(text)) this.loseTrack(device, text);
+      // Others may have had what lay there a moment ago, and keep that as the private one.
+      const before = this.deletions.filter((deletion) => deletion.from === path && !idIn(deletion.text));
+      for (const word of before.flatMap((deletion) => wordsIn(deletion.text))) this.leftWithOthers.add(word);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
       this.hideWithNote(device, path, text);
       this.hasPrivateNotes = true;
@@ -827,7 +830,7 @@ export class People {
       // Somebody else may just have made it private, and takes back what it showed.
       const isTakenBack = ({ owner }: ModelDevice) =>
         owner !== device.owner && this.ownVersions({ owner }, note, texts[note]!).some(isPrivate);
-      if (this.devices().some(isTakenBack)) this.attachments.doubt(shown, this.devices());
+      if (this.devices().some(isTakenBack)) this.attachments.wish(shown, this.devices());
       if (isForOthers) this.attachments.show(device, shown, this.devices());
       // Nor does anybody else get what only the private note of the other device shows then.
       const isPrivateElsewhere =
@@ -916,7 +919,7 @@ export class People {
     // So may somebody else, and that is taken back with it.
     for (const version of this.versionsOfOthers(device, path, text)) {
       const added = version.split("\n").filter((line) => !text.includes(line));
-      this.attachments.doubt(added.join("\n"), this.devices());
+      this.attachments.wish(added.join("\n"), this.devices());
     }
   }
 
