@@ -8,16 +8,23 @@ import { bringTheirs, moveHere, storeMoved } from "./step-aside";
 
 /** Gives a file the name that it has on the server, now that no other file here is in the way. */
 export async function giveName(engine: EngineInternals, file: string): Promise<void> {
-  const { manifest, privatePlaces, worklist } = engine;
-  const entry = manifest.get(file);
-  const isDone = () => worklist.renamable.delete(file);
-  if (!entry || entry.staysAt === undefined || entry.serverPath === null || entry.path !== entry.staysAt) {
-    isDone();
-    return;
+  const { renamable } = engine.worklist;
+  renamable.delete(file);
+  try {
+    await takeName(engine, file);
+  } catch (error) {
+    // The name is still free, as nobody says once more.
+    renamable.add(file);
+    throw error;
   }
+}
+
+async function takeName(engine: EngineInternals, file: string): Promise<void> {
+  const { manifest, privatePlaces } = engine;
+  const entry = manifest.get(file);
+  if (!entry || entry.staysAt === undefined || entry.serverPath === null || entry.path !== entry.staysAt) return;
   const { path, serverPath } = entry;
   if (path !== null) {
-    isDone();
     // What stands beside a note goes along with that.
     if (placeBesideNote(engine, serverPath) !== null) return;
     await makeWay(engine, entry);
@@ -33,7 +40,6 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
   }
   // It comes once more, as if this device had never heard of it.
   const revision = await engine.remote.askForHead(serverPath, file);
-  isDone();
   if (!revision) return;
   await manifest.write({ files: new Map([[file, null]]) });
   engine.receive(revision);
