@@ -69,6 +69,16 @@ it("names what is private with a note: the pictures in it and on its canvas that
   expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/scan.png", "Team/assets/sea.png", "Team/board.png"]);
 });
 
+it("names the pictures that a private note's properties show, also if they are written as links", async () => {
+  const header = 'private: true\nbanner: "[[sea.png]]"\nimage: "[[cake.png]]"\nsource: "[[prices.csv]]"\n';
+  const { data } = await openTestVault({
+    "Team/Diary.md": noteText("diary", "Diary", "Dear", header),
+    ...{ "Team/sea.png": "", "Team/cake.png": "", "Team/prices.csv": "" },
+  });
+  followMarks(data);
+  expect(await data.findFilesOnlyIn("diary")).toEqual(["Team/sea.png", "Team/cake.png"]);
+});
+
 it("keeps the picture that a private note means, though links by its name show another one", async () => {
   const { data } = await openTestVault({
     "Team/A/Plan.md": noteText("plan", "Plan", "![[image.png]]"),

@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
 import { messageOf } from "../../../../shared/error-message";
 import { folderOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
@@ -406,7 +407,9 @@ async function filesShownIn(
   for (const reference of record.references) {
     const path = filesMeantBy(reference, source, context)?.file;
     if (path === undefined || data.index.getAssetMeta(path) === null) continue;
-    files.set(path, files.get(path) === true || !LINKS.includes(reference.kind));
+    // A banner, or another picture of a property, may be written as a link.
+    const isShown = format === "markdown" && reference.locator !== "body" && assetOpenRoute(path) === "image";
+    files.set(path, files.get(path) === true || isShown || !LINKS.includes(reference.kind));
   }
   const sealed = format === "markdown" ? filesOfLockedNote(text) : [];
   for (const shown of sealed) if (data.index.getAssetMeta(shown)) files.set(shown, true);
