@@ -354,13 +354,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
    * What lies in the place of a file that was moved is a new one. A look at that very moment may have taken it for the
    * same file with another text.
    */
-  private async noteMoved({ file, path, contentHash, size, mtime, changedAt, inode }: ManifestEntry): Promise<void> {
+  private async noteMoved(entry: ManifestEntry): Promise<void> {
+    const { file, path, noteId, contentHash, size, mtime, changedAt, inode } = entry;
     const { departed, manifest, lookNow } = this.engine;
     departed.movedOver.set(file, inode);
     const present = manifest.get(file);
     const isTaken = present?.path === path && present.contentHash !== contentHash && present.inode !== inode;
     if (path === null || !isTaken) return;
-    const before = { contentHash, size, mtime, changedAt, inode };
+    const before = { noteId, contentHash, size, mtime, changedAt, inode };
     await manifest.write(() =>
       manifest.get(file) === present ? { files: new Map([[file, { ...present, ...before }]]) } : {},
     );
