@@ -182,6 +182,16 @@ it("keeps pictures in a text that goes to another folder, by hand or by a templa
   await data.shutdown();
 });
 
+it("makes a private note of a private template, also for a view of notes that aren't private", async () => {
+  const { data } = await openTestVault({ "t.md": "---\nid: t\ntitle: t\ntemplate: true\nprivate: true\n---\nMine" });
+  const templates = createTemplates(data);
+  const asked = { templateId: "t", folder: "" };
+  const creationDraft = { templateStatus: "resolved", body: "Mine", fields: { private: false } };
+  const made = [{ creationDraft }, { existingFields: { private: false } }];
+  for (const way of made) expect((await templates.resolveAndApply({ ...asked, ...way })).fields["private"]).toBe(true);
+  await data.shutdown();
+});
+
 it("makes a private note of private words, and lets undo bring a live block back with its settings", async () => {
   const selectedText = '```quimbel-search\n{"id":"s1"}\n```';
   const { data, text } = await openTestVault({

@@ -4,7 +4,7 @@ import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue } from "../note/text/records";
 import { noteFromTemplate } from "../records/history/note-records";
 import { expandTemplatePlaceholders } from "../records/note-actions/placeholders";
-import type { LinkOperations } from "../vault/data-layer/operations/links";
+import type { LinkOperations, NewNoteText } from "../vault/data-layer/operations/links";
 import { isTemplate } from "../vault/index/templates";
 import { liveBodyText } from "../vault/live/file-bytes";
 
@@ -126,8 +126,8 @@ export function createTemplates(data: TemplateData): NoteTemplates {
   }
 
   /** A template is there to be copied, also where it stays on this device itself. */
-  async function textFrom(template: string, text: string, folder: string): Promise<string> {
-    return (await data.textForNew(text, { from: template, folder, agreed: "kept-here" })).text;
+  function textFrom(template: string, text: string, folder: string): Promise<NewNoteText> {
+    return data.textForNew(text, { from: template, folder, agreed: "kept-here" });
   }
 
   async function applyTemplate(
@@ -142,7 +142,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
         expandTemplatePlaceholders(value, { title, now }),
       ]),
     );
-    const body = folder === undefined ? template.body : await textFrom(noteId, template.body, folder);
+    const body = folder === undefined ? template.body : (await textFrom(noteId, template.body, folder)).text;
     const text = extractCursorMarker(expandTemplatePlaceholders(body, { title, now }));
     return { id: noteId, ...template, frontmatter, ...text };
   }
@@ -190,14 +190,17 @@ export function createTemplates(data: TemplateData): NoteTemplates {
         const applied = creationDraft.templateStatus === "resolved";
         const { body = "", cursorOffset = null } = creationDraft;
         let text = { body, cursorOffset };
+        // A plan may have been made for a view of notes that aren't private.
+        let privacy: Fields = {};
         if (applied && templateId && folder !== undefined) {
           // Plans hold the template's own addresses of pictures. Others may move the caret's place.
           const marked = cursorOffset === null ? body : body.slice(0, cursorOffset) + CURSOR + body.slice(cursorOffset);
           const moved = await textFrom(templateId, marked, folder);
-          text = cursorOffset === null ? { body: moved, cursorOffset } : extractCursorMarker(moved);
+          text = cursorOffset === null ? { body: moved.text, cursorOffset } : extractCursorMarker(moved.text);
+          privacy = moved.fields;
         }
         const fields = Object.fromEntries(Object.entries(creationDraft.fields ?? {}).filter(isFree));
-        return { applied, fields, ...text } as AppliedTemplate;
+        return { applied, fields: { ...fields, ...privacy }, ...text } as AppliedTemplate;
       }
       const unchanged = { applied: false, fields: existingFields, body: "", cursorOffset: null } as AppliedTemplate;
       if (!templateId) return unchanged;
