@@ -49,8 +49,8 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
   },
   "made-private": {
     unknown: ["unknown", "new"],
-    // It has another number from then on.
-    new: ["unknown"],
+    // It has another number from then on, unless it is the very one that its owner has taken back.
+    new: ["unknown", "kept"],
     same: ["kept"],
     changed: ["kept"],
     deleted: ["unknown"],

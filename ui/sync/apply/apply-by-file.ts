@@ -60,7 +60,7 @@ async function applyWithdrawal(
   revision: IncomingRevision,
   known: ManifestEntry,
 ): Promise<ApplyResult> {
-  if (isOfOthers(known)) {
+  if (isOfOthers(known) || cameWithVault(context, known, revision)) {
     const { path } = known;
     if (path === null) return applyDeletion(context, revision, known);
     // Wherever it was moved, only the storage tells that it is the same.
@@ -71,6 +71,18 @@ async function applyWithdrawal(
   await context.manifest.write({ heads: deletedHead(revision) });
   await renumber(context.manifest, isOfOthers(known) ? neverSent(known) : known, revision.path);
   return { kind: "applied" };
+}
+
+/**
+ * Whether a new file has its number from the owner's vault: there, it had followed another device into this folder before the
+ * application started. It is the very file that was taken back, and not one that was made here.
+ */
+function cameWithVault(
+  { mayWithdraw }: RemoteApplyContext,
+  { file, path }: ManifestEntry,
+  revision: IncomingRevision,
+): boolean {
+  return mayWithdraw?.() === true && path !== null && ![path, revision.path].some((at) => isNumberOfPath(file, at));
 }
 
 /**

@@ -258,7 +258,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   private async knownNumberOf(path: string, noteId: string | null, seen?: SeenFile): Promise<string | null> {
-    const { addressing, incoming, manifest, outbox, vault } = this.engine;
+    const { addressing, incoming, manifest, outbox, vault, worklist } = this.engine;
     // In a vault, a new file without an id goes on with the note in whose place it is. In a share, that takes its number along.
     const isStillAt = addressing === "by-path" ? isNoteAt : hasNoteAt;
     // Of two new files of one name in a share, the later one gets another number as soon as the first has come.
@@ -302,12 +302,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const isThere = entry.path !== null && entry.path !== path && (await isAt(vault.fs, entry.path, noteId));
       return !isThere || (isVeryFile(entry) && (await this.isReplacedByCopy(entry))) ? entry.file : null;
     }
-    if (noteId === null) {
-      // A start has forgotten what went along with another device. Taken for new, it would come once more for everybody.
-      const { left } = this.leftBeforeStart(({ leftTo }) => leftTo === path) ?? {};
-      return left ?? (seen?.inode === undefined ? null : this.numberOfMoved(seen, isKnown));
-    }
+    // A start has forgotten what went along with another device. Taken for new, it would come once more for everybody.
+    const { left } = worklist.left.find(({ leftTo }) => leftTo === path) ?? {};
+    if (noteId === null) return left ?? (seen?.inode === undefined ? null : this.numberOfMoved(seen, isKnown));
     if (isCopy) return null;
+    if (left) return left;
     // Somebody may have moved it on where it has followed another device, before the folder there has seen it.
     const followed = [...this.departed.brought.values()].find(({ entry }) => entry.noteId === noteId)?.entry;
     const hasMovedOn = followed?.path != null && !(await hasNoteAt(vault.fs, followed.path, noteId));

@@ -28,7 +28,7 @@ export interface WaitingRevision {
   opened: OpenedRevision | null;
   /** Resolves once that is settled. */
   opening: Promise<void>;
-  /** Its file may be here already, where somebody has moved it before this device could note that. */
+  /** Its file may be here already, where this device has brought it, or somebody has moved it before that could be noted. */
   isBegun: boolean;
   /** How often its files had to be looked at again, since they weren't as this device thought. */
   looks: number;
