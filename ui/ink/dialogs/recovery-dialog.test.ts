@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from "vitest";
+import { installEditorServices } from "../../editor/kit/services";
 import { inkSheetId } from "../../records/ink/note-paths";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
@@ -11,7 +12,8 @@ it("keeps unsaved ink as private as the note in which it was written", async () 
     "Team/Plan.md": noteText("plan", "Plan", "", "type: ink\n"),
   });
   onTestFinished(() => data.shutdown());
-  const pending = ["diary", "plan"].map(
+  onTestFinished(installEditorServices({ listSharedFolders: async () => [""] }));
+  const pending = ["diary", "plan", "gone"].map(
     (id, savedAt) => ({ sheetId: inkSheetId(id), checkpointId: "c", open: false, savedAt }) as InkPendingSheet,
   );
   const recoverAsNew = vi.fn(async () => ({ status: "blocked", message: "" }) as const);
@@ -24,7 +26,7 @@ it("keeps unsaved ink as private as the note in which it was written", async () 
   });
   const buttons = (label: string) =>
     [...document.querySelectorAll("button")].filter((each) => each.textContent === label);
-  await vi.waitFor(() => expect(buttons("Keep as a new note…")).toHaveLength(2));
+  await vi.waitFor(() => expect(buttons("Keep as a new note…")).toHaveLength(3));
   for (const [index, keep] of buttons("Keep as a new note…").entries()) {
     keep.click();
     await vi.waitFor(() => expect(buttons("Create")).toHaveLength(1));
@@ -32,6 +34,7 @@ it("keeps unsaved ink as private as the note in which it was written", async () 
     await vi.waitFor(() => expect(recoverAsNew).toHaveBeenCalledTimes(index + 1));
   }
   expect(recoverAsNew.mock.calls).toEqual([
+    [inkSheetId("gone"), { title: "Recovered handwriting", subdir: "", private: true }],
     [inkSheetId("plan"), { title: "Plan (recovered)", subdir: "Team", private: false }],
     [inkSheetId("diary"), { title: "Diary (recovered)", subdir: "Team", private: true }],
   ]);

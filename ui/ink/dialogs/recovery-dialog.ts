@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { othersIn } from "../../editor/kit/agree-to-carry";
 import { exportBinaryFile } from "../../import/file-export";
 import { createButton } from "../../kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
@@ -119,11 +120,11 @@ class RecoveryDialog {
       validate: (text) => (text.trim() === "" ? "Give the note a name" : null),
     });
     if (title === null || this.shell.isClosed()) return;
-    const result = await this.options.catalogue.recoverAsNew(sheetId, {
-      title: title.trim(),
-      subdir: note?.subdir ?? "",
-      private: note !== null && isWithheld(note),
-    });
+    const { data, catalogue } = this.options;
+    const subdir = note?.subdir ?? "";
+    // Nobody can tell any more whether a note that is gone was private.
+    const isPrivate = note ? isWithheld(note) : (await othersIn(data, subdir)) !== null;
+    const result = await catalogue.recoverAsNew(sheetId, { title: title.trim(), subdir, private: isPrivate });
     if (result.status === "blocked") {
       showToast({ message: result.message });
       return;
