@@ -5,6 +5,7 @@ import { copyTextAction } from "../../ui/kit/copy-text-action";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { keepTyping } from "../../ui/kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/kit/new-note-focus";
+import { restoreAgreedVersion } from "../../ui/note-actions/agree-to-restore";
 import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/history-text";
 import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
@@ -303,17 +304,23 @@ class HistoryPanel {
     button.disabled = true;
     label.textContent = "Restoring…";
     failure.replaceChildren();
+    const showReady = () => {
+      button.disabled = false;
+      label.textContent = "Restore this version";
+    };
     const handOverTyping = keepTyping();
     try {
       // What was typed last has to be in the file, or the version that is kept now would lack it.
-      await withSavedText(noteId, () => data.restoreVersion(noteId, version.filename));
+      const isRestored = await withSavedText(noteId, () => restoreAgreedVersion(data, noteId, version.filename));
+      if (!isRestored) {
+        handOverTyping(false);
+        return showReady();
+      }
     } catch (error) {
       handOverTyping(false);
       if (view !== this.view) return;
       failure.replaceChildren(alertOf(error, "This version could not be restored."));
-      button.disabled = false;
-      label.textContent = "Restore this version";
-      return;
+      return showReady();
     }
     if (view !== this.view) return handOverTyping(false);
     this.close();
@@ -326,12 +333,12 @@ class HistoryPanel {
 }
 
 /** Does something with a note once everything typed is in its file. */
-async function withSavedText(noteId: string, work: () => Promise<void>): Promise<void> {
+async function withSavedText<T>(noteId: string, work: () => Promise<T>): Promise<T> {
   // Nobody has typed in a note that can't be opened, and an earlier text is its way out.
   const session = await acquireNoteSession(noteId).catch(() => null);
   try {
     await session?.flushPersistence();
-    await work();
+    return await work();
   } finally {
     await session?.release();
   }

@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { openBoardVersions } from "./earlier-versions";
+import { openBoardVersions, type VersionedBoard } from "./earlier-versions";
+
+const dataOf = (data: Pick<VersionedBoard["data"], "getVersions" | "restoreVersion">) =>
+  ({ ...data, wasPrivate: async () => false }) as unknown as VersionedBoard["data"];
 
 it("brings back an earlier board where the damaged file of the open one takes no changes", async () => {
   const restoreVersion = vi.fn(async () => {});
   const version = { filename: "old", source: "canvas-manual", timestamp: "2026-01-01T00:00:00.000Z", preview: "" };
-  const data = { getVersions: async () => [version], restoreVersion };
+  const data = dataOf({ getVersions: async () => [version], restoreVersion });
   const flush = () => Promise.reject(new Error("The canvas file can't be read"));
   await openBoardVersions({ noteId: "board", kind: "canvas", data, flush }, document.body);
   document.querySelector<HTMLElement>('[role="menuitem"]')!.click();
@@ -20,7 +23,7 @@ it("offers the board of last week also to somebody who has worked on it all day"
     return { filename: `${minutes}`, source: "canvas-canvas", timestamp, preview: "" };
   });
   const restoreVersion = vi.fn(async () => {});
-  const data = { getVersions: async () => versions, restoreVersion };
+  const data = dataOf({ getVersions: async () => versions, restoreVersion });
   await openBoardVersions({ noteId: "board", kind: "canvas", data, flush: async () => {} }, document.body);
   const items = [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')];
   // The last 20 go back for more than three hours. Then come four hours and a day.

@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { type MenuEntry, openMenu } from "../kit/menu";
 import { showToast } from "../kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../vault/data-layer/operations/history";
+import { type RestoringData, restoreAgreedVersion } from "./agree-to-restore";
 import { formatHistoryTime, versionSourceLabel } from "./history-text";
 
 /** So many of the last ones are offered, whenever they were kept. */
@@ -12,7 +13,7 @@ const HOUR_MS = 3_600_000;
 export interface VersionedBoard {
   readonly noteId: string;
   readonly kind: "canvas" | "drawing";
-  readonly data: Pick<HistoryOperations, "getVersions" | "restoreVersion">;
+  readonly data: Pick<HistoryOperations, "getVersions"> & RestoringData;
   /** Writes what isn't saved yet, so that it becomes a version too. */
   flush(): Promise<unknown>;
 }
@@ -73,7 +74,7 @@ const nameOf = (kind: VersionedBoard["kind"]) => (kind === "canvas" ? "board" : 
 
 async function restore({ noteId, kind, data }: VersionedBoard, version: HistoryVersion): Promise<void> {
   try {
-    await data.restoreVersion(noteId, version.filename);
+    if (!(await restoreAgreedVersion(data, noteId, version.filename))) return;
     showToast({ message: `The ${nameOf(kind)} of ${formatHistoryTime(version.timestamp)} is back.` });
   } catch (error) {
     showToast({ message: `That version can't be brought back: ${messageOf(error)}` });

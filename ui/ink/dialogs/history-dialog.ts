@@ -4,6 +4,7 @@ import { createButton } from "../../kit/controls";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { buildElement, createModalShell } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
+import { type RestoringData, restoreAgreedVersion } from "../../note-actions/agree-to-restore";
 import type { HistoryOperations, HistoryVersion } from "../../vault/data-layer/operations/history";
 import type { InkOperations } from "../../vault/data-layer/operations/ink";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
@@ -11,7 +12,8 @@ import type { InkSurface, InkSurfaceVault } from "../contracts/surface";
 import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 
-export type InkHistoryData = Pick<HistoryOperations, "getVersions" | "restoreVersion"> &
+export type InkHistoryData = Pick<HistoryOperations, "getVersions"> &
+  RestoringData &
   Pick<InkOperations, "readInk" | "readInkVersion" | "startEmptyInk"> &
   InkSurfaceVault;
 
@@ -131,7 +133,10 @@ class HistoryDialog {
     if (!isWanted || this.shell.isClosed()) return;
     this.restore.disabled = true;
     try {
-      await this.data.restoreVersion(this.noteId, version.filename);
+      if (!(await restoreAgreedVersion(this.data, this.noteId, version.filename))) {
+        this.restore.disabled = false;
+        return;
+      }
       showToast({ message: "Ink version restored." });
       this.clearPreview();
       this.shell.close();

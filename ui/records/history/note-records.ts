@@ -2,6 +2,7 @@ import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { type BuiltinNoteType, CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { noteTypeOf } from "../../note/types/type-names";
+import { isChecked } from "../../note/yes-no";
 import { isManagedCalendarNote } from "../calendar/event-frontmatter";
 import { withManagedBlockOf, withoutManagedBlock } from "../calendar/managed-body";
 import { takeOutReviews, withReviews, withReviewsOf } from "../routines/flashcard-reviews";
@@ -100,8 +101,9 @@ const NOTE_RECORDS: Readonly<Record<BuiltinNoteType, RecordsOfKind>> = {
 /** What a note is, and not what it says: an earlier text changes nothing of it. */
 const OF_THE_NOTE = ["id", "private", "inkFile", "drawingFile"];
 
-export function ofTheNote(note: NoteFrontmatter): NoteFrontmatter {
-  return pick(OF_THE_NOTE, note);
+/** The same for a note that gets an `earlier` text. Words that were private stay so. */
+export function ofTheNote(earlier: NoteFrontmatter, present: NoteFrontmatter): NoteFrontmatter {
+  return { ...pick(OF_THE_NOTE, present), ...(isChecked(earlier["private"]) && { private: true }) };
 }
 
 /** What a note holds once it gets an earlier text: the words of that time, and all records. */
@@ -110,7 +112,7 @@ export function restoredNote(earlier: NoteText, present: NoteText): NoteText {
   const { properties, restore = (...notes) => saidNow(properties, ...notes) } = recordsIn(now);
   // A status means something else in a note of another type.
   const recorded = noteTypeOf(before) === noteTypeOf(now) ? restore(before, now) : {};
-  const frontmatter = { ...before, ...recorded, ...ofTheNote(now) };
+  const frontmatter = { ...before, ...recorded, ...ofTheNote(before, now) };
   // Check-ins and reviews stay in the text, whatever the note becomes.
   const kinds = new Set([recordsIn(now), recordsIn(before)]);
   const content = [...kinds].reduce(

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { DataLayerInternals } from "../internals";
 import { noteText, openTestVault } from "../test-vault";
 
 const PLAN = noteText("abc", "Plan", "One", "type: recipe\n");
@@ -125,3 +126,27 @@ it.each(["../../../Plan.md", "Plan.md", "2026-05-01T10-00-00.000Z__ink-1.md"])(
     await expect(data.restoreVersion("abc", filename)).rejects.toThrow("History version identity");
   },
 );
+
+it.each([
+  ["note", "note", async (data: DataLayerInternals, text: string) => data.update("a", {}, text)],
+  ["canvas", "canvas", async (data: DataLayerInternals, text: string) => data.putCanvas("a", { nodes: [text] })],
+  ["drawing", "drawing", async (data: DataLayerInternals, text: string) => data.saveDrawingScene("a", sceneOf(text))],
+])("makes a %s private again with what it said while it was, unless others may have that", async (_, type, write) => {
+  const { data } = await openTestVault({ "Plan.md": noteText("a", "Plan", "", `type: ${type}\nprivate: true\n`) });
+  const isPrivate = () => data.getFile("a")?.private === true;
+  for (const text of ["Surprise", "Nothing"]) await write(data, text);
+  await data.update("a", { private: undefined });
+  await write(data, "For all");
+  const versions = await data.getVersions("a");
+  const texts = await Promise.all(versions.map(({ filename }) => data.readVersionText("a", filename)));
+  const { filename } = versions[texts.findIndex((text) => text.includes("Surprise"))]!;
+  expect([isPrivate(), await data.wasPrivate("a", filename)]).toEqual([false, true]);
+  await data.restoreVersion("a", filename, "for-others");
+  expect(isPrivate()).toBe(false);
+  await data.restoreVersion("a", filename);
+  expect([isPrivate(), await data.wasPrivate("a", filename)]).toEqual([true, false]);
+});
+
+function sceneOf(text: string) {
+  return { elements: [{ id: text, type: "rectangle" }] };
+}

@@ -2,6 +2,7 @@ import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/v
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
+import { isChecked } from "../../../note/yes-no";
 import { ofTheNote, restoredNote } from "../../../records/history/note-records";
 import {
   historyVersionPath,
@@ -19,23 +20,26 @@ import {
 } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import type { LockedNoteText } from "../../locked/ports";
 import { followPropertyNames } from "../audit/followed-names";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
 import { forgetUndoneOccurrence } from "../notes/tasks";
-import type { HistoryOperations, HistoryVersion, LatestVersion, VersionChange } from "../operations/history";
+import type { HistoryOperations, HistoryVersion, LatestVersion, RestoreMode } from "../operations/history";
 import type { NoteFields } from "../operations/notes";
 import { SIDECAR_KINDS } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { renewLinks } from "./former-names";
+import { PublishedNotes } from "./published-notes";
 import { carryValue, carryVersionChange } from "./version-changes";
 
 type VersionOperations = Pick<
   HistoryOperations,
   | "getVersions"
   | "restoreVersion"
+  | "wasPrivate"
   | "_readLatestVersion"
   | "getVersionHistoryRetentionDays"
   | "pruneAllHistoryVersions"
@@ -44,9 +48,15 @@ type VersionOperations = Pick<
 
 /** What notes held before. */
 export function versionOperations(data: DataLayerInternals): VersionOperations {
+  const published = new PublishedNotes(data);
+  const wasPrivate = (noteId: string, filename: string) => isMorePrivate(data, published, noteId, filename);
   return {
+    wasPrivate,
     getVersions: (...args) => getVersions(data, ...args),
-    restoreVersion: (...args) => restoreVersion(data, ...args),
+    async restoreVersion(noteId, filename, how) {
+      const isPrivate = how !== "for-others" && (await wasPrivate(noteId, filename));
+      await restoreVersion(data, noteId, filename, { how, isPrivate });
+    },
     _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
     pruneAllHistoryVersions: () =>
@@ -144,7 +154,7 @@ function restoreWords(version: ParsedNote, present: LockedNoteText): RestoredTex
 
 /** The same with the records of that time. */
 function restoreAll({ frontmatter, content, rawText }: ParsedNote, present: LockedNoteText): RestoredText {
-  const fields = Object.entries({ ...frontmatter, ...ofTheNote(present.frontmatter) });
+  const fields = Object.entries({ ...frontmatter, ...ofTheNote(frontmatter, present.frontmatter) });
   return { frontmatter: recordFrom(fields), content, madeFrom: rawText };
 }
 
@@ -152,12 +162,13 @@ async function restoreVersion(
   data: DataLayerInternals,
   noteId: string,
   filename: string,
-  how?: VersionChange | "with-records",
+  { how, isPrivate }: { readonly how: RestoreMode | undefined; readonly isPrivate: boolean },
 ): Promise<void> {
   const parsed = parseHistoryVersionName(filename);
   if (parsed?.source.startsWith("ink-")) {
     if (!isInkSource(parsed.source)) throw new Error("Invalid ink History version identity.");
     if (!data.ink) throw new Error("The ink note is not available for restore.");
+    if (isPrivate) await data.update(noteId, { private: true });
     return data.ink.restoreVersion(noteId, filename);
   }
   const meta = data.index.getNoteMeta(noteId);
@@ -171,8 +182,11 @@ async function restoreVersion(
   const change = typeof how === "object" ? how : undefined;
   const base = change && parseNoteFile(await readOpened(data, noteId, change.from));
   const restoreWhole = how === "with-records" ? restoreAll : restoreWords;
-  const join: Restore = (version, present) =>
-    base ? carryVersionChange(base, version, present, change.carry) : restoreWhole(version, present);
+  const join: Restore = (version, present) => {
+    const joined = base ? carryVersionChange(base, version, present, change.carry) : restoreWhole(version, present);
+    if (!isPrivate && how !== "for-others") return joined;
+    return { ...joined, frontmatter: { ...joined.frontmatter, private: isPrivate || undefined } };
+  };
   if (meta?.locked) {
     const version = parseNoteFile(bytes);
     const revise = (present: LockedNoteText) => {
@@ -195,6 +209,8 @@ async function restoreVersion(
   if (!sidecar && bytes[0] === BRACE && (isOfDrawing || sidecarKindOf(parsed.source))) {
     throw new Error("This version is damaged.");
   }
+  // First, or the others would get it.
+  if (sidecar && isPrivate) await data.update(noteId, { private: true });
   if (sidecar && isOfDrawing) {
     await data.saveDrawingScene(noteId, sidecar, { source: "restore" });
     return;
@@ -211,6 +227,23 @@ async function restoreVersion(
   else await data._withReferenceChange(meta, title, undefined, restore);
   const restored = sidecar ? null : data.index.getNoteMeta(noteId);
   if (restored) await renewLinks(data, notePath(restored), parsed.timestamp);
+}
+
+/** Whether only its owner could see a version, and others may see its note. */
+async function isMorePrivate(
+  data: DataLayerInternals,
+  published: PublishedNotes,
+  noteId: string,
+  filename: string,
+): Promise<boolean> {
+  const note = data.index.getNoteMeta(noteId);
+  const parsed = parseHistoryVersionName(filename);
+  if (!note || !parsed || /[/\\]/.test(filename) || isWithheld(note)) return false;
+  const bytes = parsed.source.startsWith("ink-") ? null : await data.fs.read(historyVersionPath(noteId, filename));
+  // Handwriting, canvases and drawings have no header that tells.
+  if (!bytes || bytes[0] === BRACE) return published.wasPrivateSince(noteId, parsed.timestamp);
+  const { frontmatter } = parseNoteFile(bytes);
+  return isChecked(frontmatter["private"]) || isLockedNoteHeader(frontmatter);
 }
 
 /** Whether a note was locked in a version, and its header is damaged, so that its sealed text passes for an ordinary one. */

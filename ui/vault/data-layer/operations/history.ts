@@ -57,6 +57,9 @@ export interface VersionChange {
   readonly carry: CarryText;
 }
 
+/** Only a change of a version, or all of it: also "with-records", or "for-others", whoever could see it before. */
+export type RestoreMode = VersionChange | "with-records" | "for-others";
+
 /** Versions, the trash and the copies that sync keeps. */
 export interface HistoryOperations {
   /**
@@ -68,9 +71,11 @@ export interface HistoryOperations {
   /**
    * Gives a note the text of a version, and leaves it what was recorded since, such as check-ins, unless it is to be as it
    * was "with-records". What it holds now becomes a version first. With a change, the note gets only that, and keeps all
-   * else.
+   * else. With a version that was private, the note becomes private again, unless that is "for-others".
    */
-  restoreVersion(noteId: string, filename: string, how?: VersionChange | "with-records"): Promise<void>;
+  restoreVersion(noteId: string, filename: string, how?: RestoreMode): Promise<void>;
+  /** Whether a version was private, or locked, and its note isn't now. */
+  wasPrivate(noteId: string, filename: string): Promise<boolean>;
   /** Of a note's own texts, the newest that can be read. */
   _readLatestVersion(noteId: string): Promise<LatestVersion | null>;
   getVersionHistoryRetentionDays(): number;
