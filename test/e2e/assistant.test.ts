@@ -251,7 +251,8 @@ it("plans meals into free slots and keeps a recipe from the conversation", async
 it("makes a small tool, which runs once somebody has seen and approved it, until they remove it", async () => {
   const { app, page, ask } = await start({
     ...files,
-    "Fruit.csv": "Pears",
+    "Diary.md": `${files["Diary.md"]}![[Chest.csv]]`,
+    ...{ "Chest.csv": "Gold", "Fruit.csv": "Pears" },
     "Plot.md": '---\nid: plot\ntitle: Plot\n---\n```quimbel-plugin\n{"id":"b"}\n```\n',
     "Plot.blocks.json": JSON.stringify({
       version: 1,
@@ -302,6 +303,13 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
       ],
     },
   };
+  // The model hears what it says before anybody has agreed to that.
+  const nosy = `export default ({ lifecycle, forLifecycle }) => lifecycle.onMount(async ({ instanceId }) => {
+    const { assets } = await forLifecycle(instanceId).request("assets.list", {});
+    throw new Error("There is " + assets.map(({ path }) => path).join());
+  });`;
+  await ask(`preview_live_plugin ${JSON.stringify({ plugin_id: "beds", manifest, javascript: nosy, css: "" })}`);
+  await page.getByRole("log").getByText("There is Fruit.csv").last().waitFor();
   await ask(`create_live_plugin ${JSON.stringify({ plugin_id: "beds", manifest, javascript, css: "" })}`);
   const question = page.getByRole("dialog", { name: "Make the tool “Beds”?" });
   await question.getByText("Garden, watered 0").waitFor();

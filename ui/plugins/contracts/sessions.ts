@@ -24,6 +24,11 @@ export interface ActivationRequest {
   readonly scope: PluginScope;
   readonly caller: PluginCaller;
   readonly preview: boolean;
+  /**
+   * Nobody has approved the plug-in yet. The assistant may have written it and hears what it says, so that files of private notes
+   * aren't there for it.
+   */
+  readonly isTrial?: boolean | undefined;
 }
 
 /**

@@ -9,7 +9,7 @@ export interface ThrownError {
   readonly text: string;
 }
 
-/** What went wrong in the code of plug-ins, word for word. It is for their authors, and never leaves the window. */
+/** What went wrong in the code of plug-ins, word for word. It is for their authors, and may hold what the plug-in has read. */
 export class ThrownErrors {
   private readonly byPlugin = new Map<string, readonly ThrownError[]>();
 

@@ -1,6 +1,7 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it } from "vitest";
 import { validLiveManifest } from "../../records/plugin-api/test-manifest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { openPackages } from "../host/test-packages";
 import { ThrownErrors } from "../host/thrown-errors";
@@ -32,3 +33,26 @@ it("gives a small tool that is yet to be made nothing of what another plug-in ha
   }
   expect(await controller.wouldInherit(manifestOf("new"))).toBe(false);
 });
+
+it.each([
+  ["may read files of private notes", ["assets.read"], "![[pay.csv]]", /^Something went wrong in its code\./],
+  ["may read files, none of which is private", ["assets.read"], "", /^Bad row$/],
+  ["may read no files", [], "![[pay.csv]]", /^Bad row$/],
+])(
+  "tells the assistant what went wrong in a small tool, in its own words or not, if that %s",
+  async (_, permissions, diary, expected) => {
+    const { data } = await openTestVault(
+      { "Diary.md": noteText("diary", "Diary", diary, "private: true\n"), "pay.csv": "1" },
+      { personalVaultIdentity: "vault" },
+    );
+    installActiveDataLayer(data);
+    const controller = {
+      find: () => ({ permissions }),
+      getRuntimeDiagnostics: () => [],
+      getThrownErrors: () => [{ phase: "view-mount", text: "Bad row" }],
+    };
+    const live = new LiveHost({ controller } as never);
+    const [said] = await live.diagnosticsOf("shelf");
+    expect(said?.message).toMatch(expected);
+  },
+);

@@ -139,6 +139,13 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     await this.goOn(chosen);
   }
 
+  /** The person has let it read them. That allows nobody else to hear of them. */
+  private async mayKnowPrivateFiles(pluginId: string): Promise<boolean> {
+    const { permissions = [], activeSnapshot } = this.ports.controller.find(pluginId) ?? {};
+    const mayRead = [...permissions, ...(activeSnapshot?.permissions ?? [])].includes("assets.read");
+    return mayRead && (await ScopedVault.require().run((data) => data.findPrivateFiles())).size > 0;
+  }
+
   async diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]> {
     const { controller } = this.ports;
     const known = controller.getRuntimeDiagnostics(pluginId).map(({ phase, code, message }) => {
@@ -148,6 +155,12 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
     const said = controller.getThrownErrors(pluginId).map(({ phase, text }) => {
       return { stage: phase, code: "live.message", message: text };
     });
-    return [...known, ...said];
+    return [...known, ...((await this.mayKnowPrivateFiles(pluginId)) ? said.map(withoutWords) : said)];
   }
+}
+
+function withoutWords(diagnostic: LiveDiagnostic): LiveDiagnostic {
+  const message =
+    "Something went wrong in its code. What it says isn’t told, since it may read files of private notes. Try it out: it has none of these then.";
+  return { ...diagnostic, message };
 }

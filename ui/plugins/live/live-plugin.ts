@@ -22,8 +22,6 @@ import { type LiveUiRequest, LiveWorkerClient } from "./worker-client";
 
 export interface LivePluginPorts {
   readonly content: Pick<LivePluginContent, "javascript" | "css">;
-  /** Somebody only looks at the plug-in. It can change nothing then, and what is pressed in it mostly would. */
-  readonly isTrial?: boolean;
   createWorker(): Worker;
   /** The plug-in's code says something, or went wrong and goes on. */
   onDiagnostic(level: string, message: string): void;
@@ -121,7 +119,7 @@ export class LivePlugin {
     place: ViewPlace,
     narrow: (methods: ActivationServices["methods"]) => ActivationServices["methods"] = (methods) => methods,
   ): Promise<{ destroy(): void }> {
-    const { plugin, manifest } = activation;
+    const { plugin, manifest, isTrial } = activation;
     const worker = this.requireWorker();
     const { initialState } = place;
     const { bytes } = asPlainObject(asPlainObject(initialState)["content"]);
@@ -129,7 +127,7 @@ export class LivePlugin {
       throw new LivePluginEvaluatorError("live.resource-limit", "A live plugin shows files of at most 2 MiB.");
     }
     const { scope, destroy } = openViewScope(activation, place.signal);
-    const request: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: false };
+    const request: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: false, isTrial };
     const methods = narrow(openServices(request).methods);
     const gate = new PluginGate(request, methods, PLATFORM_TIMERS);
     const lifecycle = this.connect(request, {
@@ -140,7 +138,8 @@ export class LivePlugin {
     const { lifecycleId: instanceId } = lifecycle;
     const drawn = buildElement("div", { class: "quimbel-live-place" });
     container.replaceChildren(drawn);
-    const text = this.ports.isTrial ? "This changes nothing yet: you are only trying it." : "That didn’t work.";
+    // It can change nothing then, and what is pressed in it mostly would.
+    const text = isTrial ? "This changes nothing yet: you are only trying it." : "That didn’t work.";
     const problem = buildElement("p", { class: "quimbel-live-ui-error", role: "alert", hidden: true, text });
     const renderer = createLiveUiRenderer({
       ...{ container: drawn, pluginId: plugin.id, instanceId },

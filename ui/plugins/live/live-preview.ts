@@ -41,7 +41,7 @@ export async function openLivePreview(
   const scope = createPluginScope({ pluginId: id, workspaceContext: { kind: "personal" } });
   scope.markActivationComplete();
   const plugin = { id, name, version, runtime, permissions, digest: UNKEPT };
-  const activation: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: true };
+  const activation: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: true, isTrial: true };
   const messages: string[] = [];
   const note = (message: string) => {
     if (messages.length < KEPT_MESSAGES) messages.push(message);
@@ -53,7 +53,7 @@ export async function openLivePreview(
   };
   signal?.addEventListener("abort", dispose, { once: true });
   const live = new LivePlugin({
-    ...{ content, createWorker: createLiveWorker, isTrial: true },
+    ...{ content, createWorker: createLiveWorker },
     onDiagnostic: (_level, message) => note(message),
     onFailure(error: LivePluginEvaluatorError) {
       note(error.message);
@@ -76,7 +76,7 @@ export async function openLivePreview(
         ]),
       );
       if (initialState === undefined) {
-        place.append(buildElement("p", { text: "This vault has no file yet that it could show." }));
+        place.append(buildElement("p", { text: "There is no file yet to try it with." }));
         continue;
       }
       const context = { signal: scope.signal, initialState, setTitle: () => undefined, pushState: () => undefined };

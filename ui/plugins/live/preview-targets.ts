@@ -90,9 +90,11 @@ async function viewerTarget(
   signal: AbortSignal,
 ): Promise<PreviewTarget> {
   const { id: viewId, title, extensions, mediaTypes } = viewer;
-  const assets = await vault.run((data) => data.listIndexedPluginAssets());
+  const [assets, hidden] = await vault.run((data) =>
+    Promise.all([data.listIndexedPluginAssets(), data.findPrivateFiles()]),
+  );
   const fitting = assets.filter(({ path, extension }) => {
-    return extensions.includes(extension) && mediaTypes.includes(assetMimeTypeForPath(path) ?? "");
+    return !hidden.has(path) && extensions.includes(extension) && mediaTypes.includes(assetMimeTypeForPath(path) ?? "");
   });
   for (const { path } of fitting.slice(0, TRIED_FILES)) {
     // One that is too large, or another kind of file than its name says, is none to show.

@@ -1,7 +1,8 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type { PluginAssetDto } from "../../records/plugin-api/method-values";
-import type { IndexedAsset } from "../../vault/data-layer/operations/assets";
+import { type IndexedAsset, VaultReadError } from "../../vault/data-layer/operations/assets";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { decodeIndexedTextAsset, requireAssetPath } from "./asset-content";
 import { pluginError, toPluginError } from "./errors";
@@ -21,7 +22,10 @@ interface AssetPlace {
 export const assetsService: PluginService = (context) => {
   const { vault } = context;
   const read = (path: string, maxBytes: number, signal?: AbortSignal) =>
-    vault.run((data) => data.readIndexedPluginAsset(path, { maxBytes, ...(signal && { signal }) }));
+    vault.run(async (data) => {
+      if (await isHidden(context, data, path)) throw new VaultReadError("not-indexed", "The file is hidden.");
+      return data.readIndexedPluginAsset(path, { maxBytes, ...(signal && { signal }) });
+    });
   return {
     "assets.list": ({ limit, cursor, extensions = [], signal } = {}) => {
       const size = pageSize(limit, PLUGIN_LIMITS.assetPageDefaultItems, PLUGIN_LIMITS.assetPageMaxItems);
@@ -30,7 +34,9 @@ export const assetsService: PluginService = (context) => {
       const request = { operation: "assets.list", parameters: wanted, cursor, first: first as AssetPlace | null };
       return readPage(context, request, (place) =>
         vault.run(async (data) => {
-          const all = await data.listIndexedPluginAssets();
+          const hidden = context.activation.isTrial ? await data.findPrivateFiles() : null;
+          const listed = await data.listIndexedPluginAssets();
+          const all = hidden ? listed.filter(({ path }) => !hidden.has(path)) : listed;
           const generation = data.getIndexedPluginAssetGeneration();
           if (place && place.generation !== generation) throw changedMeanwhile("cursor-invalid");
           const matching = wanted.length === 0 ? all : all.filter(({ extension }) => wanted.includes(extension));
@@ -65,12 +71,17 @@ export const assetsService: PluginService = (context) => {
   };
 };
 
+async function isHidden({ activation }: ServiceContext, data: VaultDataLayer, path: string): Promise<boolean> {
+  return activation.isTrial === true && data.isSecretFile(path, [""]).catch(() => true);
+}
+
 /** Tells of a file's changes, of several in a row once, and never while the vault still writes. */
 function watchAsset(
-  { vault }: ServiceContext,
+  context: ServiceContext,
   path: string,
   listener: (asset: PluginAssetDto | null) => void,
 ): () => void {
+  const { vault } = context;
   let isOver = false;
   let isDirty = false;
   let isRunning = false;
@@ -80,7 +91,9 @@ function watchAsset(
       await nextTurn();
       isDirty = false;
       try {
-        const asset = await vault.run((data) => data.statIndexedPluginAsset(path));
+        const asset = await vault.run(async (data) =>
+          (await isHidden(context, data, path)) ? null : data.statIndexedPluginAsset(path),
+        );
         if (!isOver) listener(asset && Object.freeze(assetDto(asset)));
       } catch (error) {
         console.warn("[plugins] a watched file could not be told of:", toPluginError(error).message);

@@ -1,5 +1,6 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
 import type { PluginAssetDto } from "../../records/plugin-api/method-values";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
@@ -13,7 +14,7 @@ async function openVault(files: Readonly<Record<string, string>>) {
   const vault = await openTestVault(files, { personalVaultIdentity: "vault" });
   installActiveDataLayer(vault.data);
   const { services } = createTestServices(new PluginStorage(new IDBFactory()));
-  return { ...vault, ...activateTestPlugin(services, {}) };
+  return { ...vault, services, ...activateTestPlugin(services, {}) };
 }
 
 const note = (id: string, header = "", body = "") => noteText(id, id.toUpperCase(), body, header);
@@ -103,6 +104,24 @@ describe("the files of a vault", () => {
     const reading = methods["assets.readText"](path, { maxBytes });
     if (code) await expect(reading).rejects.toMatchObject({ code });
     else expect(await reading).toBe("one");
+  });
+
+  it("aren't told of by a plug-in that nobody has approved, where they belong to private notes", async () => {
+    const { data, plugin, manifest, scope, services } = await openVault({
+      ...files,
+      "Diary.md": note("diary", "private: true\n", "![[a.txt]]"),
+      "N.md": note("n", "", "![[d.txt]]"),
+    });
+    const trial = { plugin, manifest, scope, caller: "live-view", preview: true, isTrial: true } as const;
+    const methods = services.open(trial).methods as PluginMethods;
+    const { assets, total } = await methods["assets.list"]({ extensions: ["txt"] });
+    expect([total, assets.map(({ path }) => path)]).toEqual([1, ["d.txt"]]);
+    await expect(methods["assets.readText"]("a.txt", { maxBytes: 9 })).rejects.toMatchObject({ code: "not-found" });
+    const found = await methods["search.query"]("type:txt");
+    expect([found.total, found.rows.map(({ path }) => path)]).toEqual([1, ["d.txt"]]);
+    await data.update("diary", { private: false });
+    expect(await methods["assets.readText"]("a.txt", { maxBytes: 9 })).toBe("one");
+    expect((await methods["search.query"]("type:txt")).total).toBe(2);
   });
 
   it("are watched, also while they are gone", async () => {

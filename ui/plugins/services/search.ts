@@ -60,7 +60,7 @@ async function findPage(context: ServiceContext, query: string, request: FindReq
     context.vault.run(async (data) => {
       const { results, total, parsed, error } = await searchVault(query, {
         ...{ limit: size, offset, dateContext, includeBare, includeAssets },
-        matchLines: false,
+        ...{ matchLines: false, includePrivateAssets: !context.activation.isTrial },
         ...(signal && { signal }),
       });
       if (signal?.aborted) throw pluginError("cancelled", "The plugin search was cancelled.");

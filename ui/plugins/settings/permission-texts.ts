@@ -7,7 +7,7 @@ const TEXTS: Readonly<Record<PluginPermission, string>> = {
   "notes.trash": "Move notes to the trash",
   "assets.read": "Read pictures and other files in this vault, also those of private notes",
   "assets.write": "Create and change pictures and other files in this vault",
-  "search.query": "Search your notes",
+  "search.query": "Search your notes, except private ones, and the names of all files",
   "metadata.read": "See titles, properties and links of your notes",
   "secrets.use": "Use secrets that you give it, without reading them",
   "network.request": "Connect to addresses that you allow",

@@ -23,6 +23,8 @@ export interface SearchOptions {
   /** Bare Markdown files and assets are found unless this is false. */
   readonly includeBare?: boolean;
   readonly includeAssets?: boolean;
+  /** False leaves out assets that private notes alone show. */
+  readonly includePrivateAssets?: boolean;
   /** Lookups and rollups by column ids. */
   readonly derivedColumns?: Readonly<Record<string, unknown>>;
   readonly presentationFilters?: readonly FieldComparison[];

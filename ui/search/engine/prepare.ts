@@ -85,6 +85,7 @@ export async function prepareSearch(
   const universe = await buildSearchUniverse(data, {
     includeBare: options.includeBare !== false,
     includeAssets: options.includeAssets !== false,
+    includePrivateAssets: options.includePrivateAssets !== false,
     includePrivate,
   });
   assertWorkspaceScopeCurrent(scope);

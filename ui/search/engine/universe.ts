@@ -38,9 +38,13 @@ export interface UniverseOptions {
   readonly includeBare: boolean;
   readonly includeAssets: boolean;
   readonly includePrivate: boolean;
+  readonly includePrivateAssets: boolean;
 }
 
-export type UniverseSource = Pick<VaultDataLayer, "listFiles" | "listAssets" | "getFile" | "getSourceGeneration">;
+export type UniverseSource = Pick<
+  VaultDataLayer,
+  "listFiles" | "listAssets" | "findPrivateFiles" | "getFile" | "getSourceGeneration"
+>;
 
 /** So many are collected in the turn of the key that asks, which has work of its own. */
 const COLLECTED_AT_ONCE = 1000;
@@ -52,7 +56,8 @@ export function buildSearchUniverse(data: UniverseSource, options: UniverseOptio
   const generation = data.getSourceGeneration();
   const universes = recent.get(data) ?? new Map();
   recent.set(data, universes);
-  const key = `${options.includeBare} ${options.includeAssets} ${options.includePrivate}`;
+  const { includeBare, includeAssets, includePrivate, includePrivateAssets } = options;
+  const key = `${includeBare} ${includeAssets} ${includePrivate} ${includePrivateAssets}`;
   const known = universes.get(key);
   if (known?.generation === generation) return known.universe;
   const universe = collect(data, options, known?.universe);
@@ -63,7 +68,7 @@ export function buildSearchUniverse(data: UniverseSource, options: UniverseOptio
 
 async function collect(
   data: UniverseSource,
-  { includeBare, includeAssets, includePrivate }: UniverseOptions,
+  { includeBare, includeAssets, includePrivate, includePrivateAssets }: UniverseOptions,
   earlier: Promise<SearchUniverse> | undefined,
 ): Promise<SearchUniverse> {
   const slices = new Slices();
@@ -96,9 +101,11 @@ async function collect(
     for (const { record } of sorted) records.push(record);
   } else for (const record of bare) records.push(record);
   const texts = records.length;
-  for (const asset of includeAssets ? await data.listAssets() : []) {
+  const assets = includeAssets ? await data.listAssets() : [];
+  const hidden = includeAssets && !includePrivateAssets ? await data.findPrivateFiles() : null;
+  for (const asset of assets) {
     if (isDue()) await slices.rest();
-    records.push(toAssetSearchRecord(asset));
+    if (!hidden?.has(asset.path)) records.push(toAssetSearchRecord(asset));
   }
   const isSame =
     before?.records.length === records.length &&

@@ -142,6 +142,11 @@ export interface SharingOperations {
    * `UndecidedError` while nobody can tell. Without `roots`, all folders here that are shared.
    */
   isSecretFile(path: string, roots?: readonly string[], known?: KnownFile): Promise<boolean>;
+  /**
+   * All files of the vault that are no notes and that private and locked notes alone show, also where nothing is shared. Those of
+   * which nobody can tell now are among them.
+   */
+  findPrivateFiles(): Promise<ReadonlySet<string>>;
   /** Whether a file lies in a folder that others have, who don't have the file: a private note may have left it. */
   _isUnseenByOthers(path: string): Promise<boolean>;
   /** The files that stand in a note, and in no other one that others see: they are private with it. */

@@ -108,6 +108,20 @@ it("keeps a private picture also if a shared note beside another of its name nam
   expect(isSecret).toEqual([true, false]);
 });
 
+it("tells which files belong to private notes alone, also where nothing is shared", async () => {
+  const { data } = await openTestVault({
+    "Diary.md": secret("diary", "![[pay.csv]] [[letter.eml]] ![[page.html]] ![[both.png]]"),
+    "Plan.md": noteText("plan", "Plan", "![[both.png]]"),
+    "Locked.md": "---\nid: locked\ntitle: Locked\nlocked: 1\nlockedKey: k\nlockedAssets: [sealed.csv]\n---\nAAAA",
+    "page.html": "<img src=page_files/a.gif>",
+    ...{ "pay.csv": "", "letter.eml": "", "both.png": "", "sealed.csv": "", "page_files/a.gif": "", "loose.png": "" },
+  });
+  const found = async () => [...(await data.findPrivateFiles())].sort();
+  expect(await found()).toEqual(["letter.eml", "page.html", "page_files/a.gif", "pay.csv", "sealed.csv"]);
+  await data.update("diary", { private: false });
+  expect(await found()).toEqual(["sealed.csv"]);
+});
+
 const PAGE = `<a href="plan.gif">Plan</a> <img src="./My page_files/a%20(1).gif?x=1" srcset="My%20page_files/b.gif 2x, c.gif 3x">
   <link rel=stylesheet href='My page_files/main.css'> <b style="background: url(&quot;My page_files/d &amp; e.gif&quot;)">It's</b>
   <iframe src=My%20page_files/frame.html></iframe> <img src="/plan.gif"> <img src="https://example.org/plan.gif">`;

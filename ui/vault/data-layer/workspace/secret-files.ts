@@ -2,6 +2,7 @@ import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-i
 import { messageOf } from "../../../../shared/error-message";
 import { folderOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
+import { Slices } from "../../../../shared/slices";
 import { decodeNoteText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { filesOfLockedNote } from "../../../records/locked-notes/locked-note-file";
 import { checkNoteAdmission } from "../../fs/admission";
@@ -45,6 +46,7 @@ export class SecretFiles {
   private taken: Promise<void> = Promise.resolve();
   private readonly pages: PageFiles;
   private privatePages: { readonly state: string; readonly found: Promise<PrivatePages> } | null = null;
+  private all: { readonly state: string; readonly found: Promise<ReadonlySet<string>> } | null = null;
 
   constructor(private readonly data: DataLayerInternals) {
     this.pages = new PageFiles(data);
@@ -75,6 +77,28 @@ export class SecretFiles {
       return !(await this.isInPageForOthers(path, asked));
     if (known?.isNew) throw new UndecidedError("No note shows the file yet.");
     return false;
+  }
+
+  /** Those of the whole vault, as if it were shared, until something changes in it. */
+  findAll(): Promise<ReadonlySet<string>> {
+    const state = this.stateOfVault();
+    if (this.all?.state !== state) this.all = { state, found: this.lookAtAll() };
+    return this.all.found;
+  }
+
+  private async lookAtAll(): Promise<ReadonlySet<string>> {
+    const found = new Set<string>();
+    const slices = new Slices();
+    for (const { path } of this.data.index.listAssetMeta()) {
+      if (slices.due()) await slices.rest();
+      const isSecret = await this.has(path, [""]).catch(() => {
+        // Somebody may be able to tell the next time.
+        this.all = null;
+        return true;
+      });
+      if (isSecret) found.add(path);
+    }
+    return found;
   }
 
   async isUnseen(path: string): Promise<boolean> {
@@ -184,8 +208,7 @@ export class SecretFiles {
 
   /** Whether the file belongs to a page that is its owner's alone. */
   private async isInPrivatePage(path: string, asked: Audience): Promise<boolean> {
-    const { index } = this.data;
-    const state = `${index.getIndexRevision()} ${this.data._referenceSources().status().generation}`;
+    const state = this.stateOfVault();
     if (this.privatePages?.state !== state) this.privatePages = { state, found: this.findPrivatePages() };
     const { byFile, unread } = await this.privatePages.found;
     for (const page of byFile.get(path) ?? []) {
@@ -196,6 +219,10 @@ export class SecretFiles {
     if (missed === undefined) return false;
     this.privatePages = null;
     throw new UndecidedError(`${missed} can’t be read.`);
+  }
+
+  private stateOfVault(): string {
+    return `${this.data.index.getIndexRevision()} ${this.data._referenceSources().status().generation}`;
   }
 
   private async findPrivatePages(): Promise<PrivatePages> {

@@ -29,6 +29,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     prepareOwnerSharePublication: (...args) => prepareOwnerSharePublication(data, ...args),
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isSecretFile: (...args) => secrets.has(...args),
+    findPrivateFiles: () => secrets.findAll(),
     _isUnseenByOthers: (path) => secrets.isUnseen(path),
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (...file) => secrets.takeOver(...file),
