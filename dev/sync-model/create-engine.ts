@@ -14,7 +14,6 @@ const MAX_INLINE_CONTENT_LENGTH = 60;
 
 /** A vault of one person. */
 export const vaultSync: ModelSync = {
-  takesNewcomers: true,
   newcomers: { "device-9": "anna" },
   createServer: () => new VaultServer(),
   createEngine: (ports) =>

@@ -340,6 +340,7 @@ const shareOf = (folders: readonly string[], route: ShareRouteState) => {
 };
 
 const hasEnded = () => [...documents.values()].includes("ended");
+const isGivenBack = () => [...documents.values()].includes("moving-out");
 
 /** A vault of two devices, which its owner shares some day. */
 class ModelOwnerEngine implements ModelEngine {
@@ -371,6 +372,10 @@ class ModelOwnerEngine implements ModelEngine {
     return documents.get(this.ports.deviceId);
   }
 
+  get hasGivenBack(): boolean {
+    return this.document === "moving-out";
+  }
+
   /** All devices that are there have given the folder back. Others hear of it from the vault, once they are back. */
   endSharing(): void {
     documents.set(this.ports.deviceId, "ended");
@@ -393,7 +398,8 @@ class ModelOwnerEngine implements ModelEngine {
       this.letGo();
       return;
     }
-    documents.set(ports.deviceId, "moving-in");
+    // A new computer hears what holds by now.
+    documents.set(ports.deviceId, isGivenBack() ? "moving-out" : "moving-in");
     const share = this.openShare();
     if (!this.isConnected) return;
     void share.buildSubscribe().then(async ([frame]) => {
@@ -439,7 +445,7 @@ class ModelOwnerEngine implements ModelEngine {
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => {
     if (frame.type.startsWith("share-")) return this.share?.handleServerMessage(frame);
     // It comes before whatever the vault has of the folder again.
-    if (this.document === "stopping" && [...documents.values()].includes("moving-out")) this.takeDocument("moving-out");
+    if (this.document === "stopping" && isGivenBack()) this.takeDocument("moving-out");
     this.vault.handleServerMessage(frame as never);
     // Shares open once the vault is up to date.
     if (frame.type === "file-sync-ok") void this.vault.settled().then(() => this.showHoldings());

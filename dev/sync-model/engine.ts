@@ -57,6 +57,8 @@ export interface ModelEngine {
   keepSecret?(path: string, contentHash: string): Promise<void>;
   /** The person shares the vault from now on. */
   beginSharing?(): void;
+  /** Whether the vault has the folder again that the person shares no longer. */
+  readonly hasGivenBack?: boolean;
   /** Nothing is left to do of a share that they have stopped. */
   endSharing?(): void;
   /** Whether nothing that is changed here may ever leave, as the person was told last. */
@@ -108,13 +110,11 @@ export interface ModelSync {
   readonly movesMeetChanges?: true;
   /** Notes get an id before they leave. The model's don't, and one that is made private can't be told from others then. */
   readonly knowsNotesByIds?: boolean;
-  /** One more device gets all that the others have. */
-  readonly takesNewcomers?: true;
   /** Somebody shares their vault some day, or its folder F. */
   readonly sharesVault?: boolean;
   /** And no longer from the second rest on. */
   readonly stopsSharing?: boolean;
-  /** Whose devices join at the end, by their names. */
+  /** Whose devices join later, by their names. */
   readonly newcomers?: Readonly<Record<string, string>>;
   /** Whether a file of this name goes to the others. */
   travels?(path: string): boolean;

@@ -87,7 +87,7 @@ export function play(
       await run.checkWords();
       run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
-      if (sync.takesNewcomers) await run.checkNewcomer();
+      if (!setup.hasNewcomers) await run.checkNewcomer();
       run.checkPrivacy();
       run.checkAttachments();
       run.checkMarks();
@@ -119,6 +119,7 @@ class Run {
   private wasSetBack = false;
   private hasLied = false;
   private hasRested = false;
+  private hasJoined = false;
   /** Whose devices are yet to join, by their names. */
   private readonly newcomers: Readonly<Record<string, string>>;
 
@@ -276,6 +277,7 @@ class Run {
 
   private welcome(name: string, person: string): ModelDevice {
     this.log.push(`${person} has ${name}`);
+    this.hasJoined = true;
     this.server.welcome?.(name, person);
     const device = this.createDevice(Number(name.slice(-1)));
     this.devices.push(device);
@@ -512,7 +514,12 @@ class Run {
 
   /** A new device gets from the server all that the others have. */
   async checkNewcomer(): Promise<void> {
-    this.devices.push(this.createDevice(this.devices.length));
+    const [newcomer] = this.hasJoined ? [] : this.yetToJoin();
+    if (!newcomer) return;
+    // Nobody needs a share any more whose folder the vault has.
+    const engines = this.devices.map(({ engine }) => engine!);
+    if (engines.every(({ hasGivenBack }) => hasGivenBack)) for (const engine of engines) engine.endSharing!();
+    this.welcome(...newcomer);
     await this.rest();
     this.checkFiles();
   }
@@ -576,9 +583,9 @@ class Run {
     }
   }
 
-  /** What may not leave is looked at again and again. */
+  /** What may not leave is looked at again and again. So is what a new device can't take from a vault whose folder is shared. */
   private get end(): number {
-    return this.people.hasPrivateNotes ? this.scheduler.now() + 2 * HOUR : Number.POSITIVE_INFINITY;
+    return this.people.hasPrivateNotes || this.hasJoined ? this.scheduler.now() + 2 * HOUR : Number.POSITIVE_INFINITY;
   }
 
   private async settle(until = this.end): Promise<void> {
