@@ -32,6 +32,8 @@ export class CatchUpCount {
   }
 
   hear(frame: VaultServerFrame): void {
+    // It tells about how many there are, and some may be replaced before they are sent.
+    if (frame.type === "file-sync-ok") this.remaining = 0;
     if (frame.type !== "file-sync-catch-up") return;
     this.received += frame.revisions.length;
     this.remaining = Math.max(0, frame.totalChanges - this.received);

@@ -39,9 +39,10 @@ export class ServerLine<Frame = unknown> {
       serverUrl,
       buildSubscribe: () => this.subscribe(),
       onStateChange: (state) => {
-        if (state === "reconnecting" && this.current.kind !== "refused" && this.current.kind !== "offline") {
-          this.enter({ kind: "offline", since: now() });
-        }
+        const { current } = this;
+        if (state !== "reconnecting" || current.kind === "refused") return;
+        // Also of a line over which the server has said nothing yet: whoever has asked something over it would wait on.
+        this.enter(current.kind === "offline" ? current : { kind: "offline", since: now() });
       },
       onMessage: (frame) => this.receive(frame),
       onDrop: (reason) => this.dropped(reason),
