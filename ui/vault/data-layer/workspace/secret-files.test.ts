@@ -110,14 +110,17 @@ it("keeps a private picture also if a shared note beside another of its name nam
 
 it("tells which files belong to private notes alone, also where nothing is shared", async () => {
   const { data } = await openTestVault({
-    "Diary.md": secret("diary", "![[pay.csv]] [[letter.eml]] ![[page.html]] ![[both.png]]"),
+    "Diary.md": secret("diary", "![[pay.csv]] [[letter.eml]] ![[page.html]] ![[both.png]] ![[sea.excalidraw]]"),
+    ...{ "Diary.excalidraw": "{}", "sea.excalidraw": "{}", "hill.excalidraw": "{}" },
     "Plan.md": noteText("plan", "Plan", "![[both.png]]"),
     "Locked.md": "---\nid: locked\ntitle: Locked\nlocked: 1\nlockedKey: k\nlockedAssets: [sealed.csv]\n---\nAAAA",
     "page.html": "<img src=page_files/a.gif>",
     ...{ "pay.csv": "", "letter.eml": "", "both.png": "", "sealed.csv": "", "page_files/a.gif": "", "loose.png": "" },
   });
   const found = async () => [...(await data.findPrivateFiles())].sort();
-  expect(await found()).toEqual(["letter.eml", "page.html", "page_files/a.gif", "pay.csv", "sealed.csv"]);
+  const drawings = ["Diary.excalidraw", "sea.excalidraw"];
+  const shown = ["letter.eml", "page.html", "page_files/a.gif", "pay.csv", "sealed.csv"];
+  expect(await found()).toEqual([...drawings, ...shown].sort());
   await data.update("diary", { private: false });
   expect(await found()).toEqual(["sealed.csv"]);
 });

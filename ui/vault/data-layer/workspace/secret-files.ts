@@ -89,14 +89,15 @@ export class SecretFiles {
   private async lookAtAll(): Promise<ReadonlySet<string>> {
     const found = new Set<string>();
     const slices = new Slices();
-    for (const { path } of this.data.index.listAssetMeta()) {
+    for (const { path } of await this.data.listAssets()) {
       if (slices.due()) await slices.rest();
-      const isSecret = await this.has(path, [""]).catch(() => {
-        // Somebody may be able to tell the next time.
-        this.all = null;
-        return true;
-      });
-      if (isSecret) found.add(path);
+      const isSecret = () =>
+        this.has(path, [""]).catch(() => {
+          // Somebody may be able to tell the next time.
+          this.all = null;
+          return true;
+        });
+      if (this.isPrivateNote(noteBeside(path)) || (await isSecret())) found.add(path);
     }
     return found;
   }
