@@ -16,7 +16,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import type { ContentHashes } from "../apply/content-hashes";
 import { isOutdated, LocalFiles } from "../apply/local-files";
-import { hasAllOf, noteIdIn } from "../apply/note-identity";
+import { hasAllOf, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { moveIntoTwin } from "../apply/twin";
@@ -106,6 +106,9 @@ async function joinMovedOut(
   const isByNumber = isOfShare && (isGoneHere ? !(isByOwner && isNext) : isByOther);
   const kept = await acceptedContent(engine, file, serverRevId);
   const base = kept ?? (isGoneHere ? await agreedInShare(engine, entry) : null);
+  // Where a note without an id was, another one with its own may lie by now.
+  const hasOtherId = isGoneHere && noteId === null && noteIdIn(path, bytes!) !== null;
+  if (hasOtherId && base && !isVersionOf(base, bytes!)) return null;
   const isHidden = entry.path !== null && (await isSecretHere(engine, entry.path));
   const isPicture = syncedFileKind(path) === "opaque";
   // Without it, the words of both sides stay where somebody has moved the note.
