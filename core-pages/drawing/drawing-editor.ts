@@ -30,6 +30,7 @@ import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { awaitsFolders } from "../../ui/vault/data-layer/workspace/workspace-context";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
+import { isWithheld } from "../../ui/vault/index/withheld";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";
 import { droppedTargets } from "./dropped-targets";
@@ -296,6 +297,7 @@ export class DrawingEditor {
   private createNote(point: Point): void {
     (this.ports.ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
       defaultType: "note",
+      isPrivate: isWithheld(this.ports.data.getFile(this.ports.noteId) ?? {}),
       onCreated: ({ id }) => {
         leaveNewNoteClosed();
         this.add([{ kind: "meta", id }], point);

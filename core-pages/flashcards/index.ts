@@ -350,8 +350,8 @@ class FlashcardsPage {
           vault: this.data,
           openNote: (noteId, place) =>
             open("notes", { noteId, ...place, ...(moment !== null && { watchAtSeconds: moment }) }),
-          openMissing: ({ title, subdir }) =>
-            shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
+          openMissing: ({ title, ...place }) =>
+            shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, ...place }),
         },
       );
     } catch (error) {

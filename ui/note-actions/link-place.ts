@@ -2,13 +2,15 @@ import type { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink, wikilinkInsertion } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
-import { editorVault } from "../editor/kit/state-values";
+import { editorSourceNoteId, editorVault } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
 import { readLineStart } from "../note/text/line-start";
 import type { NoteMeta } from "../vault/index/records";
 
 /** The caret of a text that is being written, to which one comes back with a link. */
 export interface LinkPlace {
+  /** The note whose text it is in. */
+  readonly noteId: string | null;
   /** False when the place is gone, or when the text can't be changed any more. */
   insert(note: NoteMeta): boolean;
   release(): void;
@@ -33,6 +35,7 @@ export function findLinkPlace(element: Element | null): LinkPlace | null {
   const { head } = view.state.selection.main;
   const place = trackRange(view, { from: head, to: head });
   return {
+    noteId: view.state.facet(editorSourceNoteId),
     insert(note) {
       const range = place.read();
       if (!range || !view.dom.isConnected || view.state.readOnly) return false;

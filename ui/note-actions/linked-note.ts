@@ -4,6 +4,7 @@ import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../vault/index/records";
+import { isWithheld } from "../vault/index/withheld";
 import { encodeForWikilink } from "../vault/references/repair-plan";
 import {
   ACTIVE_VAULT_KEY,
@@ -51,6 +52,8 @@ export function noteLinkedToNote(
   return {
     defaultType: isOffered ? remembered : "note",
     onTypeChosen: (type) => writeDeviceKey(store, key, type),
+    // Its link, and its title, tell what the other one is called.
+    isPrivate: isWithheld(note),
     ...beginningWith(linkInnerForNote(note, vault), note.title || "Untitled"),
   };
 }

@@ -28,10 +28,7 @@ export function newNoteDialogOptions(
       ...(data.workspacePolicy.kind === "shared-workspace" ? ["journal"] : []),
     ],
     getFolderTree: () => data.listFolderTree(),
-    // In somebody else's folder everything is for others.
-    ...(data.workspacePolicy.kind === "personal" && {
-      whoGets: (folder) => whoGetsNewNote(data, folder),
-    }),
+    whoGets: (folder) => whoGetsNewNote(data, folder),
     async editHabitSchedule({ schedule, target, title, saveLabel }) {
       const options = { schedule, target, title, saveText: saveLabel, allowArchive: false };
       const dialog = import("../routines/dialogs/schedule-dialog");

@@ -16,6 +16,7 @@ import { tabGroupsOf } from "../records/workspace/layout-tree";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
 import { hasPage, workspaceState } from "../records/workspace/workspace-state";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import { isWithheld } from "../vault/index/withheld";
 import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
 import { openVaultData } from "./workspace-vault";
@@ -26,12 +27,13 @@ export async function createNoteFromShell(
   open: (noteId: string) => void,
 ): Promise<void> {
   const { subdir, onCreated, onTypeChosen, showInsertLinkOption, excludeTypes = [], ...asked } = options;
-  const { typeShownHere, isPrivate, ...given } = asked;
+  const { typeShownHere, ...given } = asked;
   const data = openVaultData();
   if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
   const writingIn = showInsertLinkOption ? document.activeElement : null;
   let linkPlace = null as LinkPlace | null;
+  let isPrivate = options.isPrivate;
   const loading = Promise.all([
     import("../note-actions/dialogs/new-note-dialog"),
     import("../note-actions/link-place"),
@@ -40,11 +42,12 @@ export async function createNoteFromShell(
   // Whoever knows the key types the title at once.
   const request = await openWhenLoaded(loading, ([{ showQuickNoteDialog }, { findLinkPlace }]) => {
     linkPlace = findLinkPlace(writingIn);
+    isPrivate ??= isWithheld(data.getFile(linkPlace?.noteId ?? "") ?? {});
     const offered = newNoteDialogOptions(data, templates, hasPage);
     return showQuickNoteDialog({
       ...offered,
       ...given,
-      ...(offered.whoGets && { whoGets: (folder) => whoGetsMade(offered.whoGets!(folder), isPrivate) }),
+      isPrivate,
       excludeTypes: [...(offered.excludeTypes ?? []), ...excludeTypes],
       ...(subdir !== undefined && { defaultSubdir: data.getSubdirForType("note", subdir) }),
       showInsertLinkOption: linkPlace !== null,
@@ -78,12 +81,17 @@ export async function createNoteFromShell(
     if (request.type === "canvas" || request.type === "drawing") leaveNewNoteClosed();
     return settled;
   };
+  /** Whoever was faster than the answer hasn't been asked. */
+  const contentOf = async () => ({
+    firstLine: options.firstLine,
+    isPrivate: request.isPrivate ?? (await isPrivate) === true,
+  });
   const create = async (): Promise<boolean> => {
     // What can't be held, such as a paste or an input method's word, must not change the note from before.
     leaveText();
     if (openVaultData() !== data) return refuse(new Error("Another vault was opened meanwhile."));
     const before = shownPages();
-    const created = await createRequestedNote(data, templates, request, await contentOf(options));
+    const created = await createRequestedNote(data, templates, request, await contentOf());
     // In a large vault, taking the note in and showing it are each enough for a turn.
     await nextTurn();
     // Who went on to another page meanwhile isn't called back from it.
@@ -99,7 +107,7 @@ export async function createNoteFromShell(
     const restoreFocus = rememberFocus();
     let hasCaret = true;
     try {
-      const created = await createRequestedNote(data, templates, request, await contentOf(options));
+      const created = await createRequestedNote(data, templates, request, await contentOf());
       await nextTurn();
       const meta = data.getFile(created.id);
       if (!meta || !place.insert(meta)) hasCaret = await show(created);
@@ -115,14 +123,6 @@ export async function createNoteFromShell(
   if (request.insertLink && linkPlace) return createAndLink(linkPlace);
   linkPlace?.release();
   await makeNote(request.title, create);
-}
-
-async function contentOf({ firstLine, isPrivate }: NewFileDialogOptions) {
-  return { firstLine, isPrivate: (await isPrivate) === true };
-}
-
-async function whoGetsMade(others: Promise<string | null>, isPrivate?: Promise<boolean>): Promise<string | null> {
-  return (await others) && ((await isPrivate) ? "It is private, like the file that it links to." : others);
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */

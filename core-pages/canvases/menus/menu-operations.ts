@@ -16,6 +16,7 @@ import {
 import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import { shellActions } from "../../../ui/records/workspace/shell-actions";
 import { showSearchQueryDialog } from "../../../ui/search/inputs/search-query-dialog";
+import { isWithheld } from "../../../ui/vault/index/withheld";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import type { CanvasEditorInternals, MenuOperations } from "../contracts/editor";
 import type { CanvasMouseEvent } from "../contracts/node-data";
@@ -63,6 +64,7 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
   note: (editor, position) =>
     (editor.page.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
       defaultType: "note",
+      isPrivate: isWithheld(editor.data.getFile(editor.canvasId) ?? {}),
       onCreated({ id }) {
         const card = makeItemCardNode({ kind: "meta", id }, position);
         add(editor, card);

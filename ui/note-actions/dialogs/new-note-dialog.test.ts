@@ -53,6 +53,28 @@ const fill = (name: string, value: string) => {
 afterEach(() => document.body.replaceChildren());
 
 describe("the new-note dialog", () => {
+  it("makes a private note of something private, and tells who gets it once the person wants it otherwise", async () => {
+    const others = () => document.querySelector<HTMLElement>(".quick-note-others")!;
+    const shown = () => (others().hidden ? "" : others().textContent);
+    const make = async (wantsPrivate: boolean) => {
+      const answer = open({
+        defaultTitle: "Names",
+        isPrivate: Promise.resolve(true),
+        whoGets: async () => "All get it.",
+      });
+      await vi.waitFor(() => expect(document.querySelector(".quick-note-privacy:not([hidden])")).not.toBeNull());
+      if (!wantsPrivate) document.querySelector<HTMLInputElement>(".quick-note-privacy input")!.click();
+      await settle();
+      const told = shown();
+      confirm().click();
+      return [told, (await answer)?.isPrivate];
+    };
+    expect([await make(true), await make(false)]).toEqual([
+      ["", true],
+      ["All get it.", false],
+    ]);
+  });
+
   it("follows the type until the person has chosen", async () => {
     const answer = open({ defaultTitleForType: (type) => (type === "task" ? "Review" : "") });
     await vi.waitFor(() => expect(confirm()).not.toBeNull());

@@ -43,6 +43,13 @@ class NewNoteDialog {
   private readonly folder: HTMLInputElement;
   private readonly folderPicker: FolderPathPicker | null;
   private readonly others = buildElement("p", { class: "quick-note-others", role: "status", hidden: true });
+  private readonly privacy = buildElement("input", { type: "checkbox", checked: true });
+  private readonly privacyRow = buildElement(
+    "label",
+    { class: "kit-check quick-note-privacy", hidden: true },
+    this.privacy,
+    "Private, like what it is made from",
+  );
   private readonly template: TemplateChoice;
   private readonly templateRow: HTMLElement;
   private readonly tagRow: HTMLElement;
@@ -173,7 +180,15 @@ class NewNoteDialog {
     this.fieldSection.element.append(this.fieldRows);
     titleField.before(this.types);
     body.append(
-      buildElement("div", { class: "quick-note-section" }, folderRow, this.others, this.templateRow, this.tagRow),
+      buildElement(
+        "div",
+        { class: "quick-note-section" },
+        folderRow,
+        this.privacyRow,
+        this.others,
+        this.templateRow,
+        this.tagRow,
+      ),
       ...this.details.elements,
       this.fieldSection.element,
       this.status,
@@ -190,7 +205,19 @@ class NewNoteDialog {
       );
     }
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.confirm);
+    this.privacy.addEventListener("change", () => this.tellOthers());
     this.showType();
+    void this.offerPrivacy();
+  }
+
+  private async offerPrivacy(): Promise<void> {
+    if (!(await this.options.isPrivate)) return;
+    this.privacyRow.hidden = false;
+    this.tellOthers();
+  }
+
+  private isMadePrivate(): boolean {
+    return !this.privacyRow.hidden && this.privacy.checked;
   }
 
   // Types
@@ -314,7 +341,7 @@ class NewNoteDialog {
     const show = (text: string | null) => {
       if (folder !== this.folder.value) return;
       this.others.textContent = text;
-      this.others.hidden = !text;
+      this.others.hidden = !text || this.isMadePrivate();
     };
     this.options
       .whoGets?.(this.folderPath())
@@ -496,6 +523,7 @@ class NewNoteDialog {
       subdir: plan ? plan.folder : this.folderPath(),
       templateId: WITHOUT_TEMPLATE.has(type) ? null : this.template.id,
       insertLink: this.options.showInsertLinkOption === true && this.insertLink.checked,
+      ...(!this.privacyRow.hidden && { isPrivate: this.privacy.checked }),
       ...(this.tags.length > 0 && { tags: this.tags }),
       ...(plan && {
         creationDraft: plan,

@@ -42,6 +42,8 @@ export interface QuickNoteOptions {
   readonly subdirDefaults?: Readonly<Record<string, string>>;
   readonly generalNoteFolder?: string;
   readonly getFolderTree?: () => FolderTreeNode | Promise<FolderTreeNode>;
+  /** Whether the note is made of something private. The person may choose otherwise. */
+  readonly isPrivate?: boolean | Promise<boolean> | undefined;
   /** Says who else gets a note of a folder. */
   readonly whoGets?: (folder: string) => Promise<string | null>;
   readonly listTemplates?: (types: {
@@ -75,6 +77,8 @@ export interface QuickNoteResult {
   readonly subdir: string;
   readonly templateId: string | null;
   readonly insertLink: boolean;
+  /** Missing where nobody was asked. */
+  readonly isPrivate?: boolean;
   readonly tags?: readonly string[];
 
   /** For notes of a vault's own types: everything about them was worked out already. */

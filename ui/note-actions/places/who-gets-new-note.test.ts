@@ -13,3 +13,10 @@ it.each([
   const { data } = await openTestVault({ "Recipes/Soup.md": "", "Team/Plan.md": "", "team/Own.md": "" });
   expect(await whoGetsNewNote(data, folder)).toBe(expected);
 });
+
+it("says it in somebody else's folder, too", async () => {
+  const { data } = await openTestVault({ "Family/Plan.md": "" });
+  const workspacePolicy = { ...data.workspacePolicy, roots: [{ localMountPath: "Family" }] };
+  const member = { workspacePolicy, listFolderTree: () => data.listFolderTree() } as unknown as typeof data;
+  expect(await whoGetsNewNote(member, "Family")).toBe("Everybody with whom “Family” is shared gets it.");
+});

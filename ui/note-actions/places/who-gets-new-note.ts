@@ -11,7 +11,8 @@ export async function whoGetsNewNote(
   folder: string,
 ): Promise<string | null> {
   const folded = (path: string) => path.normalize("NFC").toLowerCase();
-  const shared = (await editorServices().listSharedFolders?.()) ?? [];
+  const own = (await editorServices().listSharedFolders?.()) ?? [];
+  const shared = [...data.workspacePolicy.roots.map(({ localMountPath }) => localMountPath), ...own];
   // The tree is made of the whole vault: nobody waits for it who writes elsewhere.
   const isNear = shared.some((each) => isInFolder(folded(folder), folded(each)));
   return isNear ? whoGets(data, knownPartOf(folder, await data.listFolderTree())) : null;

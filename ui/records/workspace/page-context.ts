@@ -72,8 +72,8 @@ export interface NewFileDialogOptions {
   readonly showInsertLinkOption?: boolean;
   /** Stands above everything else in the new note, such as a link to what it was made from. */
   readonly firstLine?: string;
-  /** Whether nobody else may see the new note, such as one that links to a private file. */
-  readonly isPrivate?: Promise<boolean> | undefined;
+  /** Whether the note is made of something private, or inside it. Then it is private, too, unless the person shares it. */
+  readonly isPrivate?: boolean | Promise<boolean> | undefined;
   readonly onCreated?: (created: { readonly id: string }) => void;
   /** The page that asks shows new notes of this type itself: they aren't opened. */
   readonly typeShownHere?: string;

@@ -4,6 +4,7 @@ import type { LinkTargetResolution } from "../../../note/links/resolve-link-targ
 import { shellActions } from "../../../records/workspace/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { sidecarKindOf } from "../../../vault/fs/classification";
+import { isWithheld } from "../../../vault/index/withheld";
 import { openAssetTarget } from "../open-asset";
 import { lookupAssetLink } from "../preview/asset-links";
 import { parseWikilinkParts, type WikilinkClickDetail } from "../preview/wikilinks";
@@ -19,6 +20,14 @@ export interface NotePlace {
 /** What a link was pressed: its text, or what `wikilinkClick` tells of it. */
 export type PressedLink = string | (Partial<WikilinkClickDetail> & Pick<NotePlace, "bookmarkId">);
 
+/** What a link names that isn't there. */
+export interface MissingNote {
+  readonly title: string;
+  readonly subdir: string;
+  /** Whether only a private note tells of it. */
+  readonly isPrivate: boolean;
+}
+
 export interface LinkHandlers {
   /** Where the links lead. */
   readonly vault: VaultDataLayer | null;
@@ -28,7 +37,7 @@ export interface LinkHandlers {
   readonly openDrawing?: (drawingId: string) => void;
   /** Without it, the file opens in the application's usual way. */
   readonly openAsset?: (path: string, options: { readonly sourceNoteId?: string }) => void;
-  readonly openMissing?: (note: { readonly title: string; readonly subdir: string }) => void;
+  readonly openMissing?: (note: MissingNote) => void;
 }
 
 /**
@@ -42,11 +51,11 @@ export function followLinks(element: HTMLElement, ownHandlers: LinkHandlers): ()
     openNote: (noteId, place) => shellActions.shellNavigate?.("notes", { noteId, ...place }),
     openCanvas: (canvasId) => shellActions.navigateToCanvas?.(canvasId),
     openDrawing: (drawingId) => shellActions.navigateToDrawing?.(drawingId),
-    openMissing({ title, subdir }) {
+    openMissing({ title, ...place }) {
       // Whoever may only read a shared folder wanted to read this one, and can't make it.
       if (ownHandlers.vault?.workspacePolicy.role === "viewer")
         showToast({ message: `“${title}” isn’t in this folder.` });
-      else shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir });
+      else shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, ...place });
     },
     ...ownHandlers,
   };
@@ -117,7 +126,11 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     return;
   }
   const slash = parts.target.lastIndexOf("/");
-  handlers.openMissing?.({ title: parts.target.slice(slash + 1), subdir: parts.target.slice(0, Math.max(slash, 0)) });
+  handlers.openMissing?.({
+    title: parts.target.slice(slash + 1),
+    subdir: parts.target.slice(0, Math.max(slash, 0)),
+    isPrivate: isWithheld(data?.getFile(sourceNoteId ?? "") ?? {}),
+  });
 }
 
 /** A file with a drawing or a canvas that a link names, by its whole path or by its name alone. */

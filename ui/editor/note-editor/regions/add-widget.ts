@@ -13,6 +13,8 @@ import { cloneRegionWidget, normalizeRegionWidget, type RegionWidget } from "../
 import { createSearchWidgetConfig } from "../../../records/search/widget-config";
 import { shellActions } from "../../../records/workspace/shell-actions";
 import { hasPage } from "../../../records/workspace/workspace-state";
+import { isWithheld } from "../../../vault/index/withheld";
+import { editorVault } from "../../kit/state-values";
 import type { RegionSlotContext } from "./contracts";
 import { showRegionImageDialog } from "./image-dialog";
 import { aggregateWidget, drawingWidget, searchWidget, widgetFromUrl } from "./new-widgets";
@@ -73,11 +75,12 @@ function showAddWidgetPicker(): Promise<WidgetKind | null> {
 }
 
 /** The dialog for new notes makes the drawing. Closed without one, it says nothing, and the slot stays as it is. */
-function addNewDrawingWidget(): Promise<RegionWidget | null> {
+function addNewDrawingWidget({ noteId, view }: RegionSlotContext): Promise<RegionWidget | null> {
   return new Promise((resolve) => {
     shellActions.newNoteFromShell?.({
       defaultType: "drawing",
       showInsertLinkOption: false,
+      isPrivate: isWithheld(view.state.facet(editorVault)?.getFile(noteId) ?? {}),
       onCreated: ({ id }) => resolve(drawingWidget(id)),
     });
   });
