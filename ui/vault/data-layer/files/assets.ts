@@ -1,11 +1,14 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { joinPath, normalizePathSegments, normalizeVaultPath } from "../../../../shared/fs/paths";
+import { isMarkdownPath, joinPath, normalizePathSegments, normalizeVaultPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { patchNoteFile } from "../../../note/text/note-file";
 import { classifyVaultPath } from "../../fs/classification";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { isAssetPath, notePath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
 import { isSameEntry } from "../notes/note-names";
 import { type AssetOperations, type AssetReferenceOptions, ATTACHMENTS_FOLDER } from "../operations/assets";
 import { otherPlaces, sharedAssetAt } from "../workspace/shared-assets";
@@ -175,7 +178,9 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob, ma
   }
   const path = named.includes("/") ? named : joinPath(ATTACHMENTS_FOLDER, named);
   workspace.policy.assertCanMutate(path, "asset");
-  const bytes = new Uint8Array(await file.arrayBuffer());
+  const added = new Uint8Array(await file.arrayBuffer());
+  const isPrivate = isMarkdownPath(path) && isWithheld(data.index.getNoteMetaByPath(madeOf ?? "") ?? {});
+  const bytes = isPrivate ? asPrivateNote(added) : added;
   // The note may be gone before anybody else has looked whose the file is.
   if (madeOf !== undefined) await data.keepAsSecret(path, madeOf, bytes);
   data._assertRawInkFileMutation(path, bytes);
@@ -187,6 +192,12 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob, ma
     await untilReplaced(path, () => replaceAsset(data, path, bytes));
   }
   await takeIn(data, path);
+}
+
+/** Notes tell in their headers who may see them. */
+function asPrivateNote(bytes: Uint8Array): Uint8Array {
+  const { rawText, frontmatter, content } = parseNoteFile(bytes);
+  return new TextEncoder().encode(patchNoteFile(rawText, { ...frontmatter, private: true }, content));
 }
 
 /** Makes everybody know a file that was just written. */

@@ -24,8 +24,11 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       return options ? readBounded(data, path, options.maxBytes, options.signal) : data.fs.read(path);
     },
     async statFile(path) {
-      data._assertDerivedPathRead(path, "read");
-      return data.fs.stat(path);
+      data.workspace.policy.assertCanRead(path, "read");
+      const stat = await data.fs.stat(path);
+      // Whoever looks for a free name may well hear that nothing is there.
+      if (stat) data._assertDerivedPathRead(path, "read");
+      return stat;
     },
     async writeFile(path, bytes) {
       data.workspace.policy.assertCanMutate(path, "update");

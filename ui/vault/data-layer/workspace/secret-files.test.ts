@@ -56,6 +56,19 @@ it("keeps a picture as secret as the note for which it is stored, whatever becom
   ]);
 });
 
+it.each([
+  ["Letter", "---\nprivate: true\n---\nLetter"],
+  ["---\ntitle: Letter # mine\n---\nDear", "---\ntitle: Letter # mine\nprivate: true\n---\nDear"],
+])("makes a note private that is added for a private one", async (added, expected) => {
+  const { data, text } = await openTestVault({
+    "Team/Diary.md": secret("diary", ""),
+    "Plan.md": noteText("plan", "Plan"),
+  });
+  await data.saveAsset("Team/assets/Letter.md", new Blob([added]), "Team/Diary.md");
+  await data.saveAsset("Team/assets/Open.md", new Blob([added]), "Plan.md");
+  expect([await text("Team/assets/Letter.md"), await text("Team/assets/Open.md")]).toEqual([expected, added]);
+});
+
 it("names what is private with a note: the pictures in it and on its canvas that no shared note shows", async () => {
   const card = (path: string) => ({ id: "1", props: { target: { kind: "asset", path } } });
   const { data } = await openTestVault({
