@@ -116,11 +116,14 @@ function nextPassedHere(engine: EngineInternals, isFree: (file: string) => boole
 }
 
 /**
- * Whether a note is only a copy of the one about which somebody is asked: that lies in the vault and this one in a shared
- * folder, or the other way round. A copy may have no such value, and would end the question.
+ * Whether a note is only a copy of the one about which somebody is asked, which lies here as well, or in the vault and this one
+ * in a shared folder, or the other way round. A copy may have no such value, and would end the question.
  */
-function isCopy({ options, remote }: EngineInternals, { file, path, noteId }: ManifestEntry, meant: string): boolean {
+function isCopy(engine: EngineInternals, { file, path, noteId }: ManifestEntry, meant: string): boolean {
+  const { manifest, options, remote } = engine;
   if (file === meant) return false;
+  const note = manifest.get(meant);
+  if (note?.path != null && note.noteId === noteId) return true;
   if (options.before) return options.livesElsewhere?.({ number: meant, noteId: null, baseHash: null }) === true;
   return remote.hasShares && remote.placeInShare(path!, noteId, meant) != null;
 }
