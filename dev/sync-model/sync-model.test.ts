@@ -13535,6 +13535,34 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "set", 1189481752],
     ],
   ],
+  [
+    "somebody is still asked about a value of a note that moves into a shared folder, where a copy of it lies beside it",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "rest", 2070430457],
+      [0, "create", 1026060331],
+      [1, "work", 174989686],
+      [0, "type", 770629128],
+      [2, "set", 801408415],
+      [1, "move", 1565670370],
+      [0, "set", 648595814],
+      [1, "copy", 1607449879],
+    ],
+  ],
+  [
+    "somebody is asked about a value of a note that takes the place of another file in a folder that is shared no longer",
+    stoppingSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [1, "createLong", 306988215],
+      [1, "create", 659124934],
+      [1, "rest", 600079503],
+      [2, "set", 1956473023],
+      [2, "swap", 787903354],
+      [1, "set", 1554376548],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

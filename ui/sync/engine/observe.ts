@@ -637,7 +637,9 @@ class Observation {
     const { inode, noteId } = sight;
     const isOfShare = remote.isInSharedFolder(path) || remote.isGivenBack(path);
     const known = isOfShare ? await remote.numberInShare(path, noteId) : null;
-    if (known !== null && known !== gone.file) return true;
+    // The share may not have looked since the very note came to the place of a file without an id.
+    const isVeryFile = inode !== undefined && inode === gone.inode;
+    if (known !== null && known !== gone.file && !isVeryFile) return true;
     // Until the share is open that had the folder, only the storage's number tells if this note has always been there.
     const isUnknown = known === null && remote.isGivenBack(path) && remote.placeInShare(path, noteId) === undefined;
     if (isUnknown && inode !== undefined && inode !== gone.inode) return true;
