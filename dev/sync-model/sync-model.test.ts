@@ -13563,6 +13563,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "set", 1554376548],
     ],
   ],
+  [
+    "a note is one that the vault brings before a folder does that is shared no longer",
+    stoppingSync,
+    { devices: 3, indexed: [2], swift: [0, 1, 2] },
+    [
+      [2, "create", 644124273],
+      [0, "rest", 1685259211],
+      [2, "move", 891890054],
+      [2, "disconnect", 1216179524],
+      [0, "disconnect", 407798191],
+      [0, "edit", 1565892391],
+      [2, "set", 1602402950],
+      [2, "connect", 1373462138],
+      [2, "move", 1366036842],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -195,7 +195,9 @@ async function applyText(
   const isNamesake = async () => isEmptied || isOtherFile(context, unsent!, revision);
   const isOther = isKept || (isUnknownThere && !isSame && (await isNamesake()));
   const isByChance = place === undefined ? isOther || known?.path !== wanted : isKept && known === unsent;
-  if (isUnsent && isByChance) {
+  // A note that the vault has brought here first is that very one, wherever it lies by now.
+  const isVeryNote = known != null && known.noteId !== null && known.noteId === noteId;
+  if (isUnsent && isByChance && !isVeryNote) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);
     return applyByFile(context, revision);
