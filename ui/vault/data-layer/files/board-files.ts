@@ -31,8 +31,9 @@ export async function openBoardFile(data: DataLayerInternals, given: string, sho
   const known = notesOfDrawings(data).get(path);
   if (known) return known;
   // What nobody stands for goes to nobody. With its note, everybody would get it.
-  const isUnseen = shownOn === undefined && (await data._isUnseenByOthers(path));
-  const isPrivate = isUnseen || isWithheld(data.getFile(shownOn ?? "") ?? {}) || (await isSecret(data, path));
+  const isOnPrivate = isWithheld(data.getFile(shownOn ?? "") ?? {});
+  const isUnseen = !isOnPrivate && (await data._isUnseenByOthers(path, shownOn));
+  const isPrivate = isOnPrivate || isUnseen || (await isSecret(data, path));
   const id = isCanvasFile(path)
     ? await openCanvasFile(data, path, isPrivate)
     : await data.ingestExcalidraw(path, { isPrivate });

@@ -184,6 +184,7 @@ it.each([
   ["others have", "Team/Known.excalidraw", undefined, false],
   ["nobody shares", "Own/Sketch.excalidraw", undefined, false],
   ["is put on a private canvas", "Own/Sketch.excalidraw", "hidden", true],
+  ["others didn't have, and is put on a canvas that they don't see", "Team/Old.excalidraw", "own", true],
   ["is put on a canvas that others see", "Team/Old.excalidraw", "seen", false],
 ])("makes a note for a drawing or canvas that %s", async (_, path, canvas, isPrivate) => {
   const tell = vi.fn();
@@ -193,6 +194,7 @@ it.each([
       "Own/Sketch.excalidraw": "{}",
       "Team/Hidden.md": noteText("hidden", "Hidden", "", "type: canvas\nprivate: true\n"),
       "Team/Seen.md": noteText("seen", "Seen", "", "type: canvas\n"),
+      "Own/Board.md": noteText("own", "Board", "", "type: canvas\n"),
     },
     { listSharedFolders: async () => ["Team"], onKeptPrivate: tell },
   );
@@ -203,7 +205,7 @@ it.each([
   });
   const { frontmatter } = (await data.get(await data.openBoardFile(path, canvas)))!;
   expect(frontmatter["private"] === true).toBe(isPrivate);
-  expect(tell).toHaveBeenCalledTimes(isPrivate && !canvas ? 1 : 0);
+  expect(tell).toHaveBeenCalledTimes(isPrivate && canvas !== "hidden" ? 1 : 0);
 });
 
 it.each([

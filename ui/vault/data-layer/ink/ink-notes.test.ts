@@ -158,6 +158,23 @@ it.each([
   }
 });
 
+it("makes a note private again with the handwriting that it had while it was", async () => {
+  const { vault, commit } = await openWritten();
+  const { data } = vault;
+  await data.update(ID, { private: true });
+  await commit(120, await readReadyInk(vault));
+  const hidden = await readReadyInk(vault);
+  await commit(140, hidden);
+  await data.update(ID, { private: undefined });
+  const version = (await data.getVersions(ID)).find(({ source }) =>
+    hidden.revision.endsWith(source.slice("ink-".length)),
+  );
+  expect([data.getFile(ID)?.private, await data.wasPrivate(ID, version!.filename)]).toEqual([undefined, true]);
+  await data.restoreVersion(ID, version!.filename);
+  expect(data.getFile(ID)?.private).toBe(true);
+  expect((await readReadyInk(vault)).sheet).toEqual(hidden.sheet);
+});
+
 it("keeps what another program deletes right behind its save", async () => {
   const { vault, commit } = await openWritten();
   vault.fs.beforeStep = async ({ operation, path }) => {

@@ -147,8 +147,11 @@ export interface SharingOperations {
    * which nobody can tell now are among them.
    */
   findPrivateFiles(): Promise<ReadonlySet<string>>;
-  /** Whether a file lies in a folder that others have, who don't have the file: a private note may have left it. */
-  _isUnseenByOthers(path: string): Promise<boolean>;
+  /**
+   * Whether a file lies in a folder that others have, who don't have the file: a private note may have left it. False if it is
+   * put on a canvas that they see.
+   */
+  _isUnseenByOthers(path: string, canvas?: FileKey): Promise<boolean>;
   /** The files that stand in a note, and in no other one that others see: they are private with it. */
   findFilesOnlyIn(noteId: FileKey): Promise<readonly string[]>;
   /** To be called before a file is written that is made of another one, such as a copy: it is as secret as that. */

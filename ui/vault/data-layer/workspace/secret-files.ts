@@ -18,7 +18,7 @@ import type { FileMarks, KnownFile, NoteText } from "../operations/sharing";
 import { filesMeantBy, shownInsteadOf } from "../references/meant-files";
 import { pathBesideNote, SIDECAR_KINDS, STATE_FOLDER } from "../vault-files";
 import { readOrNull } from "../writing/vault-documents";
-import { foldersWithOthers } from "./audience";
+import { foldersWithOthers, isNoteForOthers } from "./audience";
 import { isPage, PageFiles } from "./page-files";
 
 const FORMER_LIST_PATH = `${STATE_FOLDER}/secret-files.json`;
@@ -102,8 +102,10 @@ export class SecretFiles {
     return found;
   }
 
-  async isUnseen(path: string): Promise<boolean> {
+  async isUnseen(path: string, canvas?: FileKey): Promise<boolean> {
     const folders = await foldersWithOthers(this.data);
+    const shownOn = canvas === undefined ? null : this.data.getFile(canvas);
+    if (shownOn && isNoteForOthers(this.data, folders, shownOn)) return false;
     return folders.some((folder) => isInFolder(path, folder)) && (await this.marks?.markOf(path)) !== "shared";
   }
 

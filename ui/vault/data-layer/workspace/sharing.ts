@@ -30,7 +30,7 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     acceptsFromMember: (...args) => acceptsFromMember(data, ...args),
     isSecretFile: (...args) => secrets.has(...args),
     findPrivateFiles: () => secrets.findAll(),
-    _isUnseenByOthers: (path) => secrets.isUnseen(path),
+    _isUnseenByOthers: (...args) => secrets.isUnseen(...args),
     findFilesOnlyIn: (noteId) => secrets.onlyIn(noteId),
     keepAsSecret: (...file) => secrets.takeOver(...file),
     _leaveNameTo: (...file) => secrets.leaveName(...file),
