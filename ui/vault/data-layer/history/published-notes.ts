@@ -5,35 +5,53 @@ import { readDocument, updateDocument } from "../writing/vault-documents";
 
 const PUBLISHED_PATH = `${STATE_FOLDER}/published-notes.json`;
 
+/** From when until when a note was private. Null where that began before anybody noted it, or still is so. */
+type PrivateTime = readonly [from: number | null, to: number | null];
+
 /**
- * Remembers until when notes were private. The versions of what lies beside a note, such as its canvas, don't tell who could see
- * it at their time.
+ * Remembers when notes were private. The versions of what lies beside a note, such as its canvas, don't tell who could see it at
+ * their time.
  */
 export class PublishedNotes {
   private noted: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly data: DataLayerInternals) {
     data.index.onVaultIndexChange(({ changes }) => {
-      const published = changes.flatMap(({ kind, id, meta, changedKeys }) => {
+      const changed = changes.flatMap(({ kind, id, meta, changedKeys }) => {
         const isNews = kind === "updated" && changedKeys?.some((key) => key === "private" || key === "locked");
-        return isNews && meta && !isWithheld(meta) ? id : [];
+        return isNews && meta ? [[id, isWithheld(meta)] as const] : [];
       });
-      if (published.length > 0) this.noted = this.noted.then(() => this.note(published));
+      if (changed.length > 0) this.noted = this.noted.then(() => this.note(changed));
     });
   }
 
-  /** Whether a note was private at a time, or has been since. */
-  async wasPrivateSince(noteId: string, time: number): Promise<boolean> {
+  async wasPrivateAt(noteId: string, time: number): Promise<boolean> {
     await this.noted;
-    const publishedAt = (await readDocument(this.data, PUBLISHED_PATH))[noteId];
-    return typeof publishedAt === "number" && time <= publishedAt;
+    const times = timesOf(await readDocument(this.data, PUBLISHED_PATH), noteId);
+    return times.some(([from, to]) => (from ?? 0) <= time && time <= (to ?? time));
   }
 
-  private async note(published: readonly string[]): Promise<void> {
+  private async note(changed: readonly (readonly [id: string, isPrivate: boolean])[]): Promise<void> {
     const now = this.data.now();
     await updateDocument(this.data, PUBLISHED_PATH, (document) => {
-      for (const id of published) document[id] = now;
+      for (const [id, isPrivate] of changed) {
+        const times = timesOf(document, id);
+        const last = times.at(-1);
+        const isOpen = last?.[1] === null;
+        if (isPrivate) document[id] = isOpen ? times : [...times, [now, null]];
+        else document[id] = [...(isOpen ? times.slice(0, -1) : times), [isOpen ? last[0] : (last?.[1] ?? null), now]];
+      }
       return { changed: true, value: undefined };
-    }).catch((error) => console.warn("Nobody will know until when notes were private", published, error));
+    }).catch((error) => console.warn("Nobody will know when notes were private", changed, error));
   }
+}
+
+function timesOf(document: Readonly<Record<string, unknown>>, noteId: string): readonly PrivateTime[] {
+  const times = document[noteId];
+  return Array.isArray(times) ? times.filter(isPrivateTime) : [];
+}
+
+function isPrivateTime(time: unknown): time is PrivateTime {
+  const isTime = (one: unknown) => one === null || typeof one === "number";
+  return Array.isArray(time) && time.length === 2 && time.every(isTime);
 }

@@ -1,4 +1,6 @@
 import { expect, it } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { VersionHistory } from "../../history/version-history";
 import type { DataLayerInternals } from "../internals";
 import { noteText, openTestVault } from "../test-vault";
 
@@ -132,14 +134,21 @@ it.each([
   ["canvas", "canvas", async (data: DataLayerInternals, text: string) => data.putCanvas("a", { nodes: [text] })],
   ["drawing", "drawing", async (data: DataLayerInternals, text: string) => data.saveDrawingScene("a", sceneOf(text))],
 ])("makes a %s private again with what it said while it was, unless others may have that", async (_, type, write) => {
-  const { data } = await openTestVault({ "Plan.md": noteText("a", "Plan", "", `type: ${type}\nprivate: true\n`) });
+  let time = Date.parse("2026-05-01T10:00:00Z");
+  const now = () => (time += 700_000);
+  const fs = new MemoryVaultFs({ "Plan.md": noteText("a", "Plan", "", `type: ${type}\n`) }, { now });
+  const { data } = await openTestVault(fs, { now, history: new VersionHistory(fs, { now }) });
   const isPrivate = () => data.getFile("a")?.private === true;
+  for (const text of ["Idea", "Plan"]) await write(data, text);
+  await data.update("a", { private: true });
   for (const text of ["Surprise", "Nothing"]) await write(data, text);
   await data.update("a", { private: undefined });
   await write(data, "For all");
   const versions = await data.getVersions("a");
   const texts = await Promise.all(versions.map(({ filename }) => data.readVersionText("a", filename)));
-  const { filename } = versions[texts.findIndex((text) => text.includes("Surprise"))]!;
+  const versionWith = (word: string) => versions[texts.findIndex((text) => text.includes(word))]!.filename;
+  expect(await data.wasPrivate("a", versionWith("Idea"))).toBe(false);
+  const filename = versionWith("Surprise");
   expect([isPrivate(), await data.wasPrivate("a", filename)]).toEqual([false, true]);
   await data.restoreVersion("a", filename, "for-others");
   expect(isPrivate()).toBe(false);

@@ -241,7 +241,7 @@ async function isMorePrivate(
   if (!note || !parsed || /[/\\]/.test(filename) || isWithheld(note)) return false;
   const bytes = parsed.source.startsWith("ink-") ? null : await data.fs.read(historyVersionPath(noteId, filename));
   // Handwriting, canvases and drawings have no header that tells.
-  if (!bytes || bytes[0] === BRACE) return published.wasPrivateSince(noteId, parsed.timestamp);
+  if (!bytes || bytes[0] === BRACE) return published.wasPrivateAt(noteId, parsed.timestamp);
   const { frontmatter } = parseNoteFile(bytes);
   return isChecked(frontmatter["private"]) || isLockedNoteHeader(frontmatter);
 }
