@@ -13579,6 +13579,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "move", 1366036842],
     ],
   ],
+  [
+    "a private note has the others' name for it again as soon as it is published, also if they write in it just then",
+    readersSync,
+    { devices: 2 },
+    [
+      [1, "create", 2137364513],
+      [1, "rest", 1863760091],
+      [1, "hide", 2006772356],
+      [1, "move", 1004631049],
+      [1, "create", 640672560],
+      [1, "rest", 158625581],
+      [0, "edit", 1033054787],
+      [1, "show", 148299588],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

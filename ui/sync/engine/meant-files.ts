@@ -19,7 +19,7 @@ export function fileMeantBy(
   const there = manifest.at(path);
   const isItself = isTakenBack ? there?.isWithdrawn : there?.serverPath === path && there.mark !== "secret";
   if (isItself) return null;
-  for (const file of isTakenBack ? worklist.withdrawn : worklist.odd) {
+  for (const file of isTakenBack ? worklist.withdrawn : worklist.odd.keys()) {
     const entry = manifest.get(file);
     if (!entry || (entry.isWithdrawn === true) !== isTakenBack) continue;
     if (namesInNotes(entry).some((name) => foldCase(name) === foldCase(path))) return entry.path;

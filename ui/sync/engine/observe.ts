@@ -717,14 +717,10 @@ class Observation {
 
   private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
     const { contentHash, size, mtime, changedAt, inode, noteId, readAt } = sight;
-    const { forNobody, handedOver, isShared, manifest, missing, now, remote, resting, worklist } = this.engine;
+    const { forNobody, handedOver, isShared, manifest, missing, now, remote, resting } = this.engine;
     missing.delete(entry.file);
-    if (entry.contentHash !== contentHash) {
-      // What kept it from leaving may be gone with that.
-      resting.delete(entry.file);
-      // A note that was private until now may have the name that the others gave it.
-      if (entry.staysAt != null) worklist.renamable.add(entry.file);
-    }
+    // What kept it from leaving may be gone with that.
+    if (entry.contentHash !== contentHash) resting.delete(entry.file);
     // What belongs to a new note may have waited for it.
     const beside = entry.contentHash === null && isMarkdownPath(path) ? NOTE_COMPANION_SUFFIXES : [];
     for (const suffix of beside) resting.delete(manifest.at(pathBesideNote(path, suffix))?.file ?? "");

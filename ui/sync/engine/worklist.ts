@@ -39,8 +39,8 @@ export class Worklist {
   readonly withdrawn = new Set<string>();
   /** Places from which files had gone along with other devices to shared folders, as the application started. */
   readonly left: ServerHead[] = [];
-  /** Files that can't have the server's name or place here. */
-  readonly odd = new Set<string>();
+  /** Files that can't have the server's name or place here, with what they hold. */
+  readonly odd = new Map<string, string | null>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
   /** Paths on the server with the file that it has there, whatever that file's entry says. */
@@ -91,7 +91,7 @@ export class Worklist {
       if (slices.due()) await slices.rest();
       this.takeFile(file);
     }
-    for (const file of this.odd) this.renamable.add(file);
+    for (const file of this.odd.keys()) this.renamable.add(file);
     this.left.length = 0;
     for (const head of this.manifest.heads()) {
       if (slices.due()) await slices.rest();
@@ -143,8 +143,11 @@ export class Worklist {
     else if (this.gone.delete(file) && this.gone.size === 0) this.listeners.onNoneGone?.();
     if (entry?.conflict && isOver(entry.conflict, entry.contentHash)) this.agreed.add(file);
     else this.agreed.delete(file);
-    if (entry?.staysAt !== undefined) this.odd.add(file);
-    else {
+    if (entry?.staysAt !== undefined) {
+      // A note that was private until now may have the name that the others gave it, however it changed.
+      if (this.odd.has(file) && this.odd.get(file) !== entry.contentHash) this.renamable.add(file);
+      this.odd.set(file, entry.contentHash);
+    } else {
       this.odd.delete(file);
       this.renamable.delete(file);
     }
@@ -180,7 +183,7 @@ export class Worklist {
 
   /** Nothing is at this path any more: another file may have waited for the name, or for that of its folder. */
   nameFreed(path: string): void {
-    for (const file of this.odd) {
+    for (const file of this.odd.keys()) {
       const wanted = this.manifest.get(file)?.serverPath;
       // A note only has its name where nothing stands beside that of another one.
       const isFree = (place: string) => isInFolder(place, wanted!) || areAlike(wanted!, place);
