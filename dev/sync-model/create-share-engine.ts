@@ -3,8 +3,10 @@ import type { ShareKeyState, ShareRole } from "../../shared/account/share-record
 import type { ShareRouteState } from "../../ui/records/sync/share-routes";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
+import type { EngineProgress } from "../../ui/sync/engine/progress";
 import { WithheldError } from "../../ui/sync/engine/remote";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
+import { joinProgress } from "../../ui/sync/share/join-progress";
 import { OwnedShareRecords } from "../../ui/sync/share/owned-state";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
@@ -108,6 +110,8 @@ export class ModelShareEngine implements ModelEngine {
   async buildSubscribe() {
     return [await (await this.opened).buildSubscribe("token")];
   }
+
+  progress = (): EngineProgress => this.endpoint!.progress();
 
   conflicts: ModelEngine["conflicts"] = () => this.endpoint?.progress().conflicts ?? [];
 
@@ -417,6 +421,11 @@ class ModelOwnerEngine implements ModelEngine {
     const frames = await this.vault.buildSubscribe(vaultKey);
     return this.share ? [...frames, ...(await this.share.buildSubscribe())] : frames;
   }
+
+  progress = (): EngineProgress => {
+    const parts = [this.vault, ...(this.share ? [this.share] : [])];
+    return joinProgress(parts.map((part) => ({ ...part.progress(), outside: (path: string) => path })));
+  };
 
   conflicts: ModelEngine["conflicts"] = () => [...this.vault.conflicts(), ...(this.share?.conflicts() ?? [])];
 

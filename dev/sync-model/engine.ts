@@ -7,6 +7,7 @@ import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import type { SyncConflictSummary } from "../../ui/records/sync/sync-status";
 import type { SyncedVault } from "../../ui/records/sync/synced-vault";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
+import type { EngineProgress } from "../../ui/sync/engine/progress";
 import type { KnownFile, SharingOperations } from "../../ui/vault/data-layer/operations/sharing";
 
 /** What a device gives its engine. */
@@ -50,6 +51,8 @@ export interface ModelEngine {
   buildSubscribe(vaultKey: string): Promise<readonly SubscribeFrame[]>;
   /** Files that wait for somebody to choose a version. */
   conflicts(): readonly SyncConflictSummary[];
+  /** How far it is, as the person is told. */
+  progress?(): EngineProgress;
   /** What somebody sees who chooses. */
   inspectConflict(path: string, conflictId: string): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;

@@ -1,6 +1,7 @@
 import { PathIdentityError } from "../../shared/fs/errors";
 import { isInFolder } from "../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
+import { whatMoves } from "../../ui/sync/engine/progress";
 import { areAlike, ModelDevice } from "./device";
 import type { EnginePorts, ModelServer, ModelSync } from "./engine";
 import { type Action, People, visibleFiles } from "./people";
@@ -309,8 +310,19 @@ class Run {
     if (cleared.includes(true)) await this.settle();
     const misplaced = this.people.misplaced(Object.values(this.devices[0]!.files()));
     if (misplaced.length > 0) throw new Problem(`the new file has what was written into the old one: ${misplaced}`);
+    this.checkProgress();
     this.people.rested(this.devices);
     this.hasRested = true;
+  }
+
+  /** Nobody reads that something is on its way where nothing is. */
+  private checkProgress(): void {
+    for (const { name, engine } of this.devices) {
+      const progress = engine?.progress?.();
+      const { pendingLocal = 0, pendingRemote = 0 } = progress ? whatMoves(progress) : {};
+      if (pendingLocal + pendingRemote > 0)
+        throw new Problem(`${name} still counts ${pendingLocal} to send and ${pendingRemote} to take in`);
+    }
   }
 
   /** Somebody settles every conflict. */

@@ -19,6 +19,10 @@ export class Handovers {
     this.files.set(file, "waits");
   }
 
+  isWaiting(file: string): boolean {
+    return this.files.get(file) === "waits";
+  }
+
   delete(file: string): void {
     this.files.delete(file);
   }

@@ -63,6 +63,20 @@ export interface EngineProgress {
   readonly shares?: Readonly<Record<string, ShareHealth>>;
 }
 
+/** What is on its way of all that waits. "Syncing" ends once that is nothing. */
+export function whatMoves({
+  pendingLocal,
+  unseen,
+  pendingRemote,
+  atRest = 0,
+  awaitingNotes = 0,
+}: Pick<EngineProgress, "pendingLocal" | "unseen" | "pendingRemote" | "atRest" | "awaitingNotes">): Pick<
+  EngineProgress,
+  "pendingLocal" | "pendingRemote"
+> {
+  return { pendingLocal: Math.max(unseen, pendingLocal - atRest), pendingRemote: pendingRemote - awaitingNotes };
+}
+
 /** Another program may have a file to itself for a moment. */
 const NAMED_AFTER_MS = 60_000;
 /** By then, a long file was sent for some minutes at least. */
@@ -106,9 +120,11 @@ export function progressOf(
   const heldBack = [...new Set(behindOthers)].map(pathOf).filter((path) => !takenNames.has(path));
   const refused = engine.resting.refused(NAMED_AFTER_REFUSALS).filter(isHeld);
   const undecided = undecidedDeletions > 0 ? worklist.gone : [];
+  // Somebody may be asked about it in the shared folder that has it from now on.
+  const leftToShares = [...dirty].filter((file) => engine.handedOver.isWaiting(file) && isHeld(file));
   const atRest = remote.isReadOnly
     ? 0
-    : new Set([...withoutRoom, ...stuck, ...behindOthers, ...refused, ...undecided]).size;
+    : new Set([...withoutRoom, ...stuck, ...behindOthers, ...refused, ...undecided, ...leftToShares]).size;
   const isChangedHere = (file: string) => !arriving.has(file) && manifest.get(file)!.serverRevId !== null;
   const changedHere = remote.isForNobody ? [...dirty].filter(isChangedHere).map(pathOf).sort(compareText) : [];
   const awaitingNotes = incoming.countAwaitingNotes();

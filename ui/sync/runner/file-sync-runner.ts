@@ -6,7 +6,7 @@ import type { SharedTrash } from "../../records/sync/shared-trash";
 import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../../records/sync/sync-status";
 import { notePath } from "../../vault/index/path-rules";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
-import type { EngineProgress } from "../engine/progress";
+import { type EngineProgress, whatMoves } from "../engine/progress";
 import { Batch } from "./batch";
 import { DailyReading } from "./daily-reading";
 import { FolderRecords } from "./folder-records";
@@ -379,8 +379,8 @@ export class FileSyncRunner implements SyncRunner {
     const { pendingLocal, unseen, unread, startFailure, atRest = 0, awaitingNotes = 0, ...known } = progress;
     const { startup = { phase: "connecting" }, pendingRemote, ...files } = known;
     this.startup = { startedAt: this.startup.startedAt, ...startup };
-    const moving = Math.max(unseen, pendingLocal - atRest);
-    const counts = { pendingLocal: moving, unseen, unread, pendingRemote: pendingRemote - awaitingNotes };
+    const moving = whatMoves({ pendingLocal, unseen, pendingRemote, atRest, awaitingNotes });
+    const counts = { ...moving, unseen, unread };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     const isOthersFolder = this.options.workspace ? ({ isOthersFolder: true } as const) : {};
