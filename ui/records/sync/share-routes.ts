@@ -98,8 +98,11 @@ export interface ShareHoldings {
    * lies there any more, its number tells which one is meant.
    */
   isTakenBack(path: string, file: string): boolean;
-  /** Whether a file is gone from there since somebody took it away on this device, as its members have heard. */
-  wasDeletedHere(path: string, file: string): boolean;
+  /**
+   * Whether a file is gone from there since somebody took it away on this device, as its members have heard. With a hash, also
+   * whether one that held this was taken away just before its owner stopped sharing the folder, so that they never hear of it.
+   */
+  wasDeletedHere(path: string, file: string, contentHash?: string): boolean;
   /** What is on its way of a file between this device and its server, or may have arrived by now. */
   underway(file: string): Underway | null;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
@@ -134,7 +137,7 @@ export interface ShareRouteTable {
   /** The same as in the share that had the file. */
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;
-  wasDeletedHere(path: string, file: string): boolean;
+  wasDeletedHere(path: string, file: string, contentHash?: string): boolean;
   underway(file: string): Underway | null;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;

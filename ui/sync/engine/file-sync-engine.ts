@@ -40,6 +40,7 @@ import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
+import { fileState } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
 import { isDirty, isInPlace, isNewer, lastHashOf, mayBeOneFile, newManifestEntry } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
@@ -1124,10 +1125,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return head?.isWithdrawn === true && !isNewer(manifest.get(file)?.serverRevId ?? head.revId, head.revId);
   }
 
-  /** Whether somebody has taken a file away on this device, and the others have heard of that last. */
-  wasDeletedHere(file: string): boolean {
+  /**
+   * Whether somebody has taken a file away on this device, and the others have heard of that last. With a hash, also whether they
+   * are still to hear that one is gone which held this.
+   */
+  wasDeletedHere(file: string, contentHash?: string): boolean {
     const { manifest } = this.engine;
-    return manifest.get(file)?.serverRevId == null && manifest.head(file)?.isDeleted === true;
+    const entry = manifest.get(file);
+    if (entry?.serverRevId == null) return manifest.head(file)?.isDeleted === true;
+    return fileState(entry) === "deleted" && entry.baseHash === contentHash;
   }
 
   /** What is on its way of a file between this device and the server, or may have arrived by now. */

@@ -136,8 +136,11 @@ export interface SyncRemote extends OutboxWire {
   isOutdatedInShare(file: string, contentHash?: string): boolean | undefined;
   /** Whether its owner has taken a file back from such a folder, where it lies or lay, and hasn't published it since. */
   isTakenBackInShare(path: string, file: string): boolean;
-  /** Whether this device has taken a file away from such a folder, as that one's server knows. */
-  wasDeletedInShare(path: string, file: string): boolean;
+  /**
+   * Whether this device has taken a file away from such a folder, as that one's server knows. With a hash, also whether it has
+   * taken away one that held this, as nobody hears any more.
+   */
+  wasDeletedInShare(path: string, file: string, contentHash?: string): boolean;
   /** What is on its way of a file between this device and a shared folder's server, or may have arrived by now. */
   underwayInShare(file: string): Underway | null;
   /** Whether shared folders carry some of the files here. */

@@ -673,7 +673,8 @@ async function agreedInShare(
 
 /**
  * The same of a file that was deleted here just before its folder was shared no longer, and that another device has given to the
- * vault as it was. Where a full server had no room for it in the share's trash, nobody else can tell that from a move.
+ * vault as it was. Where a full server had no room for it in the share's trash, nobody else can tell that from a move. It may come
+ * under another name, since a new file has its own.
  */
 async function deletedInShare(
   { remote, vault }: EngineInternals,
@@ -681,7 +682,7 @@ async function deletedInShare(
 ): Promise<AgreedBefore | null> {
   const { file, contentHash } = meta;
   const isUnchanged = meta.after !== undefined && isAfter(meta, contentHash);
-  if (!isUnchanged || !remote.isGivenBack(path) || !remote.wasDeletedInShare(path, file)) return null;
+  if (!isUnchanged || !remote.isGivenBack(path) || !remote.wasDeletedInShare(path, file, contentHash)) return null;
   if ((await vault.fs.stat(path)) !== null) return null;
   return { contentHash, bytes: null, place: path, isGone: true, theirs: "earlier" };
 }

@@ -161,8 +161,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.isTakenBack?.(path, file) ?? false;
   }
 
-  wasDeletedInShare(path: string, file: string): boolean {
-    return this.options.routes?.wasDeletedHere?.(path, file) ?? false;
+  wasDeletedInShare(path: string, file: string, contentHash?: string): boolean {
+    return this.options.routes?.wasDeletedHere?.(path, file, contentHash) ?? false;
   }
 
   underwayInShare(file: string): Underway | null {

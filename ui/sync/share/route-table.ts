@@ -138,8 +138,8 @@ class RouteTable implements ShareRouteTable {
     return this.holdingsFor(path)?.isTakenBack(path, file) ?? false;
   }
 
-  wasDeletedHere(path: string, file: string): boolean {
-    return this.holdingsFor(path)?.wasDeletedHere(path, file) ?? false;
+  wasDeletedHere(path: string, file: string, contentHash?: string): boolean {
+    return this.holdingsFor(path)?.wasDeletedHere(path, file, contentHash) ?? false;
   }
 
   underway(file: string): Underway | null {

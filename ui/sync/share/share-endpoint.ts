@@ -440,8 +440,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return at?.engine.wasTakenBack(at.path, file) ?? false;
   }
 
-  wasDeletedHere(path: string, file: string): boolean {
-    return this.find(path)?.engine.wasDeletedHere(file) ?? false;
+  wasDeletedHere(path: string, file: string, contentHash?: string): boolean {
+    return this.find(path)?.engine.wasDeletedHere(file, this.isGivenBack ? contentHash : undefined) ?? false;
   }
 
   underway(file: string): Underway | null {
