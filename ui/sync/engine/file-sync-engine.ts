@@ -482,7 +482,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isShown = async () =>
       bytes !== null && isHiddenNote(place ?? path, bytes) && (await hashOf(withoutMark(bytes))) === theirs;
     const isLater = theirsAt >= 0 || isKnownBase || (await isShared()) || (await isShown());
-    return isLater ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "unknown" };
+    return isLater
+      ? { ...agreed, bytes, theirs: "later", ...(isBack && { mayBeBack: true }) }
+      : { ...agreed, theirs: "unknown" };
   }
 
   awaitNews(file: string, heard: () => void): void {

@@ -414,7 +414,8 @@ export async function whatWasAgreedBefore(
     return agreed ?? agreedBeforeShared(engine, revision);
   }
   if (await isOfOtherCopy(engine, revision)) return null;
-  const agreed = await options.before.agreedOn(file, path, contentHash, isOwn);
+  const known = await options.before.agreedOn(file, path, contentHash, isOwn);
+  const agreed = (known?.theirs === "unknown" && (await agreedOnLeftOut(engine, revision, isOwn))) || known;
   // The vault knows no more than what has its name.
   if (agreed?.place === undefined && (await hasNameOfPrivate(engine, revision))) return null;
   // Once the folder is shared no longer, the vault alone tells where its notes lie.
@@ -425,6 +426,26 @@ export async function whatWasAgreedBefore(
   // Another file of the folder may hold the same.
   const isGone = !manifest.hasLike(noteIdIn(path, bytes), contentHash, (entry) => mayBeOneFile(entry, agreed));
   return { ...agreed, isGone, ...(hasLeftFirst(engine, file) && { place: path }) };
+}
+
+/**
+ * The same of a text that this device has left out, since the next one was here as well. The vault may have gone on with it, and
+ * so did whoever wrote the one that comes.
+ */
+async function agreedOnLeftOut(
+  { departed, manifest, options }: EngineInternals,
+  { path, revId, meta: { file } }: IncomingRevision,
+  isOwn: boolean,
+): Promise<AgreedBefore | null> {
+  const leftOut = departed.hashesBetween(file, manifest.get(file)?.serverRevId ?? null, revId);
+  for (const bytes of leftOut.length > 0 ? departed.lastCome(file) : []) {
+    const contentHash = await hashOf(bytes);
+    const agreed = leftOut.includes(contentHash)
+      ? await options.before!.agreedOn(file, path, contentHash, isOwn)
+      : null;
+    if (agreed?.theirs === "earlier") return { ...agreed, contentHash, bytes, theirs: "later", mayBeBack: undefined };
+  }
+  return null;
 }
 
 /** Whether a note of others, or what stands beside it, has the name of a private one here, and is another one. */
