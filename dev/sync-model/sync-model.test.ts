@@ -13655,6 +13655,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [1, "show", 148299588],
     ],
   ],
+  [
+    "a member's new file goes to everybody that has the name of a note which its owner has just made private",
+    ownerSync,
+    { devices: 3 },
+    [
+      [2, "createLong", 198136151],
+      [1, "rest", 645857520],
+      [1, "hide", 274559337],
+      [2, "delete", 1031001364],
+      [2, "createLong", 1457570060],
+      [0, "move", 1763940257],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1586,12 +1586,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return options.livesElsewhere?.({ ...meant, noteId: null, baseHash }) === true;
       },
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
-        if (path === null || noteId !== null || !options.before) return false;
+        if (path === null || (noteId === null) === (options.before === undefined)) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);
         const here = await readOrNull(vault.fs, path);
-        const formerId = before && noteIdIn(path, before);
-        if (formerId === null || !here || isVersionOf(before!, here)) return false;
-        return options.before.isOutside(formerId);
+        if (!before || !here || isVersionOf(before, here)) return false;
+        const formerId = noteIdIn(path, before);
+        // A member has deleted theirs, and begun another note.
+        return options.before ? formerId !== null && options.before.isOutside(formerId) : formerId === null;
       },
       isOtherInVault: (path, file) => options.before?.isOtherFile(path, file) === true,
       memberLabel: () => remote.memberLabel?.() ?? null,
