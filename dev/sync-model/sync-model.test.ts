@@ -13383,6 +13383,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "so does one that comes back from there while the vault writes what somebody has added to it",
+    folderSync,
+    { devices: 3 },
+    [
+      [0, "create", 1479071480],
+      [0, "rest", 1140157493],
+      [2, "edit", 308003058],
+      [1, "move", 1312864470],
+      [0, "hide", 39531670],
+      [1, "work", 220059627],
+      [0, "kill", 1542493448],
+      [1, "move", 748183510],
+      [2, "edit", 963651041],
+      [0, "create", 1697824583],
+    ],
+  ],
+  [
     "so does one that had just come along as the application ended there",
     folderSync,
     { devices: 3, indexed: [1] },

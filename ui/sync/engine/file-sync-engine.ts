@@ -663,7 +663,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   async joinMoved(note: NoteMovedOut): Promise<boolean> {
+    const { manifest, options } = this.engine;
     if (note.changed === null) this.takeBrought(note.file);
+    // As long as the vault writes what others did to the note, nothing can join it.
+    if (!options.before && manifest.get(note.file)?.applying) await this.loop.do(async () => {});
     if (await joinMoved(this.engine, note)) return true;
     return (await this.engine.remote.joinMoved({ ...note, isFromShare: true })) === true;
   }
@@ -699,12 +702,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return noteId === null || file === undefined || this.engine.manifest.get(file) ? null : file;
   }
 
-  /** Where the server may still have a file that went along with another device before this one started. */
-  private leftBeforeStart(isMeant: (head: ServerHead) => boolean): ServerHead | undefined {
-    const { manifest, worklist } = this.engine;
-    return worklist.left.find((head) => isMeant(head) && manifest.head(head.path)?.left === head.left);
-  }
-
   /**
    * A shared folder has a file no more that went along with it. If another device had moved it out of there, and not into
    * it, the server still has it where it was.
@@ -712,7 +709,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private takeBrought(file: string): void {
     const { engine, loop } = this;
     const { brought } = this.departed;
-    const left = this.leftBeforeStart((head) => head.left === file);
+    // After a start, only the records tell where the server may still have it.
+    const left = engine.worklist.left.find((head) => engine.manifest.head(head.path)?.left === file);
     const path = brought.get(file)?.entry.serverPath ?? left?.path ?? null;
     if (path === null || !(brought.delete(file) || left)) return;
     const ask = async () => {
