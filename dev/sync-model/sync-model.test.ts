@@ -13685,6 +13685,30 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "move", 1763940257],
     ],
   ],
+  [
+    "a line stands once in a note that two computers make private or change, while others have it for a moment",
+    ownerSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [1, "create", 790537741],
+      [1, "connect", 344226857],
+      [0, "connect", 985507659],
+      [1, "hide", 408615458],
+      [2, "create", 384128383],
+      [0, "create", 2045054810],
+      [2, "retouch", 1397570335],
+      [2, "connect", 91818442],
+      [0, "edit", 1183199776],
+      [1, "retouch", 607642350],
+      [0, "disconnect", 1509768259],
+      [2, "mention", 99333246],
+      [1, "create", 87848101],
+      [2, "edit", 817260086],
+      [1, "connect", 99054263],
+      [0, "type", 1582147695],
+      [0, "show", 645987361],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -196,7 +196,7 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
   };
   const joined = await classifyRemoteChange(request, context.handwriting);
   const once =
-    unmarked || joined.kind !== "merged" ? null : await withoutLinesTakenTwice(versions, ancestor, joined.bytes);
+    joined.kind === "merged" ? await withoutLinesTakenTwice(versions, ancestor, request.local, joined.bytes) : null;
   const decision = once ? await classifyRemoteChange({ ...request, local: once }, context.handwriting) : joined;
   if (decision.kind === "conflict") {
     const isFromBase = isMet && !(local && incoming) && (await isAfterAgreed(versions, entry));
@@ -213,15 +213,14 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
  * another device may be joining the same ones.
  */
 async function withoutLinesTakenTwice(
-  { context, revision, local }: Versions,
+  { context, revision }: Versions,
   ancestor: MergeAncestor,
+  local: Uint8Array | null,
   joined: Uint8Array,
 ): Promise<Uint8Array | null> {
   if (!local || ancestor.kind !== "known" || !ancestor.bytes) return null;
   const shared = (await context.sharedContent?.(null, revision.meta.file)) ?? null;
-  const texts = [shared, ancestor.bytes, revision.bytes, local.bytes, joined].map(
-    (bytes) => bytes && decodeUtf8(bytes),
-  );
+  const texts = [shared, ancestor.bytes, revision.bytes, local, joined].map((bytes) => bytes && decodeUtf8(bytes));
   if (texts.includes(null)) return null;
   const [inShare = [], before = [], theirs = [], ours = [], both = []] = texts.map((text) => text!.split("\n"));
   const old = new Set(before);
