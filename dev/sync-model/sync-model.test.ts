@@ -13709,6 +13709,25 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "show", 645987361],
     ],
   ],
+  [
+    "a new picture of a private note stays private as somebody renames a note of others that names it",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "create", 1763961271],
+      [1, "create", 1545835471],
+      [1, "move", 754424855],
+      [0, "rest", 50082402],
+      [0, "create", 1508403981],
+      [1, "hide", 1132704418],
+      [0, "mention", 139238955],
+      [0, "move", 2140322111],
+      [1, "rest", 1567941525],
+      [1, "attach", 1636748268],
+      [0, "hide", 1316100830],
+      [1, "move", 1670003176],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -31,6 +31,7 @@ import type { StartPhase, StartProgress, SyncConflictSummary } from "../../recor
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { noteBeside } from "../../vault/fs/classification";
+import { UndecidedError } from "../../vault/fs/share-admission";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
@@ -1022,9 +1023,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return age >= 0 && age < NEW_MS;
   }
 
-  /** Whether somebody else has written in the note at a path. */
+  /**
+   * Whether somebody else has written in the note at a path. Fails with an `UndecidedError` if no look has found one there yet: it
+   * may be a note of others that was moved just now.
+   */
   isByOthers(path: string): boolean {
-    return this.engine.manifest.at(path)?.isByOthers === true;
+    const { manifest, isSyncedHere, lookNow } = this.engine;
+    const entry = manifest.at(path);
+    if (!entry && isSyncedHere(path)) {
+      lookNow([path]);
+      throw new UndecidedError("A note that shows it has only just come there.");
+    }
+    return entry?.isByOthers === true;
   }
 
   /** The same of one of which nothing is still to leave: what it names may have been named by others. */
