@@ -8,8 +8,8 @@ const FOLLOWS: Readonly<Record<News, Readonly<Record<FileState, readonly FileSta
   text: {
     // One that was there already may have been moved or deleted since. Where others have its name, it isn't here.
     unknown: ["same", "changed", "asked", "deleted", "nameless", "unknown"],
-    // "kept": whoever made it may only read.
-    new: ["same", "changed", "asked", "nameless", "kept"],
+    // "kept": whoever made it may only read. "deleted": it is one that the vault had, and has gone from here since.
+    new: ["same", "changed", "asked", "nameless", "kept", "deleted"],
     same: ["same", "changed", "asked", "kept"],
     changed: ["same", "changed", "asked", "deleted", "kept"],
     deleted: ["deleted", "asked", "same", "changed"],

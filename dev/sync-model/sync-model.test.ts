@@ -13637,6 +13637,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "the same, if one computer has moved the note out of its shared folder meanwhile",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },
+    [
+      [2, "createLong", 2029803678],
+      [0, "rest", 213746848],
+      [0, "hide", 37895202],
+      [0, "renew", 1268365729],
+      [1, "rest", 1869259614],
+      [0, "move", 37895202],
+      [2, "show", 137002735],
+      [0, "mention", 799954661],
+      [1, "edit", 1965499167],
+      [2, "type", 861185550],
+    ],
+  ],
+  [
     "a note stays deleted whose place another one has taken, just as its folder is shared no longer",
     stoppingSync,
     { devices: 3 },

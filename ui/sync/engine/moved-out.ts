@@ -559,14 +559,17 @@ function versionsOf(texts: readonly Uint8Array[]): Promise<Versions> {
   return Promise.all(texts.map(describe));
 }
 
-/** Which of these versions another device has taken up in a note that this one has had from there since. */
+/**
+ * Which of these versions a note has taken up, as its last revision here says, whoever sent that: a line that breaks may bring the
+ * same one again.
+ */
 async function lastTakenUp(
   engine: EngineInternals,
   entry: ManifestEntry,
   versions: Versions,
 ): Promise<SharedVersion | null> {
-  const { lastAppliedRemoteAt, serverRevId } = entry;
-  if (lastAppliedRemoteAt === null || serverRevId === null) return null;
+  const { serverRevId } = entry;
+  if (serverRevId === null) return null;
   const { inShare = [], revIds = [] } = await historyOf(engine, entry);
   const names = inShare.filter((_, index) => !isNewer(revIds[index]!, serverRevId)).flat();
   return versions.find(({ contentHash }) => names.some((after) => isAfter({ after }, contentHash))) ?? null;
