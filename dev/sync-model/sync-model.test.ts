@@ -9187,6 +9187,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note stays that one computer moves into a shared folder, and another one back out at once",
+    folderSync,
+    { devices: 2, indexed: [0], swift: [0, 1] },
+    [
+      [0, "create", 1514580139],
+      [0, "rest", 1812355629],
+      [1, "move", 1095892300],
+      [0, "renew", 1348537818],
+      [1, "edit", 483678191],
+      [0, "edit", 341977346],
+    ],
+  ],
+  [
     "two notes that can't have their own names have the same others everywhere, also if only letter case tells them apart",
     ownerSync,
     { devices: 2 },

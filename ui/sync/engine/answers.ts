@@ -43,6 +43,7 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (!engine.joining.has(outgoing.file)) await releaseBases(engine, outgoing.file);
     // Only once the vault says that the folder has the file, other devices can tell what was removed from it here.
     if (isAccepted) engine.options.before?.letGo(outgoing.file);
+    if (isAccepted && outgoing.deleted) engine.departed.tellGone(outgoing.file, engine.now());
     if (isAccepted && outgoing.contentHash) remember(engine, outgoing, answer.revId, outgoing.contentHash);
     return "keep";
   });

@@ -11,6 +11,8 @@ import { SharedVersions, type Versions } from "./shared-versions";
 const MAX_KEPT = 100;
 /** Another folder may have seen a file that was moved there so long before its own one misses it. */
 const SEEN_BEFORE_MS = 5000;
+/** By then, whoever has a line has heard what the server was told. */
+const HEARD_MS = 5000;
 /** So many others may write in a note one after the other before it is known here that somebody has moved it out. */
 const MAX_VERSIONS = 4;
 /** While somebody types, there is one in each second. */
@@ -64,6 +66,7 @@ export class Departed {
   /** What notes have taken up of such a folder since somebody moved them out of there, until the vault's server has that. */
   private readonly joined = new Map<string, Versions>();
   private readonly missedAt = new Map<string, number>();
+  private readonly toldGoneAt = new Map<string, number>();
   private readonly followers = new Map<string, string>();
   /** The numbers of notes, by their ids. A shared folder may find one of them only later. */
   private readonly numbers = new Map<string, string>();
@@ -186,6 +189,15 @@ export class Departed {
   /** Since when another folder may have a file that is gone from this one. What it had before that is a copy. */
   goneSince(file: string): number {
     return (this.missedAt.get(file) ?? Number.POSITIVE_INFINITY) - SEEN_BEFORE_MS;
+  }
+
+  tellGone(file: string, at: number): void {
+    keepLast(this.toldGoneAt, file, at, MAX_KEPT);
+  }
+
+  /** Whether the server knows only since a moment ago that a file has gone from here: others may not have heard of it. */
+  isJustTold(file: string, now: number): boolean {
+    return now - (this.toldGoneAt.get(file) ?? Number.NEGATIVE_INFINITY) < HEARD_MS;
   }
 
   keepFollower(file: string, from: string, here: string): void {

@@ -1148,11 +1148,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** What is on its way of a file between this device and the server, or may have arrived by now. */
   underway(file: string): Underway | null {
-    const { incoming, manifest, setAside } = this.engine;
+    const { departed, incoming, manifest, now, setAside } = this.engine;
     const outgoing = manifest.outgoing(file);
     if (outgoing?.kind === "put" && !outgoing.deleted && !outgoing.blockedReason) return "text";
     if (incoming.concerns(null, file) || setAside.skippedFiles().includes(file)) return "news";
-    return outgoing?.kind === "put" && outgoing.deleted ? "deletion" : null;
+    const isLeaving = outgoing?.kind === "put" && outgoing.deleted;
+    return isLeaving || departed.isJustTold(file, now()) ? "deletion" : null;
   }
 
   /** Files of which this device can't take in the last revision just now, also those that it is trying again. */
