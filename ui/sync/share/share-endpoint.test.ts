@@ -8,6 +8,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { sha256Hex } from "../../../shared/json/digest";
 import { STATE_KEYS } from "../../records/sync/constants";
+import { SharedTrashError } from "../../records/sync/shared-trash";
 import type { KnownFile } from "../../vault/data-layer/operations/sharing";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { refusalOfSharedContent, UndecidedError } from "../../vault/fs/share-admission";
@@ -787,8 +788,9 @@ it.each([
   if (order === "before") await mine.endpoint.restoreDeleted(ref);
   else mine.put("a.md", text);
   await mine.endpoint.settled();
-  // Nobody who comes later is to find the deleted one, too.
-  if (order === "after") await mine.endpoint.purgeDeleted(ref);
+  // Nobody who comes later is to find the deleted one, too. It may have gone by itself.
+  const isGone = (error: unknown) => expect(error).toBeInstanceOf(SharedTrashError);
+  if (order === "after") await mine.endpoint.purgeDeleted(ref).catch(isGone);
   await his.start();
   for (const device of [mine, his]) await expect.poll(() => device.files).toEqual({ "a.md": `${text}\nhis\n` });
   expect(his.progress.conflicts).toEqual([]);
