@@ -713,6 +713,23 @@ it.each([3, 8, 11])(
   },
 );
 
+it("a note that was private for a moment stays as its owner left it, though their other computer hears of that moment last", async () => {
+  for (const seed of [14, 17]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const note = "---\nid: note\ntitle: Note\n---\nwords\n";
+      const [one] = friends.devices as [ModelDevice];
+      one.disk.put(NOTE, note);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      one.disk.put(NOTE, note.replace("title", `${PRIVATE}title`));
+      await friends.work(100);
+      one.disk.put(NOTE, one.disk.texts()[NOTE]!.replace(PRIVATE, ""));
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect(friends.devices.map(({ disk }) => disk.texts()[NOTE])).toEqual([note, note, note]);
+    });
+  }
+});
+
 it.each(["before", "as"])(
   "whoever comes later gets nothing of a private note about whose files its owner was asked %s it became private",
   async (when) => {

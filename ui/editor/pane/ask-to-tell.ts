@@ -46,6 +46,6 @@ export async function askAboutNotes(count: number, { to, news }: TellingLinks): 
 export function linksToRetitled(isPrivate: boolean, title: string): TellingLinks {
   return {
     to: `to this ${isPrivate ? "private note" : "note, which isn’t shared"}`,
-    news: `the new title "${title}"`,
+    news: `the new title “${title}”`,
   };
 }

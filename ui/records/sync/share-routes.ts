@@ -103,6 +103,8 @@ export interface ShareHoldings {
    * whether one that held this was taken away just before its owner stopped sharing the folder, so that they never hear of it.
    */
   wasDeletedHere(path: string, file: string, contentHash?: string): boolean;
+  /** Whether its owner has published a file again that they had taken back, and did so after this time. */
+  wasPublishedSince(file: string, time: number): boolean;
   /** What is on its way of a file between this device and its server, or may have arrived by now. */
   underway(file: string): Underway | null;
   /** Takes back what is ready to leave of a file, and looks at the file anew. */
@@ -138,6 +140,7 @@ export interface ShareRouteTable {
   isOutdated(file: string, contentHash?: string): boolean | undefined;
   isTakenBack(path: string, file: string): boolean;
   wasDeletedHere(path: string, file: string, contentHash?: string): boolean;
+  wasPublishedSince(file: string, time: number): boolean;
   underway(file: string): Underway | null;
   /** Whether the governing share wouldn't take a new file with this content. */
   refuses(path: string, bytes: Uint8Array): Promise<boolean>;

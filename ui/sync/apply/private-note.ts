@@ -59,6 +59,11 @@ export async function hideHere(context: RemoteApplyContext, path: string, noteId
   return isDone && isThere;
 }
 
+/** Takes that back, since the owner had only made it private for a moment. */
+export async function showHere(context: RemoteApplyContext, path: string, noteId: string | null): Promise<void> {
+  await rewrite(context, path, (bytes) => (noteIdIn(path, bytes) === noteId ? withoutMark(bytes) : bytes));
+}
+
 /** Gives a note another text in its turn. False if the file changed or went meanwhile. */
 export async function rewrite(
   context: RemoteApplyContext,

@@ -53,6 +53,10 @@ export class Departed {
   readonly foundOutside = new Set<string>();
   /** Since the server had them no more: nobody has deleted them here. */
   readonly takenAway = new Set<string>();
+  /** Notes that were made private here since another device of their owner had done so, and where they lie. */
+  readonly hiddenHere = new Map<string, { readonly path: string; readonly noteId: string | null }>();
+  /** When the owner of a shared folder has published files again that they had taken back. */
+  readonly publishedAgain = new Map<string, number>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */
   private readonly left = new Map<string, { readonly bytes: Uint8Array; readonly revId: string | null }>();
   /** The revisions of each file that have come, also those that another one replaced at once. */

@@ -1146,6 +1146,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return fileState(entry) === "deleted" && entry.baseHash === contentHash;
   }
 
+  /** Whether the owner of a shared folder has published a file again that they had taken back, and did so after this time. */
+  wasPublishedSince(file: string, time: number): boolean {
+    return (this.engine.departed.publishedAgain.get(file) ?? 0) > time;
+  }
+
   /** What is on its way of a file between this device and the server, or may have arrived by now. */
   underway(file: string): Underway | null {
     const { departed, incoming, manifest, now, setAside } = this.engine;

@@ -141,6 +141,8 @@ export interface SyncRemote extends OutboxWire {
    * taken away one that held this, as nobody hears any more.
    */
   wasDeletedInShare(path: string, file: string, contentHash?: string): boolean;
+  /** Whether its owner has published a file again in a share, after this time. */
+  wasPublishedSince(file: string, time: number): boolean;
   /** What is on its way of a file between this device and a shared folder's server, or may have arrived by now. */
   underwayInShare(file: string): Underway | null;
   /** Whether shared folders carry some of the files here. */

@@ -116,6 +116,8 @@ export async function takeRevision(engine: EngineInternals, item: WaitingRevisio
   const { revId, bytes = null, meta } = opened?.kind === "opened" ? opened.revision : {};
   if (bytes) engine.departed.keepRevision(meta!.file, revId!, meta!.contentHash);
   if (engine.options.before && bytes) engine.departed.keepCome(meta!.file, bytes);
+  if (bytes && engine.manifest.head(meta!.file)?.isWithdrawn && engine.remote.isByOwner(received))
+    engine.departed.publishedAgain.set(meta!.file, meta!.createdAt);
   // Another device brings it here, whoever had moved it out of a shared folder before.
   if (bytes && !engine.manifest.get(meta!.file)) engine.departed.foundOutside.delete(meta!.file);
   if (isLeftOut(engine, item)) return;

@@ -21,7 +21,7 @@ import {
   noteIdIn,
   sinceDeletion,
 } from "../apply/note-identity";
-import { hideHere, isHiddenNote, isPublished } from "../apply/private-note";
+import { hideHere, isHiddenNote, isPublished, showHere } from "../apply/private-note";
 import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
 import { isNewer, mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter, pathDigest } from "../safety/payload";
@@ -49,6 +49,7 @@ export async function hideAsOwnerDid(
 ): Promise<"done" | "wait" | "later"> {
   const { manifest, vault, remote, outbox } = engine;
   const { path, bytes, meta } = revision;
+  if (bytes === null) await showAsOwnerDid(engine, revision);
   if (!remote.hasShares || bytes === null) return "done";
   const isPrivate = isHidden(revision);
   const noteId = noteIdIn(path, bytes);
@@ -82,13 +83,24 @@ export async function hideAsOwnerDid(
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
   if (engine.isShared(place)) {
+    const here = await readOrNull(vault.fs, place);
     if (!(await hideHere(engine, place, noteId))) return "wait";
+    if (here && !isHiddenNote(place, here)) engine.departed.hiddenHere.set(meta.file, { path: place, noteId });
     remote.holdBack(place);
     return "later";
   }
   if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
   engine.lookNow([place]);
   return "wait";
+}
+
+/** The owner has published a note again before this device had more of its private time than that. */
+async function showAsOwnerDid(engine: EngineInternals, { meta }: IncomingRevision): Promise<void> {
+  const { departed, manifest } = engine;
+  const hidden = departed.hiddenHere.get(meta.file);
+  departed.hiddenHere.delete(meta.file);
+  const isKnown = manifest.get(meta.file)?.serverRevId != null;
+  if (hidden && meta.moved && !isKnown) await showHere(engine, hidden.path, hidden.noteId);
 }
 
 /** Where a shared folder has the very note that comes to the vault. Of several copies, its number tells which one is meant. */
@@ -120,7 +132,10 @@ async function wasInShare(engine: EngineInternals, revision: IncomingRevision): 
  */
 export async function staysPublished(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
   const { manifest, remote } = engine;
-  const known = manifest.get(revision.meta.file);
+  const { file, createdAt } = revision.meta;
+  // The share was faster than the vault, which still tells of a moment in which the note was private.
+  if (isHidden(revision) && remote.wasPublishedSince(file, createdAt)) return true;
+  const known = manifest.get(file);
   if (!known || known.conflict || !(isHidden(revision) || isMarked(revision))) return false;
   // Its folder's share may not have taken it yet.
   if (isMarked(revision)) return known.mark === "shared" && followsAgreed(engine, revision, known);

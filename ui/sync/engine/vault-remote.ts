@@ -73,6 +73,7 @@ export interface VaultRemoteOptions extends ContentSealOptions {
         | "sharedContent"
         | "sharedHash"
         | "wasDeletedHere"
+        | "wasPublishedSince"
         | "writtenBeside"
       >
     >;
@@ -163,6 +164,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   wasDeletedInShare(path: string, file: string, contentHash?: string): boolean {
     return this.options.routes?.wasDeletedHere?.(path, file, contentHash) ?? false;
+  }
+
+  wasPublishedSince(file: string, time: number): boolean {
+    return this.options.routes?.wasPublishedSince?.(file, time) ?? false;
   }
 
   underwayInShare(file: string): Underway | null {

@@ -41,6 +41,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   isOutdated: () => false,
   isTakenBack: () => false,
   wasDeletedHere: () => false,
+  wasPublishedSince: () => false,
   underway: () => null,
   holdBack() {},
   isChanging: () => false,
@@ -140,6 +141,10 @@ class RouteTable implements ShareRouteTable {
 
   wasDeletedHere(path: string, file: string, contentHash?: string): boolean {
     return this.holdingsFor(path)?.wasDeletedHere(path, file, contentHash) ?? false;
+  }
+
+  wasPublishedSince(file: string, time: number): boolean {
+    return [...this.holdings.values()].some((share) => share.wasPublishedSince(file, time));
   }
 
   underway(file: string): Underway | null {

@@ -444,6 +444,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.find(path)?.engine.wasDeletedHere(file, this.isGivenBack ? contentHash : undefined) ?? false;
   }
 
+  wasPublishedSince(file: string, time: number): boolean {
+    return this.roots.some(({ engine }) => engine.wasPublishedSince(file, time));
+  }
+
   underway(file: string): Underway | null {
     return firstKnown(this.roots, ({ engine }) => engine.underway(file));
   }

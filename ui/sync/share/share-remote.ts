@@ -217,6 +217,10 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  wasPublishedSince(): boolean {
+    return false;
+  }
+
   underwayInShare(): null {
     return null;
   }

@@ -115,7 +115,8 @@ export async function renewLinks(
   data: DataLayerInternals,
   path: string,
   writtenAt: number,
-  options: RenameOptions = {},
+  // Whoever brings an old text back hasn't renamed anything: nobody need hear of the names in it.
+  options: RenameOptions = { tellsOthers: false },
 ): Promise<void> {
   if (!data.workspace.isPersonal || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
   try {
