@@ -64,8 +64,8 @@ export class People {
   /** Words that were removed from a file of a device since all came to rest, by its name and by its note's id. */
   private readonly removedFrom = new Map<string, readonly string[]>();
 
-  /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
-  private readonly diaries = new Map<ModelDevice, string>();
+  /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile, and that note's id. */
+  private readonly diaries = new Map<ModelDevice, { readonly path: string; readonly id: string | undefined }>();
   /** Those of which the note was published on another device since all came to rest. */
   private readonly openDiaries = new Set<ModelDevice>();
   /** Words with which such a program has begun a new file, since another device had moved the note away. */
@@ -378,7 +378,7 @@ export class People {
     this.attachments.rested();
     // Where another file lies by now that is for everybody, so is what is written in it. So it is if the note has been
     // published, wherever that has gone.
-    for (const [device, path] of [...this.diaries]) {
+    for (const [device, { path }] of [...this.diaries]) {
       const text = device.disk.texts()[path];
       const isOpen = text === undefined ? this.openDiaries.has(device) : !isPrivate(text);
       if (isOpen) this.endDiary(device);
@@ -766,7 +766,7 @@ export class People {
       this.words.release(wordsIn(texts[path]!));
       const id = idIn(texts[path]!) ?? path;
       this.published.add(id);
-      for (const [other, at] of this.diaries) {
+      for (const [other, { path: at }] of this.diaries) {
         const isSame = other.owner === device.owner && idIn(other.disk.texts()[at] ?? "") === id;
         if (isSame) this.openDiaries.add(other);
       }
@@ -793,16 +793,20 @@ export class People {
     jot: async (device: ModelDevice) => {
       const texts = device.disk.texts();
       const path =
-        this.diaries.get(device) ?? this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
+        this.diaries.get(device)?.path ?? this.pick(visibleFiles(device).filter((name) => isPrivate(texts[name]!)));
       // Somebody has put a file in the place of its folder.
       if (!path || Object.keys(texts).some((other) => path.startsWith(`${other}/`))) return;
-      this.diaries.set(device, path);
+      const text = texts[path] ?? "";
+      const id = idIn(text) ?? this.diaries.get(device)?.id;
+      this.diaries.set(device, { path, id });
       const word = this.words.next();
       this.tell(device, `goes on with ${path}: ${word}`);
-      this.change(device, path, texts[path] ?? "");
-      this.keep(device, path, texts[path] ?? "", word);
-      if (!isPrivate(texts[path] ?? "")) this.strays.add(word);
-      device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
+      this.change(device, path, text);
+      // What goes on in a published note is for everybody, also once another device has moved that away.
+      const isForOthers = id !== undefined && this.published.has(id) && !isPrivate(text);
+      if (!isForOthers) this.keep(device, path, text, word);
+      if (!isPrivate(text)) this.strays.add(word);
+      device.disk.put(path, `${text}${word}\n`);
       this.write(device, word);
     },
     /** Somebody puts a file into the vault that a private note of theirs shows. */

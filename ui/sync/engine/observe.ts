@@ -552,7 +552,7 @@ class Observation {
           .filter((entry) => lost.has(entry.file) && !isOnlyLike(entry, path) && !hasOnlyContentOf(entry, path, sight))
           .sort((a, b) => likeness(b) - likeness(a));
         for (const match of matches) {
-          if (await isElsewhereInShare(this.engine, match, path, sight.inode)) continue;
+          if (await this.isElsewhereInShare(match, path, sight.inode)) continue;
           if (await (filesLike === withNoteId ? this.isCopy(match, path) : this.isFromAcross(match, path))) continue;
           this.found(match, path, sight);
           lost.delete(match.file);
@@ -648,6 +648,24 @@ class Observation {
     // A shared folder has never sent a private note. Which one it was, the vault knows.
     const mayBePrivate = inode !== gone.inode && noteId !== null && (await before.isPrivateAway(noteId));
     return mayBePrivate && (await before.numberOf(path, noteId, sight)) !== gone.file;
+  }
+
+  /** Whether a note that has gone lies in a shared folder by now: what else has its id is a copy, which may lack words of it. */
+  private async isElsewhereInShare(
+    { file, noteId, inode }: ManifestEntry,
+    path: string,
+    inodeHere: number | undefined,
+  ): Promise<boolean> {
+    const { remote, vault } = this.engine;
+    // The very note was moved. Another device had taken it out of the folder, as its share is yet to hear.
+    if (noteId === null || (inode !== undefined && inode === inodeHere)) return false;
+    const place = remote.placeInShare(path, null, file) ?? path;
+    if (place !== path && (await hasNoteAt(vault.fs, place, noteId))) return true;
+    if (inode === undefined) return false;
+    // The folder's share may not have looked yet.
+    this.inShares ??= notesInShares(this.engine);
+    const there = (await this.inShares).find((note) => note.inode === inode);
+    return there !== undefined && hasNoteAt(vault.fs, there.path, noteId);
   }
 
   /**
@@ -929,19 +947,6 @@ export async function isCopyOfPrivate(
   return bytes !== null && !isHiddenNote(path, bytes);
 }
 
-/** Whether a note that has gone lies in a shared folder by now: what else has its id is a copy, which may lack words of it. */
-async function isElsewhereInShare(
-  { remote, vault }: EngineInternals,
-  { file, noteId, inode }: ManifestEntry,
-  path: string,
-  inodeHere: number | undefined,
-): Promise<boolean> {
-  // The very note was moved. Another device had taken it out of the folder, as its share is yet to hear.
-  if (inode !== undefined && inode === inodeHere) return false;
-  const place = remote.placeInShare(path, null, file) ?? path;
-  return noteId !== null && place !== path && hasNoteAt(vault.fs, place, noteId);
-}
-
 /** Whether another note with the id of one that has gone is known here, of which that at this path may be a copy. */
 function hasCopyOf({ departed, manifest, remote }: EngineInternals, gone: ManifestEntry, path: string): boolean {
   const { file, noteId } = gone;
@@ -971,14 +976,15 @@ export async function notesInShares(
 ): Promise<readonly SharedNote[]> {
   const notes: SharedNote[] = [];
   if (!remote.hasShares) return notes;
-  for await (const { path, kind, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(folder))) {
-    if (kind === "file" && isMarkdownPath(path) && isShared(path)) notes.push({ path, changedAt });
+  for await (const { path, kind, inode, modifiedAt, changedAt = modifiedAt } of untilGone(vault.fs.walk(folder))) {
+    if (kind === "file" && isMarkdownPath(path) && isShared(path)) notes.push({ path, inode, changedAt });
   }
   return notes;
 }
 
 interface SharedNote {
   readonly path: string;
+  readonly inode: number | undefined;
   readonly changedAt: number;
 }
 
