@@ -13796,6 +13796,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "renew", 2113776245],
     ],
   ],
+  [
+    "a private note that its owner exchanges with another one stays private, though another computer publishes that",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "create", 1772889364],
+      [0, "hide", 2028593885],
+      [1, "rest", 646354002],
+      [0, "create", 1917747766],
+      [0, "hide", 1453850410],
+      [1, "show", 828151334],
+      [0, "attach", 296062800],
+      [0, "swap", 315955686],
+      [0, "flatten", 1219481465],
+    ],
+  ],
+  [
+    "a private note that its owner exchanges with another one stays private, also if that was changed before",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [1, "create", 1210092915],
+      [1, "hide", 1263295270],
+      [0, "rest", 646354002],
+      [0, "create", 1917747766],
+      [1, "hide", 478336575],
+      [0, "hide", 1453850410],
+      [0, "attach", 1895494835],
+      [1, "show", 765545038],
+      [0, "retouch", 1289643444],
+      [0, "attach", 121202593],
+      [0, "swap", 1289643444],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

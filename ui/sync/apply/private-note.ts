@@ -40,6 +40,9 @@ export async function publishHere(
   const isDone = await rewrite(context, path, (bytes) => {
     // Somebody has moved it, and has a new file there. Nobody has said so yet.
     if (entry.noteId !== null && noteIdIn(path, bytes) !== entry.noteId) throw fileChangedError();
+    // A note that seems to have got its id since may be another private one, if most of the words are new.
+    const hasOtherId = noteIdIn(path, bytes) !== noteIdIn(path, base);
+    if (hasOtherId && partLeftIn(bytes, base) <= 0.5) return bytes;
     const shown = withoutMark(bytes);
     return isHiddenNote(path, shown) ? bytes : shown;
   });

@@ -64,13 +64,14 @@ export async function hasMadeWay(
   { file, serverRevId, inode, size, mtime, contentHash }: ManifestEntry,
   path: string,
   present: SeenFile | undefined,
+  listFiles = filesByNumber,
 ): Promise<boolean> {
   const isOther = inode !== undefined && inode !== present?.inode && contentHash !== present?.contentHash;
   const before = present && isOther && isMovableText(path) ? await acceptedContent(engine, file, serverRevId) : null;
   if (!before) return false;
   // Editors may keep the text before as "a.md~", which is still the same file for everybody.
   const isAlike = (other: string) => extensionOf(other) === extensionOf(path) && !isHiddenVaultPath(other);
-  return isAmong(await filesByNumber(engine, isAlike), { inode, size, mtime }, before);
+  return isAmong(await listFiles(engine, isAlike), { inode, size, mtime }, before);
 }
 
 async function isAmong(

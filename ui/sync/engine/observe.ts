@@ -11,13 +11,13 @@ import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
-import { areOtherNotes, hasNoteAt, identityIn } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, identityIn, partLeftIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOf, hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
-import { type FilesByNumber, filesAcross, hasCrossed } from "./files-across";
+import { type FilesByNumber, filesAcross, filesByNumber, hasCrossed, hasMadeWay } from "./files-across";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { joinFromShare, takePlaceOfLeft } from "./moved-out";
@@ -60,6 +60,7 @@ class Observation {
   private newNotes: readonly string[] | null = null;
   private inShares: ReturnType<typeof notesInShares> | null = null;
   private across: Promise<FilesByNumber> | null = null;
+  private notes: Promise<FilesByNumber> | null = null;
   private readonly unreadable = new Set<string>();
   /** Of new files, this device's storage doesn't give some yet. Null until all was looked at. */
   private hasUnread: boolean | null = null;
@@ -334,11 +335,25 @@ class Observation {
   /** Whether somebody has moved a file over the edge of a shared folder, and put a new one in its place. */
   private async isLeftFrom(entry: ManifestEntry, path: string): Promise<boolean> {
     const sight = this.sights.get(path)!;
+    if (sight.noteId !== null) return this.hasMadeWay(entry, path, sight);
     const listAcross = () => {
       this.across ??= filesAcross(this.engine);
       return this.across;
     };
-    return sight.noteId === null && hasCrossed(this.engine, entry, path, sight, listAcross);
+    return hasCrossed(this.engine, entry, path, sight, listAcross);
+  }
+
+  /** Whether a note with an id has come to the place of one without, which lies elsewhere. Mostly, that has just got its id. */
+  private async hasMadeWay(entry: ManifestEntry, path: string, sight: Sight): Promise<boolean> {
+    const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
+    const bytes = before && (await readOrNull(this.engine.vault.fs, path));
+    if (!before || !bytes || partLeftIn(bytes, before) > 0.5) return false;
+    // Thousands of notes may get their ids at once.
+    const listNotes: typeof filesByNumber = (...notes) => {
+      this.notes ??= filesByNumber(...notes);
+      return this.notes;
+    };
+    return hasMadeWay(this.engine, entry, path, sight, listNotes);
   }
 
   /** By which number the share knows a file of a folder that the vault has again. */
