@@ -406,6 +406,22 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "nothing is left to send of a file that a device can't have beside another one, once the server is restored",
+    { devices: 2, folding: [0], indexed: [1], updating: [0, 1], swift: [0, 1] },
+    [
+      [1, "create", 709036079],
+      [1, "copy", 1130320608],
+      [1, "backUp", 1517517381],
+      [0, "create", 2102670273],
+      [1, "rest", 1141130524],
+      [1, "setBack", 1543157787],
+      [1, "create", 1417400355],
+      [1, "kill", 1248132172],
+      [1, "edit", 738271048],
+      [1, "setBack", 846064],
+    ],
+  ],
+  [
     "two new files of one name both stay if the server is restored from a backup that has neither",
     { devices: 3 },
     [

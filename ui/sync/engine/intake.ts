@@ -112,7 +112,9 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
   // The server has lost them. They go up again.
   const files = item.missingLocal.flatMap((path) => {
     const entry = manifest.get(manifest.head(path)?.file ?? "");
-    return entry ? [[entry.file, { ...entry, mustSend: true } as const] as const] : [];
+    // One that has no name here has no content here either. Whoever has it sends it.
+    const isNameless = entry?.path === null && entry.staysAt === null;
+    return entry && !isNameless ? [[entry.file, { ...entry, mustSend: true } as const] as const] : [];
   });
   if (files.length > 0) await manifest.write({ files: new Map(files) });
   deleteAgain(engine, item.missingLocal);
