@@ -486,8 +486,10 @@ class Run {
     // Where it was, another file may have come since, which has another name there.
     const isAside = (path: string) => /-\d+\.\w+$/.test(path) && isLeft(withoutNumber(path));
     const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path) || isAside(path);
+    // What such a server gives out once more may lie beside what became of it, on some devices alone.
+    const isRepeated = (path: string) => this.hasLied && folders.some((files) => !(path in files));
     others.forEach((files, index) => {
-      const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path));
+      const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path) && !isRepeated(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
     });
     // Where a note lies in two places, one may still have what somebody removed at the other.
