@@ -36,6 +36,7 @@ export function linkedNoteDialogOptions(
     defaultType,
     // Whoever can't tell yet publishes nothing.
     isPrivate: vault?.isSecretFile(path).catch(() => true),
+    linkedFile: path,
     ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`, title),
   };
 }

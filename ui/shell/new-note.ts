@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
-import { joinPath } from "../../shared/fs/paths";
+import { fileNameOf, joinPath } from "../../shared/fs/paths";
 import { rememberFocus } from "../kit/focus-place";
 import { keepTyping, openWhenLoaded } from "../kit/keep-typing";
 import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
@@ -27,7 +27,7 @@ export async function createNoteFromShell(
   open: (noteId: string) => void,
 ): Promise<void> {
   const { subdir, onCreated, onTypeChosen, showInsertLinkOption, excludeTypes = [], ...asked } = options;
-  const { typeShownHere, ...given } = asked;
+  const { typeShownHere, linkedFile, ...given } = asked;
   const data = openVaultData();
   if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
@@ -47,6 +47,9 @@ export async function createNoteFromShell(
     return showQuickNoteDialog({
       ...offered,
       ...given,
+      ...(linkedFile && {
+        whoGets: async (folder) => whoGetsBoth(await offered.whoGets?.(folder), linkedFile, isPrivate),
+      }),
       isPrivate,
       excludeTypes: [...(offered.excludeTypes ?? []), ...excludeTypes],
       ...(subdir !== undefined && { defaultSubdir: data.getSubdirForType("note", subdir) }),
@@ -123,6 +126,15 @@ export async function createNoteFromShell(
   if (request.insertLink && linkPlace) return createAndLink(linkPlace);
   linkPlace?.release();
   await makeNote(request.title, create);
+}
+
+/** The people who get a new note have a private file with it to which it links. */
+async function whoGetsBoth(
+  who: string | null | undefined,
+  linkedFile: string,
+  isPrivate: NewFileDialogOptions["isPrivate"],
+): Promise<string | null> {
+  return who && (await isPrivate) ? `${who} “${fileNameOf(linkedFile)}” goes to them, too.` : (who ?? null);
 }
 
 /** Makes a note of what was typed before the vault was open, and goes on with it in the note's own editor. */

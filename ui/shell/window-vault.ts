@@ -153,13 +153,31 @@ function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>):
   });
 }
 
+/** The notes of the notice that stands at the moment, and what shares them. */
+let keptPrivate = { titles: [] as string[], shares: [] as (() => Promise<void>)[], dismiss: () => {} };
+
+/** One notice for them all: several would lie over what the person goes on with. */
 function tellOfKeptPrivate(title: string, share: () => Promise<void>): void {
-  const shareNow = () =>
-    share().catch((error: unknown) => showToast({ message: `“${title}” could not be shared: ${messageOf(error)}` }));
-  showToast({
-    message: `“${title}” is private: the others in this folder didn’t have it yet.`,
-    action: { label: "Share it with them", onClick: () => void shareNow() },
+  const kept = { ...keptPrivate, titles: [...keptPrivate.titles, title], shares: [...keptPrivate.shares, share] };
+  keptPrivate.dismiss();
+  keptPrivate = kept;
+  const shareAll = async () => {
+    for (const [index, each] of kept.shares.entries()) {
+      await each().catch((error: unknown) =>
+        showToast({ message: `“${kept.titles[index]}” could not be shared: ${messageOf(error)}` }),
+      );
+    }
+  };
+  const isOne = kept.titles.length === 1;
+  const [what, them] = isOne ? [`“${title}” is`, "it"] : [`${kept.titles.length} notes are`, "them"];
+  kept.dismiss = showToast({
+    message: `${what} private: the others in this folder didn’t have ${them} yet.`,
+    ...(!isOne && { detail: { label: "Which notes?", text: kept.titles.join("\n") } }),
+    action: { label: isOne ? "Share it with them" : "Share them", onClick: () => void shareAll() },
     duration: 0,
+    onDismiss: () => {
+      keptPrivate = { titles: [], shares: [], dismiss: () => {} };
+    },
   });
 }
 

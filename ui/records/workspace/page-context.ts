@@ -74,6 +74,8 @@ export interface NewFileDialogOptions {
   readonly firstLine?: string;
   /** Whether the note is made of something private, or inside it. Then it is private, too, unless the person shares it. */
   readonly isPrivate?: boolean | Promise<boolean> | undefined;
+  /** The file to which the first line links. If it is private, it goes to whoever gets the note. */
+  readonly linkedFile?: string;
   readonly onCreated?: (created: { readonly id: string }) => void;
   /** The page that asks shows new notes of this type itself: they aren't opened. */
   readonly typeShownHere?: string;
