@@ -13846,6 +13846,30 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "swap", 1289643444],
     ],
   ],
+  [
+    "a note of a folder that was shared stays published on all computers, also where somebody changes it just then",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [0, "create", 471355145],
+      [1, "rest", 46626894],
+      [2, "move", 193695447],
+      [0, "hide", 293743914],
+      [2, "rest", 2135080193],
+      [0, "show", 1044436332],
+      [1, "set", 1974512973],
+    ],
+  ],
+  [
+    "a word stays away that somebody takes out of a text file just as its folder is shared no longer",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [0, "create", 1932665243],
+      [1, "rest", 765787525],
+      [0, "remove", 1464276434],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

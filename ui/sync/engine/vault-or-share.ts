@@ -534,9 +534,20 @@ async function agreedSinceJoined(engine: EngineInternals, revision: IncomingRevi
   if (isEarlier(versions, meta)) return { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" };
   const last = versionNamed(versions, meta.inShare ?? [], null);
   if (!last?.bytes) return null;
-  // Both also began with what the vault had of the note, which may have all of that, and more.
-  const accepted = await acceptedContent(engine, meta.file, entry.serverRevId);
-  return hasAllOf({ path, bytes: accepted }, last.bytes) ? null : { ...last, theirs: "later" };
+  return (await isInVaultsVersion(engine, revision, last)) ? null : { ...last, theirs: "later" };
+}
+
+/**
+ * Whether the vault's last version of a note has all that a shared folder had, and maybe more, such as that it is private. Both
+ * devices began with that, too.
+ */
+async function isInVaultsVersion(
+  engine: EngineInternals,
+  { path, meta: { file } }: IncomingRevision,
+  { bytes }: SharedVersion,
+): Promise<boolean> {
+  const serverRevId = engine.manifest.get(file)?.serverRevId ?? null;
+  return bytes !== null && hasAllOf({ path, bytes: await acceptedContent(engine, file, serverRevId) }, bytes);
 }
 
 /**
@@ -615,10 +626,11 @@ async function agreedWhileShared(
   const { manifest, remote, vault, departed } = engine;
   const { path, bytes, meta, parentRevId } = revision;
   const { contentHash } = meta;
-  const versions = departed.shared.at(path);
+  // Without an id, another file may have the name of the one in the share, or have come out of there.
+  const ofFile = remote.isGivenBack(path) ? departed.shared.of(meta.file) : null;
+  const versions = noteId === null ? ofFile : departed.shared.at(path);
   const isAsked = manifest.at(path)?.conflict != null;
-  // Without an id, it may be another file that has the name of the one in the share.
-  if (!versions || bytes === null || noteId === null || isAsked || remote.isInSharedFolder(path)) return null;
+  if (!versions?.length || bytes === null || isAsked || remote.isInSharedFolder(path)) return null;
   const here = await readOrNull(vault.fs, path);
   // What is the same here tells by itself that nothing is new, also to a device that has just moved it.
   if (here === null || sameBytes(here, bytes)) return null;
@@ -632,11 +644,13 @@ async function agreedWhileShared(
   const named = [meta, ...since].flatMap(({ inShare = [] }) => inShare);
   // The share may have brought more since both agreed on something in the vault.
   const isOfVault = serverRevId !== null && isAfter(first, baseHash);
+  if (isOfVault && (await hashOf(here)) === baseHash) return null;
   const names = isOfVault || first.after === undefined ? named : [...named, first.after];
   const isInShare = versions.some((version) => version.contentHash === baseHash);
   const known = isInShare ? baseHash : departed.shared.joinedAt(path);
   const last = versionNamed(versions, names, isOfVault ? known : null);
-  return last && { ...agreed, ...last, theirs: "later" };
+  if (!last || (isOfVault && (await isInVaultsVersion(engine, revision, last)))) return null;
+  return { ...agreed, ...last, theirs: "later" };
 }
 
 /** The same as long as its share is open. */
