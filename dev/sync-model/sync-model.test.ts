@@ -13870,6 +13870,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "remove", 1464276434],
     ],
   ],
+  [
+    "a private note that its owner exchanges with another one stays private, also if they still write in that",
+    ownerSync,
+    { devices: 2, indexed: [0, 1], hasNewcomers: true },
+    [
+      [0, "create", 1772889364],
+      [0, "hide", 2028593885],
+      [1, "rest", 226423167],
+      [0, "create", 1917747766],
+      [0, "hide", 727691344],
+      [0, "type", 983905027],
+      [1, "show", 402721386],
+      [0, "attach", 296062800],
+      [0, "swap", 1195749683],
+      [0, "flatten", 1661074954],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

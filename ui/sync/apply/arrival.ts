@@ -38,7 +38,7 @@ import { type Choice, decide, isFromHere } from "./decide";
 import { freePathBeside, freePathHere, pathAsSpelledHere, spareNameHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, hasNoteAt, isHandwritten, isNoteAt, noteIdIn } from "./note-identity";
-import { isHiddenNote, isPrivateNote, isPublished, withMark } from "./private-note";
+import { isHiddenNote, isPrivateNote, isPublished, isReplaced, withMark } from "./private-note";
 import { canBeMarked, isSecretHere, keepsItsName } from "./secrecy";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -236,7 +236,8 @@ export class Arrival {
     const versions = [before.bytes, revision.bytes];
     const [hidden, open] = [versions.find(isHidden), versions.find((bytes) => !isHidden(bytes))];
     if (!hidden || !open || isHidden(joined)) return joined;
-    return isPublished(path, (await agreedBytes(context, entry)) ?? hidden, open) ? joined : withMark(joined);
+    const agreed = (await agreedBytes(context, entry)) ?? hidden;
+    return isPublished(path, agreed, open) && !isReplaced(path, agreed, hidden) ? joined : withMark(joined);
   }
 
   /**

@@ -40,9 +40,7 @@ export async function publishHere(
   const isDone = await rewrite(context, path, (bytes) => {
     // Somebody has moved it, and has a new file there. Nobody has said so yet.
     if (entry.noteId !== null && noteIdIn(path, bytes) !== entry.noteId) throw fileChangedError();
-    // A note that seems to have got its id since may be another private one, if most of the words are new.
-    const hasOtherId = noteIdIn(path, bytes) !== noteIdIn(path, base);
-    if (hasOtherId && partLeftIn(bytes, base) <= 0.5) return bytes;
+    if (isReplaced(path, base, bytes)) return bytes;
     const shown = withoutMark(bytes);
     return isHiddenNote(path, shown) ? bytes : shown;
   });
@@ -97,6 +95,14 @@ export function isPublished(path: string, hidden: Uint8Array, shown: Uint8Array)
   const [noteId, otherId] = [noteIdIn(path, hidden), noteIdIn(path, shown)];
   if (noteId !== null) return noteId === otherId;
   return partLeftIn(shown, hidden) > 0.5;
+}
+
+/**
+ * Whether a private note seems to have got its id since this version, but is another one in its place: most of its words are new.
+ * What its owner publishes isn't that.
+ */
+export function isReplaced(path: string, before: Uint8Array, hidden: Uint8Array): boolean {
+  return noteIdIn(path, hidden) !== noteIdIn(path, before) && partLeftIn(hidden, before) <= 0.5;
 }
 
 /** A note's text, whose header says that nobody else may see it. The other way round: `withoutMark`. */
