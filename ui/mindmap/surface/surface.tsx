@@ -20,6 +20,9 @@ import { runSurfaceKey } from "./surface-keys";
 import { SurfaceSession } from "./surface-session";
 import "./surface.css";
 
+/** A node has its true size so soon after it was written in. */
+const MEASURED_MS = 1000;
+
 /** A note as a mind map. Another controller needs another surface: give it a key. */
 export function MindmapSurface(props: MindmapSurfaceProps) {
   const [parts] = useState(() => {
@@ -70,8 +73,16 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
 
   // A node grows while it is written in, left of the centre away from it.
   const writtenId = snapshot.blockEdit?.id ?? (isLabelEdited ? snapshot.selectedId : null);
+  const lastWritten = useRef({ id: writtenId, at: 0 });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other places
-  useEffect(() => session.keepInView(session.node(writtenId)), [session, model, writtenId]);
+  useEffect(() => {
+    const now = performance.now();
+    if (writtenId !== null) lastWritten.current = { id: writtenId, at: now };
+    // Its last words may be measured only once somebody has gone on.
+    const { id, at } = lastWritten.current;
+    const isStillThere = writtenId !== null || snapshot.selectedId === id;
+    if (isStillThere && now - at < MEASURED_MS) session.keepInView(session.node(id));
+  }, [session, model, writtenId]);
 
   // Another part of the map is shown, and may lie out of view.
   const { focusId } = model;
