@@ -115,7 +115,15 @@ export async function playSeed(
   habits: Habits = {},
   onTaken?: EnginePorts["onTaken"],
 ): Promise<Failure | null> {
-  const { setup, steps } = drawCase(seed, length, habits);
+  return playCase(sync, seed, drawCase(seed, length, habits), onTaken);
+}
+
+export async function playCase(
+  sync: ModelSync,
+  seed: number,
+  { setup, steps }: ModelCase,
+  onTaken?: EnginePorts["onTaken"],
+): Promise<Failure | null> {
   const result = await play(sync, setup, steps, onTaken);
   return result.problem === null ? null : { seed, setup, steps, result };
 }
@@ -157,6 +165,20 @@ export async function shrink(sync: ModelSync, failure: Failure): Promise<Failure
   // What one step made needless may have stood before it.
   for (let at = smallest.steps.length - 1; at >= 0; at -= 1) await tryWith(smallest.steps.toSpliced(at, 1));
   return smallest;
+}
+
+/** A run that is much like another one: some steps happen elsewhere or to other files, and a few come between them. */
+export function drawVariant({ setup, steps }: ModelCase, seed: number, habits: Habits = {}): ModelCase {
+  const random = createRandom(seed);
+  const below = (limit: number) => Math.floor(random() * limit);
+  const varied = steps.map(([device, action, number]): Step => {
+    const isElsewhere = random() < 0.1;
+    return [isElsewhere ? below(setup.devices) : device, action, random() < 0.4 ? below(2 ** 31) : number];
+  });
+  for (const [device, action, number] of drawCase(seed, 4, habits).steps) {
+    if (random() < 0.35) varied.splice(below(varied.length + 1), 0, [device % setup.devices, action, number]);
+  }
+  return { setup, steps: random() < 0.3 && varied.length > 3 ? varied.toSpliced(below(varied.length), 1) : varied };
 }
 
 /** A problem without the words and files that it names. */

@@ -1,5 +1,15 @@
 import { parseArgs } from "node:util";
-import { type Failure, kindOf, playSeed, printCase, printSeed, shrink } from "./campaign";
+import {
+  drawCase,
+  drawVariant,
+  type Failure,
+  kindOf,
+  playCase,
+  playSeed,
+  printCase,
+  printSeed,
+  shrink,
+} from "./campaign";
 import { vaultSync } from "./create-engine";
 import { folderSync, ownerSync, readersSync, shareSync, stoppingSync } from "./create-share-engine";
 import { Reached } from "./follows";
@@ -35,6 +45,8 @@ export async function main(args: readonly string[]): Promise<number> {
       trace: { type: "boolean", default: false },
       /** Only names the seeds that fail, which is done much sooner. */
       brief: { type: "boolean", default: false },
+      /** Plays runs that are like the one of the seed: if that fails, like the few steps that it takes. */
+      like: { type: "boolean", default: false },
       /** Tells a hash of all that happened in each run: what only rearranges the engine changes none. */
       prints: { type: "boolean", default: false },
     },
@@ -50,13 +62,18 @@ export async function main(args: readonly string[]): Promise<number> {
   };
   const found = new Map<string, Failure[]>();
   const reached = new Reached();
+  const itself = values.like ? await playSeed(sync, first, length, habits) : null;
+  const whole = values.like ? drawCase(first, length, habits) : null;
+  const alike = itself ? await shrink(sync, itself) : whole;
   for (let seed = first; seed < first + times; seed += 1) {
     if (values.prints) {
       const { print, story } = await printSeed(sync, seed, length, habits);
       console.log(`${seed} ${print}${values.trace ? `\n${story}` : ""}`);
       continue;
     }
-    const failure = await playSeed(sync, seed, length, habits, reached.add);
+    const failure = alike
+      ? await playCase(sync, seed, drawVariant(alike, seed, habits), reached.add)
+      : await playSeed(sync, seed, length, habits, reached.add);
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
