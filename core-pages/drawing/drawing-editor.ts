@@ -40,6 +40,9 @@ import { openSceneFile } from "./scene-file";
 import { installDrawingTexts } from "./text-metrics";
 import { DrawingTitleInput } from "./title-input";
 
+/** So long the component may take to end a text. */
+const LEAVING_MS = 500;
+
 export interface DrawingEditorPorts {
   readonly data: VaultDataLayer;
   readonly ctx: PageContext;
@@ -361,9 +364,15 @@ export class DrawingEditor {
     const leave = ({ target, relatedTarget: next }: FocusEvent) => {
       if (!(target instanceof HTMLTextAreaElement && next instanceof HTMLElement)) return;
       if (this.canvasHost.contains(next)) return;
-      setTimeout(() => {
-        if (this.canvasHost.contains(document.activeElement)) next.focus({ preventScroll: true });
-      });
+      const goThere = () => next.focus({ preventScroll: true });
+      setTimeout(() => this.canvasHost.contains(document.activeElement) && goThere());
+      // On a busy computer, the component ends the text only a moment later.
+      const { signal } = listening;
+      const waiting = new AbortController();
+      const options = { capture: true, signal: AbortSignal.any([signal, waiting.signal]) };
+      this.canvasHost.addEventListener("focus", goThere, options);
+      addEventListener("pointerdown", () => waiting.abort(), options);
+      setTimeout(() => waiting.abort(), LEAVING_MS);
     };
     this.canvasHost.addEventListener("blur", leave, { capture: true, signal: listening.signal });
     return () => listening.abort();
