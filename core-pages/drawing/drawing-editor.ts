@@ -367,12 +367,11 @@ export class DrawingEditor {
       const goThere = () => next.focus({ preventScroll: true });
       setTimeout(() => this.canvasHost.contains(document.activeElement) && goThere());
       // On a busy computer, the component ends the text only a moment later.
-      const { signal } = listening;
-      const waiting = new AbortController();
-      const options = { capture: true, signal: AbortSignal.any([signal, waiting.signal]) };
-      this.canvasHost.addEventListener("focus", goThere, options);
-      addEventListener("pointerdown", () => waiting.abort(), options);
-      setTimeout(() => waiting.abort(), LEAVING_MS);
+      const pressed = new AbortController();
+      const signal = AbortSignal.any([listening.signal, pressed.signal, AbortSignal.timeout(LEAVING_MS)]);
+      const options = { capture: true, signal };
+      this.canvasHost.addEventListener("focus", ({ relatedTarget }) => relatedTarget === next && goThere(), options);
+      addEventListener("pointerdown", () => pressed.abort(), options);
     };
     this.canvasHost.addEventListener("blur", leave, { capture: true, signal: listening.signal });
     return () => listening.abort();

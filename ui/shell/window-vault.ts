@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { createJoinedNotice } from "../kit/joined-notice";
 import { startupProgress } from "../kit/startup/startup-progress";
 import { showToast } from "../kit/toast";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
@@ -58,7 +59,7 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onLinksKept: tellOfKeptLinks,
-    onKeptPrivate: tellOfKeptPrivate,
+    onKeptPrivate: (title, share) => tellOfAllKeptPrivate({ title, share }),
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
     loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
@@ -118,68 +119,57 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
   });
 }
 
-/** The notes of the notice that stands at the moment, and what updates their links. */
-let keptLinks = { paths: new Set<string>(), updates: [] as (() => Promise<void>)[], dismiss: () => {} };
+interface KeptLinks {
+  readonly paths: readonly string[];
+  readonly update: () => Promise<void>;
+}
 
-/** Another program, or the assistant, has renamed something, so that nobody could be asked before. */
-function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>): void {
-  if (paths.length === 0) return;
-  const kept = {
-    ...keptLinks,
-    paths: new Set([...keptLinks.paths, ...paths]),
-    updates: [...keptLinks.updates, update],
-  };
-  keptLinks.dismiss();
-  keptLinks = kept;
+const tellOfAllKeptLinks = createJoinedNotice((kept: readonly KeptLinks[]) => {
+  const paths = new Set(kept.flatMap((each) => each.paths));
+  const [still, them] =
+    paths.size === 1
+      ? ["1 shared note still has old names in its links", "it"]
+      : [`${paths.size} shared notes still have old names in their links`, "them"];
   const updateAll = async () => {
     try {
-      for (const each of kept.updates) await each();
+      for (const { update } of kept) await update();
     } catch (error) {
       showToast({ message: `The links could not be updated: ${messageOf(error)}` });
     }
   };
-  const [still, them] =
-    kept.paths.size === 1
-      ? ["1 shared note still has old names in its links", "it"]
-      : [`${kept.paths.size} shared notes still have old names in their links`, "them"];
-  kept.dismiss = showToast({
+  return {
     message: `${still}. If you update ${them}, people with access will see the new ones.`,
-    detail: { label: "Which notes?", text: [...kept.paths].join("\n") },
+    detail: { label: "Which notes?", text: [...paths].join("\n") },
     action: { label: "Update links", onClick: () => void updateAll() },
-    duration: 0,
-    onDismiss: () => {
-      keptLinks = { paths: new Set(), updates: [], dismiss: () => {} };
-    },
-  });
+  };
+});
+
+/** Another program, or the assistant, has renamed something, so that nobody could be asked before. */
+function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>): void {
+  if (paths.length > 0) tellOfAllKeptLinks({ paths, update });
 }
 
-/** The notes of the notice that stands at the moment, and what shares them. */
-let keptPrivate = { titles: [] as string[], shares: [] as (() => Promise<void>)[], dismiss: () => {} };
+interface KeptPrivate {
+  readonly title: string;
+  readonly share: () => Promise<void>;
+}
 
-/** One notice for them all: several would lie over what the person goes on with. */
-function tellOfKeptPrivate(title: string, share: () => Promise<void>): void {
-  const kept = { ...keptPrivate, titles: [...keptPrivate.titles, title], shares: [...keptPrivate.shares, share] };
-  keptPrivate.dismiss();
-  keptPrivate = kept;
+const tellOfAllKeptPrivate = createJoinedNotice((kept: readonly KeptPrivate[]) => {
+  const isOne = kept.length === 1;
+  const [what, them] = isOne ? [`“${kept[0]!.title}” is`, "it"] : [`${kept.length} notes are`, "them"];
   const shareAll = async () => {
-    for (const [index, each] of kept.shares.entries()) {
-      await each().catch((error: unknown) =>
-        showToast({ message: `“${kept.titles[index]}” could not be shared: ${messageOf(error)}` }),
+    for (const { title, share } of kept) {
+      await share().catch((error: unknown) =>
+        showToast({ message: `“${title}” could not be shared: ${messageOf(error)}` }),
       );
     }
   };
-  const isOne = kept.titles.length === 1;
-  const [what, them] = isOne ? [`“${title}” is`, "it"] : [`${kept.titles.length} notes are`, "them"];
-  kept.dismiss = showToast({
+  return {
     message: `${what} private: the others in this folder didn’t have ${them} yet.`,
-    ...(!isOne && { detail: { label: "Which notes?", text: kept.titles.join("\n") } }),
+    ...(!isOne && { detail: { label: "Which notes?", text: kept.map(({ title }) => title).join("\n") } }),
     action: { label: isOne ? "Share it with them" : "Share them", onClick: () => void shareAll() },
-    duration: 0,
-    onDismiss: () => {
-      keptPrivate = { titles: [], shares: [], dismiss: () => {} };
-    },
-  });
-}
+  };
+});
 
 function tellOfUnfinishedInkWork(notes: readonly string[]): void {
   showToast({

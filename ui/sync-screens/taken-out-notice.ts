@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { compareText } from "../../shared/json/values";
+import { createJoinedNotice } from "../kit/joined-notice";
 import { showToast } from "../kit/toast";
 import { getRecentVaults } from "../shell/vault-folder";
 import { activeVaultKey } from "../shell/window-vault";
@@ -10,25 +11,20 @@ import { readDeviceKey, TAKEN_OUT_KEY_PREFIX, writeDeviceKey } from "../vault/st
 /** Files of a folder leave it one after the other. */
 const TOGETHER_MS = 1000;
 
-/** The folder in which each file lies now. */
-const waiting = new Map<string, string>();
-let dismiss = () => {};
+type TakenOut = readonly [path: string, folder: string];
+
+const tellOfAll = createJoinedNotice((files: readonly TakenOut[]) => ({
+  ...describeTakenOut(new Map(files)),
+  ...wayThere(),
+}));
+const waiting: TakenOut[] = [];
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** Says that a file isn't for those who have the same folder, and where it lies now. */
 export function tellTakenOut(path: string, folder: string): void {
-  waiting.set(path, folder);
+  waiting.push([path, folder]);
   clearTimeout(timer);
-  timer = setTimeout(() => {
-    dismiss();
-    // It stays until somebody has read it, and names all of them until then.
-    dismiss = showToast({
-      ...describeTakenOut(waiting),
-      ...wayThere(),
-      duration: 0,
-      onDismiss: ({ reason }) => reason !== "programmatic" && waiting.clear(),
-    });
-  }, TOGETHER_MS);
+  timer = setTimeout(() => tellOfAll(...waiting.splice(0)), TOGETHER_MS);
 }
 
 /** The same of files that were put beside a shared folder just before a window opens that for the first time. */

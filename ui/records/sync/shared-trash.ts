@@ -21,9 +21,9 @@ export interface TrashedFile {
   readonly size: number;
   readonly isEarlierVersion?: boolean;
   readonly contentHash?: string;
-  /** Of a note; null for one without an id. Not known of all. */
   /** A private note alone shows it by now. */
   readonly isPrivate?: boolean;
+  /** Of a note; null for one without an id. Not known of all. */
   readonly noteId?: string | null;
 }
 

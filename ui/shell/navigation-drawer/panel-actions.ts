@@ -236,7 +236,7 @@ export class PanelActions {
   private async nameFolder({ key, path }: FolderItem, name: string): Promise<boolean> {
     const vault = this.ports.vault();
     if (!vault) return false;
-    const words = { to: "to something in this folder that isn’t shared", news: `the folder’s new name "${name}"` };
+    const words = { to: "to something in this folder that isn’t shared", news: `the folder’s new name “${name}”` };
     const links = await askToTell(vault, [key], { name }, words);
     if (links) await vault.renameFolder(path, name, links);
     return links !== null;
@@ -293,7 +293,7 @@ export class PanelActions {
     try {
       await tree.showAhead({ names: new Map([[file.key, name]]) }, async () => {
         const data = vault();
-        const words = { to: "to this file, which isn’t shared", news: `its new name "${name}"` };
+        const words = { to: "to this file, which isn’t shared", news: `its new name “${name}”` };
         const links = data && (await askToTell(data, [moveKeyOf(refOf(file))], { name }, words));
         if (links) await data.renameVaultFile(file.path, name, links);
       });

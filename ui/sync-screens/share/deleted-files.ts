@@ -18,6 +18,7 @@ export interface DeletedFilesOptions {
 }
 
 const FOLLOWED_EVERY_MS = 2000;
+const NOT_LISTED = "Deleted files could not be listed. Try again.";
 
 /** Shows what was deleted from a shared folder, and brings it back. */
 export function openDeletedFiles({ trash, folder, folderName, canRestore, canPurge }: DeletedFilesOptions): void {
@@ -30,13 +31,14 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
   const load = async () => {
     try {
       const files = (await trash.listDeleted()).filter(({ path }) => isInFolder(path, folder));
+      if (status.textContent === NOT_LISTED) status.textContent = "";
       // Who is about to press a button keeps it.
       if (shown === JSON.stringify(files)) return;
       shown = JSON.stringify(files);
       const nothing = buildElement("li", { class: "share-nobody", text: "Nothing has been deleted." });
       list.replaceChildren(...(files.length > 0 ? files.map(row) : [nothing]));
     } catch {
-      status.textContent = "Deleted files could not be listed. Try again.";
+      status.textContent = NOT_LISTED;
     }
   };
   const act = async (button: HTMLButtonElement, work: () => Promise<void>, done: string) => {

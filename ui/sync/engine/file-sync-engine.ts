@@ -1689,7 +1689,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       awaited: new Map(),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms + EARLY_MS)),
       shareWaits: new ShareWaits(
-        ...([remote, options.before, now, setTimer, () => this.loop.wake()] as const),
+        remote,
+        options.before,
+        now,
+        setTimer,
+        () => this.loop.wake(),
         (file) => this.departed.foundOutside.has(file),
       ),
       sendNow: () => void outbox.drain().catch(options.onError),

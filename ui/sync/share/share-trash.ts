@@ -1,8 +1,9 @@
 import { holding, isFlag, isText, isWhole, optional, orNull } from "../../../shared/account/checks";
-import { fileNameOf, isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
+import { nameKeyOf } from "../../vault/data-layer/workspace/shown-files";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { noteIdIn } from "../apply/note-identity";
 import { canBeMarked } from "../apply/secrecy";
@@ -84,9 +85,9 @@ export class ShareTrash {
 
   /** Notes which deleted files are their owner's by now: those that these texts of a private note name. */
   async hideNamedIn(texts: readonly Uint8Array[], isPrivate: (file: TrashedFile) => Promise<boolean>): Promise<void> {
-    const bodies = texts.map((text) => nameKey(decodeNoteText(text)));
+    const bodies = texts.map((text) => decodeNoteText(text).normalize("NFC").toLowerCase());
     for (const { ref, ...file } of await this.list()) {
-      const name = nameKey(fileNameOf(file.path));
+      const name = nameKeyOf(file.path);
       const isNamed = bodies.every((body) => body.includes(name) || body.includes(encodeURI(name).toLowerCase()));
       if (isNamed && canBeMarked(file.path) && (await isPrivate(file))) this.change(ref, { ...file, isPrivate: true });
     }
@@ -154,8 +155,4 @@ export class ShareTrash {
       if (isTrashedFile(value)) this.files.set(key.slice(KEY_PREFIX.length), value);
     }
   }
-}
-
-function nameKey(text: string): string {
-  return text.normalize("NFC").toLowerCase();
 }
