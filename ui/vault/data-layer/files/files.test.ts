@@ -186,11 +186,15 @@ it.each([
   ["is put on a private canvas", "Own/Sketch.excalidraw", "hidden", true],
   ["others didn't have, and is put on a canvas that they don't see", "Team/Old.excalidraw", "own", true],
   ["is put on a canvas that others see", "Team/Old.excalidraw", "seen", false],
+  ["a note shows that others see", "Team/Shown.excalidraw", undefined, false],
+  ["others have named in a note", "Team/Wished.excalidraw", undefined, true],
 ])("makes a note for a drawing or canvas that %s", async (_, path, canvas, isPrivate) => {
   const tell = vi.fn();
-  const { data } = await openTestVault(
+  const { data, fs } = await openTestVault(
     {
       ...{ "Team/Old.canvas.json": "{}", "Team/Old.excalidraw": "{}", "Team/Known.excalidraw": "{}" },
+      ...{ "Team/Shown.excalidraw": "{}", "Team/Wished.excalidraw": "{}" },
+      "Team/Trip.md": noteText("trip", "Trip", "![[Shown.excalidraw]]"),
       "Own/Sketch.excalidraw": "{}",
       "Team/Hidden.md": noteText("hidden", "Hidden", "", "type: canvas\nprivate: true\n"),
       "Team/Seen.md": noteText("seen", "Seen", "", "type: canvas\n"),
@@ -203,6 +207,10 @@ it.each([
     markOf: async (file) => (file === "Team/Known.excalidraw" ? "shared" : undefined),
     keepSecret: async () => {},
   });
+  const theirs = new TextEncoder().encode(noteText("bob", "Bob", "![[Wished.excalidraw]]"));
+  await data.heedMembersText("Team/Bob.md", theirs);
+  await fs.write("Team/Bob.md", theirs);
+  await data.applySyncedPathChanges([{ kind: "upsert", path: "Team/Bob.md", bytes: theirs }]);
   const { frontmatter } = (await data.get(await data.openBoardFile(path, canvas)))!;
   expect(frontmatter["private"] === true).toBe(isPrivate);
   expect(tell).toHaveBeenCalledTimes(isPrivate && canvas !== "hidden" ? 1 : 0);

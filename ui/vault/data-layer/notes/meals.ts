@@ -26,6 +26,8 @@ import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { FileFollower, TrashedFile } from "../operations/file-operations";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
+import { isNoteForOthers } from "../workspace/audience";
+import { seenFolders } from "../workspace/seen-folders";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
   const port = mealPlanningPort(data);
@@ -101,6 +103,10 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     isSecret(noteId) {
       const file = data.getFile(noteId);
       return file !== null && !data.mayRead(file, "assistant");
+    },
+    isForOthers(noteId) {
+      const file = data.getFile(noteId);
+      return file !== null && isNoteForOthers(data, seenFolders(data).current, file);
     },
     findRecipe(target, sourceNoteId) {
       const link = parseWikilinkTarget(target);

@@ -35,6 +35,8 @@ export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<
   getMeta(noteId: string): NoteMeta | null;
   /** Whether only the owner may know what a recipe or a meal is called. */
   isSecret(noteId: string): boolean;
+  /** Whether the people with whom folders are shared have the note, too. */
+  isForOthers(noteId: string): boolean;
   /** The recipe that a wikilink's target means, as a link of the source note. */
   findRecipe(target: string, sourceNoteId?: string): string | null;
   /** The text by which a link leads to this note and to no other. */

@@ -1,6 +1,6 @@
 import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
 import { messageOf } from "../../../../shared/error-message";
-import { folderOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { hashOfFile } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { decodeNoteText, decodeUtf8 } from "../../../note/text/decode-utf8";
@@ -106,7 +106,26 @@ export class SecretFiles {
     const folders = await foldersWithOthers(this.data);
     const shownOn = canvas === undefined ? null : this.data.getFile(canvas);
     if (shownOn && isNoteForOthers(this.data, folders, shownOn)) return false;
-    return folders.some((folder) => isInFolder(path, folder)) && (await this.marks?.markOf(path)) !== "shared";
+    const isShared = folders.some((folder) => isInFolder(path, folder));
+    return isShared && (await this.marks?.markOf(path)) !== "shared" && !(await this.isShownToOthers(path, folders));
+  }
+
+  /** Whether a note that others have shows a canvas or drawing, and none of them has written that there. */
+  private async isShownToOthers(path: string, folders: readonly string[]): Promise<boolean> {
+    const { data } = this;
+    await data.getFileReferences([], { limit: 0 });
+    const { index } = data._referenceSources();
+    // The index finds no such file by its name alone, as notes beside it write it.
+    for (const named of new Set([path, fileNameOf(path)])) {
+      for (const { source } of [...index.visit({ kind: "path", path: named })]) {
+        const note = this.noteThatShows(source);
+        if (!note || !isNoteForOthers(data, folders, note)) continue;
+        if (named !== path && note.subdir !== folderOf(path)) continue;
+        if (!(await data.isOthersWish(path, await this.textOf(source, await this.readNow(notePath(note))))))
+          return true;
+      }
+    }
+    return false;
   }
 
   async onlyIn(noteId: FileKey): Promise<readonly string[]> {

@@ -12,7 +12,7 @@ import { MEAL_ORIGIN, requireMeal, updateMeal } from "./planning";
 const COUNTED_AFTER = "cookedAfter";
 const NEVER = "never";
 
-/** Marks a meal. One that was cooked counts for its recipe. */
+/** Marks a meal. One that was cooked counts for its recipe, unless that tells others of a private meal. */
 export async function setMealStatus(
   port: MealPlanningPort,
   mealId: string,
@@ -25,7 +25,8 @@ export async function setMealStatus(
   const change = { source: "meal-status", origin };
   // Two meals of one recipe may be marked at once.
   return port.inOrder(recipeId ?? mealId, async () => {
-    const recipe = recipeId === undefined ? null : countingRecipe(port, recipeId);
+    const known = recipeId === undefined ? null : countingRecipe(port, recipeId);
+    const recipe = status === "cooked" && known && tellsOfPrivateMeal(port, mealId, known.id) ? null : known;
     const was: { status: MealStatus; countedAfter: FrontmatterValue | undefined } = {
       status: "planned",
       countedAfter: undefined,
@@ -34,7 +35,7 @@ export async function setMealStatus(
       was.status = readMealStatus(meal["mealStatus"]) ?? "planned";
       was.countedAfter = meal[COUNTED_AFTER];
       if (status === was.status) return { fields: { mealStatus: status } };
-      // A recipe that can't be written goes on counting what it has counted.
+      // A recipe that must not be written goes on counting what it has counted.
       if (!recipe) return { fields: { mealStatus: status } };
       const mark = status === "cooked" ? (was.countedAfter ?? dateBeforeMeals(port, recipe)) : undefined;
       return { fields: { mealStatus: status, [COUNTED_AFTER]: mark } };
@@ -77,7 +78,7 @@ export async function updateCountedMeal(
   const before = countedMealOf(port.getMeta(mealId));
   await updateMeal(port, mealId, changes, origin);
   const after = countedMealOf(port.getMeta(mealId));
-  if (!before || !after || before.date === after.date) return;
+  if (!before || !after || before.date === after.date || tellsOfPrivateMeal(port, mealId, after.recipeId)) return;
   await recountMeal(port, before, false);
   await recountMeal(port, after, true);
 }
@@ -97,6 +98,11 @@ export async function recountMeal(port: MealPlanningPort, meal: CountedMeal, isT
 function countingRecipe(port: MealPlanningPort, recipeId: string): NoteMeta | null {
   const meta = port.getMeta(recipeId);
   return meta?.type === "recipe" && !meta.locked ? meta : null;
+}
+
+/** Whether others see in the recipe when somebody has cooked a meal that is nobody else's business. */
+function tellsOfPrivateMeal(port: MealPlanningPort, mealId: string, recipeId: string): boolean {
+  return port.isSecret(mealId) && port.isForOthers(recipeId);
 }
 
 function addToRecipe(

@@ -128,6 +128,23 @@ it("takes back what marking a meal as cooked added, and nothing that somebody ke
   expect(cooked()).toEqual([13, "2026-05-03"]);
 });
 
+it.each([
+  ["others see", "Team/Pancakes.md", undefined],
+  ["nobody else sees", "Pancakes.md", 1],
+])("counts a private meal for a recipe that %s", async (_, path, times) => {
+  vault = await openTestVault({ [path]: pancakes() }, { listSharedFolders: async () => ["Team"] });
+  const { data } = vault;
+  const recipe = () => data.index.getNoteMeta("p")!.mealPlanning;
+  const dinner = await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  await data.update(dinner, { private: true });
+  expect(await data.setMealStatus(dinner, "cooked")).toEqual({ recipeUpdated: times === 1 });
+  await data.updateMeal(dinner, { date: "2026-05-05" });
+  expect([recipe()?.timesCooked, recipe()?.lastCooked]).toEqual([times, times && "2026-05-05"]);
+  expect(data.listMeals(week)).toMatchObject([{ status: "cooked" }]);
+  await data.setMealStatus(dinner, "planned");
+  expect(recipe()?.timesCooked).toBeUndefined();
+});
+
 it("knows meals, menus and lists that other programs wrote, and leaves them as they are until they change", async () => {
   const files = {
     "Soup.md": "---\ntype: recipe\nservings: 2\n---\n\n## Ingredients\n\n- 2 eggs\n",
