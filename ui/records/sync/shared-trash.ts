@@ -35,6 +35,8 @@ export interface SharedTrash {
   restoreDeleted(ref: string): Promise<void>;
   /** Nobody can have it back afterwards. */
   purgeDeleted(ref: string): Promise<void>;
+  /** Tells of each change of what is listed. Gives the way to end that. */
+  onChange(listener: () => void): () => void;
 }
 
 export type SharedTrashErrorCode = "not-in-trash" | "trash-content-unavailable" | "restore-path-taken";

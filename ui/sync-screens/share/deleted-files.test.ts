@@ -11,7 +11,12 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
     size: 1,
     isEarlierVersion: path.endsWith("a.md"),
   }));
+  let tell = () => {};
   const trash = {
+    onChange(listener: () => void) {
+      tell = listener;
+      return () => {};
+    },
     listDeleted: async () => files,
     async restoreDeleted(ref: string) {
       if (ref.endsWith("b.md")) throw new SharedTrashError("restore-path-taken");
@@ -34,4 +39,7 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
   press("Use this version of a.md");
   await vi.waitFor(() => expect(document.body.textContent).toContain("a.md is back in Plans."));
   await vi.waitFor(() => expect(rows()).toHaveLength(1));
+  files.push({ ...files[0]!, ref: "late", path: "Plans/late.md" });
+  tell();
+  await vi.waitFor(() => expect(rows()).toHaveLength(2));
 });

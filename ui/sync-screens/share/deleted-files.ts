@@ -17,7 +17,8 @@ export interface DeletedFilesOptions {
   readonly canPurge: boolean;
 }
 
-const FOLLOWED_EVERY_MS = 2000;
+/** Much may be deleted at once. */
+const TOGETHER_MS = 100;
 const NOT_LISTED = "Deleted files could not be listed. Try again.";
 
 /** Shows what was deleted from a shared folder, and brings it back. */
@@ -95,5 +96,14 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
   close.focus();
   void load();
   // What was deleted a moment ago is on its way there.
-  const following = setInterval(() => (shell.isClosed() ? clearInterval(following) : void load()), FOLLOWED_EVERY_MS);
+  let isDue = false;
+  const stopFollowing = trash.onChange(() => {
+    if (shell.isClosed()) return stopFollowing();
+    if (isDue) return;
+    isDue = true;
+    setTimeout(() => {
+      isDue = false;
+      void load();
+    }, TOGETHER_MS);
+  });
 }

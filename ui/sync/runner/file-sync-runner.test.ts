@@ -10,6 +10,7 @@ import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isReadingFiles, syncStatusProgress } from "../sync-status";
 import { FileSyncRunner } from "./file-sync-runner";
 import { FOLDER_MARK_PATH } from "./folder-records";
+import { JoinedTrash } from "./joined-trash";
 import type { SyncEngineOptions } from "./sync-engine";
 import type { SyncRunnerOptions } from "./sync-runner";
 
@@ -106,6 +107,7 @@ function openFolder() {
         },
         createOwnedShares: () => ({
           engines: () => [],
+          trash: new JoinedTrash(() => []),
           health: () => ({}),
           refresh() {},
           finishMoves() {},

@@ -1,8 +1,24 @@
 import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/sync/shared-trash";
 
-/** What was deleted from all folders that the owner of a vault shares. */
+export type TrashPart = Omit<SharedTrash, "onChange">;
+
+/** What was deleted from the folders of some shares. */
 export class JoinedTrash implements SharedTrash {
-  constructor(private readonly parts: () => readonly SharedTrash[]) {}
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly parts: () => readonly TrashPart[]) {}
+
+  /** What endpoints need for it. */
+  readonly options = {
+    onTrash: () => {
+      for (const listener of [...this.listeners]) listener();
+    },
+  };
+
+  onChange(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
 
   async listDeleted(): Promise<readonly DeletedFile[]> {
     const lists = await Promise.all(this.parts().map((part) => part.listDeleted()));
@@ -17,7 +33,7 @@ export class JoinedTrash implements SharedTrash {
     await (await this.partWith(ref)).purgeDeleted(ref);
   }
 
-  private async partWith(ref: string): Promise<SharedTrash> {
+  private async partWith(ref: string): Promise<TrashPart> {
     for (const part of this.parts()) if ((await part.listDeleted()).some((file) => file.ref === ref)) return part;
     throw new SharedTrashError("not-in-trash");
   }

@@ -23,6 +23,7 @@ import { stopBlockers } from "../share/stop-blockers";
 import { tellNames } from "../share/tell-names";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
+import { JoinedTrash } from "./joined-trash";
 import { LeftPlaces } from "./left-places";
 import { NestedShares } from "./nested-shares";
 import { NewKeys } from "./new-keys";
@@ -56,6 +57,7 @@ export class OwnedShares implements RunningShares {
   private readonly tools: OwnerTools;
   private readonly newKeys: NewKeys;
   readonly presence: SharesPresence;
+  readonly trash = new JoinedTrash(() => this.engines());
   private readonly places: SharedPlaces;
   private readonly left: LeftPlaces;
   private readonly gone: GoneFolders;
@@ -473,6 +475,7 @@ export class OwnedShares implements RunningShares {
     return ShareConnection.open({
       ...this.options,
       ...this.presence.options,
+      ...this.trash.options,
       ...{
         vault,
         handwriting,

@@ -2,6 +2,7 @@ import { ShareGenerationKeyStore } from "../share/generation-keys";
 import { orWithhold } from "../share/or-withhold";
 import { workspaceStateScope } from "../share/state-scopes";
 import { RENAMING_MS } from "./gone-folders";
+import { JoinedTrash } from "./joined-trash";
 import { ShareConnection } from "./share-connection";
 import { SharesPresence } from "./shares-presence";
 import type { JoinedWorkspace, SyncRunnerOptions } from "./sync-runner";
@@ -33,11 +34,14 @@ export async function openShareSource(
   return {
     async open({ localStateId, records, ...ports }) {
       connection?.forgetKey();
-      const presence = new SharesPresence(options, () => (connection ? [connection.endpoint] : []));
+      const endpoints = () => (connection ? [connection.endpoint] : []);
+      const presence = new SharesPresence(options, endpoints);
+      const trash = new JoinedTrash(endpoints);
       connection = await ShareConnection.open({
         ...options,
         ...ports,
         ...presence.options,
+        ...trash.options,
         ...{ shareSpaceId, keyGeneration, keys, role, state: records.apart(), deviceId: localStateId },
         stateScope: workspaceStateScope(localStateId, binding),
         roots: roots.map(({ rootScopeId, localMountPath }) => ({ rootScopeId, folder: () => localMountPath })),
@@ -77,7 +81,7 @@ export async function openShareSource(
         line: connection.line,
         remaining: () => 0,
         presence,
-        trash: connection.endpoint,
+        trash,
       };
     },
     close() {

@@ -104,9 +104,11 @@ export type OwnedSharesPorts = Pick<
 /** Folders of the vault that others have, too. */
 export interface RunningShares {
   readonly presence?: FilePresence;
+  /** What was deleted from them. */
+  readonly trash: SharedTrash;
   /** How sync goes with each of them, by the ids of their shares. */
   health(): Readonly<Record<string, ShareHealth>>;
-  engines(): readonly (RunningEngine & SharedTrash & MeantFiles)[];
+  engines(): readonly (RunningEngine & MeantFiles)[];
   /** Opens what is shared now. */
   refresh(): void;
   /** Nothing of the shared folders is left with the vault. */

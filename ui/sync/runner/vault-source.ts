@@ -7,7 +7,6 @@ import { createShareRouteTable } from "../share/route-table";
 import { CatchUpCount } from "./batch";
 import { FrameGate } from "./frame-gate";
 import { JoinedEngine } from "./joined-engine";
-import { JoinedTrash } from "./joined-trash";
 import type { RewriteWarnings } from "./rewrite-warnings";
 import { ServerLine } from "./server-line";
 import { SharedPlaces } from "./shared-places";
@@ -153,7 +152,7 @@ export async function openVaultSource(
         close: () => line.close(),
       },
       remaining: () => catchUp.remaining,
-      trash: new JoinedTrash(() => shares.engines()),
+      trash: shares.trash,
       ...(shares.presence && { presence: shares.presence }),
     };
   };

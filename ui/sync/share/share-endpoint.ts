@@ -103,6 +103,8 @@ export interface ShareEndpointOptions
   onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
   onPresence?(): void;
+  /** Something was deleted, or is no longer in the trash. */
+  onTrash?(): void;
   /** How things stand with the key, and what this member may do. */
   onStatus?(status: Pick<ShareSyncStatus, "keyStatus" | "role">): void;
   /** The share has another key by now. */
@@ -128,7 +130,7 @@ const TIDY_MS = 500;
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
  * from one to another is deleted there and new here, as for everybody who has only one of them.
  */
-export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
+export class ShareEndpoint implements SyncEndpoint, ShareHoldings, Omit<SharedTrash, "onChange"> {
   private readonly roots: readonly SyncedRoot[];
   private readonly cursor: ShareCursor;
   private readonly questions: ShareQuestions;
@@ -166,6 +168,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       remoteOf: (rootScopeId) => this.rootOf(rootScopeId)?.remote,
       bringBack: (file, bytes) => this.bringBack(file, bytes),
       isReturned: (file) => this.isReturned(file),
+      onChange: () => options.onTrash?.(),
     });
     this.roots = ordered.map((root, index) => this.open(root, index));
     const [first] = ordered;

@@ -16,6 +16,7 @@ it.each([
     onError: (error) => expect.fail(String(error)),
     remoteOf: () => remote as unknown as ShareRemote,
     bringBack: async () => {},
+    onChange: () => {},
     isReturned: () => false,
   });
   const meta = { fileId: "1", relativePath: "a.md", trashedAt: Date.UTC(2009, 0, 1), originalSize: 1, deleted: false };

@@ -36,6 +36,7 @@ export interface ShareTrashOptions {
   isReturned(file: TrashedFile): boolean;
   /** Writes a file that is to be back. Fails if something is in its place, unless it is an earlier version of that. */
   bringBack(file: TrashedFile, bytes: Uint8Array): Promise<void>;
+  onChange(): void;
 }
 
 /** The files that were deleted from a share. The server keeps them for a while; what there are, each device remembers. */
@@ -139,11 +140,12 @@ export class ShareTrash {
   }
 
   private change(ref: string, file: TrashedFile | null): void {
-    const { state, stateScope, onError } = this.options;
+    const { state, stateScope, onChange, onError } = this.options;
     const work = async () => {
       if (!file && !this.files.has(ref)) return;
       if (file) this.files.set(ref, file);
       else this.files.delete(ref);
+      onChange();
       await state.write(stateScope, new Map([[KEY_PREFIX + ref, file ?? undefined]]));
     };
     this.changes = this.changes.then(work).catch(onError);
