@@ -3845,6 +3845,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "choose", 703139513],
     ],
   ],
+  [
+    "a note lies in one place that somebody moves out of a folder just as that is shared, while another device writes in it",
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "connect", 470612386],
+      [2, "connect", 1909909244],
+      [1, "connect", 1570851995],
+      [1, "create", 2066167101],
+      [0, "trouble", 566381027],
+      [1, "move", 1100091669],
+      [2, "retouch", 2135090715],
+      [0, "rest", 244340279],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
