@@ -242,7 +242,8 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     if (!isNews && !wasTheirs && !(isPublished && isTheirs)) continue;
     // Words of others may have been moved or copied here, or their link follows a file that its owner has renamed.
     const changed = known ? { path: here, bytes, ...(wasTheirs && { before: before! }) } : undefined;
-    if (!isChosen && (await options.shownFiles!.isOthersWish(place, changed))) continue;
+    const text = isChosen ? { path: here, bytes, isPublished: true } : changed;
+    if (await options.shownFiles!.isOthersWish(place, text)) continue;
     await reveal(engine, place);
     await lastKey?.reveal(place);
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.
@@ -265,7 +266,8 @@ export async function revealFollowing(engine: EngineInternals, path: string): Pr
     const bytes = await readOrNull(vault.fs, note.path);
     if (!bytes || isHiddenNote(note.path, bytes) || manifest.at(path)?.mark !== "secret") continue;
     const shown = await options.shownFiles!.shownIn(note.path, bytes);
-    if (!shown.has(path) || (await options.shownFiles!.isOthersWish(path))) continue;
+    const text = { path: note.path, bytes, isPublished: true };
+    if (!shown.has(path) || (await options.shownFiles!.isOthersWish(path, text))) continue;
     await reveal(engine, path);
     await options.before?.reveal(path);
   }

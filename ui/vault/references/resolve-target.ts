@@ -42,7 +42,7 @@ export function resolveReferenceTarget(
   if (kind === "reference-property") {
     return { target: { kind: "note", id: raw }, resolution: context.noteExists(raw) ? "resolved" : "missing" };
   }
-  if (kind === "image-property") return resolveImageProperty(raw, context);
+  if (kind === "image-property") return resolveImageProperty(raw, source, context);
   if (kind === "import-source") return pathTarget(normalizePathSegments(raw), "canonical", context);
   if (CARD_KINDS.has(kind)) return pathTarget(pathOnCard(raw, source, context), "canonical", context);
   if (isPdfLink(raw)) return pathTarget(readPdfLinkPath(raw), "pdf", context);
@@ -173,10 +173,16 @@ export function namesFile(raw: string): boolean {
   return isMarkdownPath(target) || assetOpenRoute(target) !== null;
 }
 
-function resolveImageProperty(raw: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
+function resolveImageProperty(
+  raw: string,
+  source: ReferenceSource,
+  context: ReferenceResolutionContext,
+): ResolvedReferenceTarget | null {
   const value = parseEmbedTarget(raw);
   if (!value) return null;
-  const path = normalizePathSegments(value.target);
+  const beside = value.target.startsWith(".") ? pathFrom(source, value.target) : "";
+  const canonical = normalizePathSegments(value.target);
+  const path = beside !== "" && (context.exists(beside) || !context.exists(canonical)) ? beside : canonical;
   const style = value.embed ? "wiki" : "canonical";
   if (path && context.exists(path)) return pathTarget(path, style, context);
   // The image picker stores no more of a path than tells the file from its namesakes.
@@ -201,29 +207,25 @@ function resolveLocalPath(
   const link = namedAsWritten(raw, source, context) ?? parseLocalLinkDestination(raw);
   if (!link) return null;
   let canonical = normalizePathSegments(link.path);
-  let relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
+  let relative = pathFrom(source, link.path);
   if (!context.exists(canonical) && !context.exists(relative)) {
     relative = context.findInAnyCase?.(relative) ?? relative;
     canonical = context.findInAnyCase?.(canonical) ?? canonical;
   }
-  const isRelative =
-    !isWiki &&
-    !link.root &&
-    relative !== "" &&
-    (link.path.startsWith(".") || context.exists(relative) || canonical === "" || !context.exists(canonical));
+  // A wikilink counts from the vault's root, unless it says otherwise.
+  const isFromSource =
+    link.path.startsWith(".") ||
+    (!isWiki && (context.exists(relative) || canonical === "" || !context.exists(canonical)));
+  const isRelative = !link.root && relative !== "" && isFromSource;
   const path = isRelative ? relative : canonical;
   const style = isRelative ? "relative" : link.root ? "root" : isWiki ? "wiki" : "canonical";
   if (path === "") return null;
-  if (!isWiki && !link.root && !link.path.startsWith(".") && !context.exists(path)) {
+  if (!context.exists(path)) {
     // Other programs write the name alone, and it is shown from any folder.
     const short = shortNameTarget(link.path, context);
-    if (short) return short;
-  }
-  if (isWiki && !context.exists(path)) {
-    const short = shortNameTarget(link.path, context);
-    if (short) return { ...short, pathStyle: style };
+    if (short) return link.root ? { ...short, pathStyle: style } : short;
     // Names a note that isn't there. The index of links tells of those.
-    if (!/\.[^/]+$/.test(path)) return null;
+    if (isWiki && !/\.[^/]+$/.test(path)) return null;
   }
   return pathTarget(path, style, context);
 }
@@ -241,9 +243,14 @@ function namedAsWritten(
   return name === undefined ? null : { path: name, suffix: "", root: name.startsWith("/") };
 }
 
+function pathFrom({ path }: ReferenceSource, written: string): string {
+  return normalizePathSegments(`${folderOf(path)}/${written}`);
+}
+
 /** The file that a bare name means, wherever it lies. */
-function shortNameTarget(name: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
-  const [path, ...others] = context.assetCandidates(canonicalPath(name));
+function shortNameTarget(written: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
+  const name = canonicalPath(normalizePathSegments(written));
+  const [path, ...others] = name === "" ? [] : context.assetCandidates(name);
   if (path === undefined) return null;
   const resolution = others.length > 0 ? "ambiguous" : "resolved";
   return { target: { kind: "path", path }, resolution, pathStyle: "wiki" };

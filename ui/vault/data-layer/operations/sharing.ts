@@ -79,6 +79,8 @@ export interface NoteText {
   readonly bytes: Uint8Array;
   /** What the others have of it. */
   readonly before?: Uint8Array;
+  /** Its owner has just let others see it, with all that it shows but for what others have named in it. */
+  readonly isPublished?: boolean;
 }
 
 /** What sync remembers of a file that somebody asks about. */

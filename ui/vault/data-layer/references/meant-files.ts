@@ -1,4 +1,4 @@
-import { fileNameOf, folderOf, isInFolder, joinPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, joinPath, normalizePathSegments } from "../../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { canonicalPath } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
@@ -34,7 +34,7 @@ export function filesMeantBy(
   if (target.kind !== "path") return null;
   const { path } = target;
   if (pathStyle !== "wiki") return { file: path, candidates: [path] };
-  const written = parseLocalLinkDestination(parseEmbedTarget(raw)?.target ?? "")?.path ?? "";
+  const written = normalizePathSegments(parseLocalLinkDestination(parseEmbedTarget(raw)?.target ?? "")?.path ?? "");
   const name = canonicalPath([folderOf(written), fileNameOf(path)].filter(Boolean).join("/"));
   const all = context.assetCandidates(name);
   const folder = folderOf(source.ownerPath);

@@ -76,6 +76,22 @@ it("tells cards that may be copies of others' cards from those that somebody her
   expect([await onCanvas(), await inNote("So here is ![[pay.csv]]")]).toEqual([true, true]);
 });
 
+it("tells what others have named in a note from what its owner publishes with it", async () => {
+  const { data, fs, takeTheirs } = await openOwned({
+    "Team/Secret.md": secret("![[pay.csv]]"),
+    "Team/pay.csv": "a",
+    "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+  });
+  await takeTheirs("bob", "![[pay.csv]]");
+  const cards = canvasOf("Team/pay.csv");
+  await data.heedMembersText("Team/Board.canvas.json", cards);
+  await fs.write("Team/Board.canvas.json", cards);
+  const ask = async (path: string) =>
+    data.isOthersWish("Team/pay.csv", { path, bytes: (await fs.read(path))!, isPublished: true });
+  const asked = ["Team/Secret.md", "Team/bob.md", "Team/Board.canvas.json"].map(ask);
+  expect(await Promise.all(asked)).toEqual([false, true, true]);
+});
+
 it("keeps a file private that others have named before it was there, also if their words were moved by then", async () => {
   const { data, takeTheirs } = await openOwned({ "Team/Plan.md": noteText("plan", "Plan", "") });
   await takeTheirs("bob", "![[Pay.csv]]");

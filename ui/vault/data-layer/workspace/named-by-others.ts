@@ -7,6 +7,7 @@ import { recordFrom } from "../../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import { noteBeside } from "../../fs/classification";
 import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { buildReferenceRecordInSlices, extractInSteps } from "../../references/extract";
@@ -17,7 +18,7 @@ import type { NoteText } from "../operations/sharing";
 import { referencePathOf } from "../references/reference-sources";
 import { readDocument, readOrNull, updateDocument } from "../writing/vault-documents";
 import { foldersWithOthers } from "./audience";
-import { readShowing } from "./secret-files";
+import { findNoteOf, readShowing } from "./secret-files";
 import { otherPlaces } from "./shared-assets";
 import { filesOutside, isInAny, nameKeyOf, pathsNamedBy, type ShownChoice } from "./shown-files";
 
@@ -110,7 +111,11 @@ export class NamedByOthers {
     if (theirs.length === 0 || changed === undefined) return theirs.length > 0;
     // Also what was typed a moment ago.
     await data.getFileReferences([], { limit: 0 });
-    const { path: place, bytes, before } = changed;
+    const { path: place, bytes, before, isPublished } = changed;
+    if (isPublished) {
+      const note = data.index.getFileKey(findNoteOf(data, place) ?? noteBeside(place));
+      return note !== null && theirs.includes(note);
+    }
     const here = data.index.getFileKey(place);
     const lines = isMarkdownPath(place) ? linesNaming(name, bytes) : null;
     // Whoever changes words around a link that stood there chooses nothing. One that stood alone may be yet to get any.
