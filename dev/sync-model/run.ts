@@ -488,8 +488,13 @@ class Run {
     const isOdd = (path: string) => unusable.includes(path) || isTaken(path) || isLeft(path) || isAside(path);
     // What such a server gives out once more may lie beside what became of it, on some devices alone.
     const isRepeated = (path: string) => this.hasLied && folders.some((files) => !(path in files));
+    // Others may have a version without a word of a private note that had no id: nothing but its name tells what that is.
+    const hasHidden = this.people.hasHiddenNameless || [...traits].some((trait) => trait.startsWith("device-"));
+    const isBareOfOthers = (path: string, index: number) =>
+      hasHidden && devices[index]!.owner !== devices[0]!.owner && isBare(first![path], folders[index]![path]);
     others.forEach((files, index) => {
-      const differing = all.filter((path) => first![path] !== files[path] && !isOdd(path) && !isRepeated(path));
+      const isMeant = (path: string) => !isOdd(path) && !isRepeated(path) && !isBareOfOthers(path, index + 1);
+      const differing = all.filter((path) => first![path] !== files[path] && isMeant(path));
       if (differing.length > 0) throw new Problem(`devices 0 and ${index + 1} differ in ${differing.join(", ")}`);
     });
     // Where a note lies in two places, one may still have what somebody removed at the other.
@@ -498,7 +503,7 @@ class Run {
     // Where another file has its name by now, it is back under the next one.
     const isReturned = (path: string) => [path, withoutNumber(path)].some((at) => this.mayBeBack(at));
     const returned = this.words.returned(
-      all.filter((path) => !isOdd(path) && !isTwice(path) && !isReturned(path)).map((path) => first![path]!),
+      all.filter((path) => !isOdd(path) && !isTwice(path) && !isReturned(path)).map((path) => first![path] ?? ""),
     );
     // Without the version that both began with, nobody can tell what was removed from what was added.
     const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders || this.hasLied;
@@ -613,6 +618,12 @@ class Run {
 /** By which versions of one file are known, also in the report of a conflict between them. */
 function traitsOf(text: string): string[] {
   return [text, ...versionsIn(text)].flatMap((version) => [idIn(version) ?? [], wordsIn(version)].flat());
+}
+
+/** Whether only one of two people has a note, and nothing stands in it. */
+function isBare(one: string | undefined, other: string | undefined): boolean {
+  const text = one === undefined ? other : other === undefined ? one : undefined;
+  return text?.includes("# One\n") === true && wordsIn(text).length === 0;
 }
 
 /** The name that a file would have if no other one had that. */

@@ -84,8 +84,9 @@ export async function hideAsOwnerDid(
   if (place === null) return inShare === undefined ? "later" : "done";
   if (engine.isShared(place)) {
     const here = await readOrNull(vault.fs, place);
-    if (!(await hideHere(engine, place, noteId))) return "wait";
-    if (here && !isHiddenNote(place, here)) engine.departed.hiddenHere.set(meta.file, { path: place, noteId });
+    const idHere = meant && here ? noteIdIn(place, here) : noteId;
+    if (!(await hideHere(engine, place, idHere))) return "wait";
+    if (here && !isHiddenNote(place, here)) engine.departed.hiddenHere.set(meta.file, { path: place, noteId: idHere });
     remote.holdBack(place);
     return "later";
   }
@@ -103,14 +104,17 @@ async function showAsOwnerDid(engine: EngineInternals, { meta }: IncomingRevisio
   if (hidden && meta.moved && !isKnown) await showHere(engine, hidden.path, hidden.noteId);
 }
 
-/** Where a shared folder has the very note that comes to the vault. Of several copies, its number tells which one is meant. */
+/**
+ * Where a shared folder has the very note that comes to the vault. Of several copies, its number tells which one is meant. So it
+ * does of one that has moved there, and got its id elsewhere.
+ */
 async function copyInShare(
   { remote, vault }: EngineInternals,
   { path, bytes, meta }: IncomingRevision,
 ): Promise<string | null> {
   const noteId = bytes && noteIdIn(path, bytes);
   const place = noteId === null ? null : remote.placeInShare(path, null, meta.file);
-  return place != null && (await hasNoteAt(vault.fs, place, noteId)) ? place : null;
+  return place != null && (await isNoteAt(vault.fs, place, noteId)) ? place : null;
 }
 
 /**
