@@ -46,6 +46,7 @@ import { noteEntries as coreEntries } from "./core-entries";
 import { edgeBlock } from "./edge-blocks";
 import { findInEditor } from "./find";
 import { lineFlash } from "./line-flash";
+import { audienceOf } from "./private-words";
 import { propertiesOf } from "./property-schema";
 import { editSharedText, type SharedTextOptions } from "./shared-text";
 import "../kit/text.css";
@@ -64,7 +65,8 @@ const ENTRIES: NoteEditorEntries = {
 
 /** Everything that the editor of a note is made of. */
 export function noteEditorExtensions(options: CreateEditorOptions): Extension {
-  const { ytext } = options;
+  const { ytext, vault, noteId } = options;
+  const audience = audienceOf(vault, noteId);
   return [
     buildEditorKitExtensions(
       {
@@ -75,7 +77,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
       },
       ytext ? ["history"] : [],
     ),
-    ytext ? sharedText(ytext, { continuesUndo: !options.presentationMode }) : [],
+    ytext ? sharedText(ytext, { continuesUndo: !options.presentationMode, audience }) : [],
     noteText,
     editorVault.of(options.vault),
     editorSourceNoteId.of(options.noteId ?? null),
@@ -106,7 +108,7 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
       { highlight: markdownHighlight, blockMarkdown: true, linkPolicy },
       ytext ? ["history"] : [],
     ),
-    ytext ? sharedText(ytext) : [],
+    ytext ? sharedText(ytext, { audience: audienceOf(options.vault, sourceId) }) : [],
     noteText,
     editorVault.of(options.vault),
     propertiesOf(propertyPort),

@@ -94,3 +94,29 @@ it("takes back what was done beside the text in its order, and nothing of it twi
   expect(press("redo")).toEqual(["Now One Two"]);
   expect([press("undo"), press("undo")]).toEqual([["One Two"], ["One Two", "-a"]]);
 });
+
+it("asks before others get words that were taken out while the note was private", async () => {
+  const { text, manager } = openText("Hello");
+  const audience = { isPrivate: vi.fn(() => true), hasOthers: () => true, agree: vi.fn(async () => false) };
+  manager.audience = audience;
+  for (const word of [" one", " two"]) text.insert(text.length, word);
+  for (const length of [4, 4]) text.delete(text.length - length, length);
+  audience.isPrivate.mockReturnValue(false);
+  text.insert(0, "Oh, ");
+  manager.undo();
+  expect([text.toString(), audience.agree.mock.calls.length], "that was for others from the start").toEqual([
+    "Hello",
+    0,
+  ]);
+
+  manager.undo();
+  manager.undo();
+  await vi.waitFor(() => expect(audience.agree).toHaveBeenCalledTimes(1));
+  expect(text.toString()).toBe("Hello");
+  await Promise.resolve();
+  audience.agree.mockResolvedValue(true);
+  manager.undo();
+  await vi.waitFor(() => expect(text.toString()).toBe("Hello one"));
+  manager.undo();
+  expect([text.toString(), audience.agree.mock.calls.length], "one answer is enough").toEqual(["Hello one two", 2]);
+});

@@ -17,6 +17,16 @@ export interface StepBeside {
   readonly redo: () => void;
 }
 
+/** Who may see a text. */
+export interface TextAudience {
+  /** Whether it is its owner's alone. */
+  isPrivate(): boolean;
+  /** Whether others have it now. */
+  hasOthers(): boolean;
+  /** Asks whether words may come back for them that were taken out while the text was private. */
+  agree(): Promise<boolean>;
+}
+
 /** It comes right behind the step of the text that was the last one then. */
 interface PlacedStep {
   readonly step: StepBeside;
@@ -34,6 +44,10 @@ export class JoinedUndoManager extends UndoManager {
   private readonly counterparts = new WeakMap<Step, Counterpart>();
   private readonly followers = new WeakMap<Step, () => void>();
   private readonly beside: Record<Direction, PlacedStep[]> = { undo: [], redo: [] };
+  /** What was done while the text was private. */
+  private readonly hidden = new WeakSet<Step>();
+  private isAsking = false;
+  audience: TextAudience | null = null;
   /** Whether the text may be changed from outside its editor. */
   canFollow: () => boolean = () => false;
 
@@ -43,6 +57,11 @@ export class JoinedUndoManager extends UndoManager {
   ) {
     super(text, options);
     // Who has gone on writing redoes nothing.
+    const noteHidden = ({ stackItem }: { readonly stackItem: Step }) => {
+      if (this.audience?.isPrivate()) this.hidden.add(stackItem);
+    };
+    this.on("stack-item-added", noteHidden);
+    this.on("stack-item-updated", noteHidden);
     this.on("stack-item-added", () => {
       if (!this.undoing && !this.redoing) this.beside.redo = [];
     });
@@ -62,6 +81,7 @@ export class JoinedUndoManager extends UndoManager {
     const [first, ...others] = this.undoStack.slice(from);
     if (!first || others.length === 0) return;
     const steps = [first, ...others];
+    if (steps.some((step) => this.hidden.has(step))) this.hidden.add(first);
     first.deletions = mergeDeleteSets(steps.map(({ deletions }) => deletions));
     first.insertions = mergeDeleteSets(steps.map(({ insertions }) => insertions));
     this.undoStack.splice(from + 1);
@@ -104,6 +124,10 @@ export class JoinedUndoManager extends UndoManager {
     const steps = this.steps(direction);
     if (this.moveBeside(direction)) return null;
     const step = steps.at(-1);
+    if (step && this.wouldPublish(step)) {
+      void this.askFirst(direction);
+      return null;
+    }
     const counterpart = step && this.counterparts.get(step);
     if (!counterpart) return super[direction]();
     const { manager, isWhole } = counterpart;
@@ -118,6 +142,23 @@ export class JoinedUndoManager extends UndoManager {
     const moved = super[direction]();
     this.link(direction === "undo" ? "redo" : "undo", manager, isWhole);
     return moved;
+  }
+
+  /** Whether others would get words with the step that were taken out while the text was private. */
+  private wouldPublish(step: Step): boolean {
+    return this.hidden.has(step) && step.deletions.clients.size > 0 && this.audience?.hasOthers() === true;
+  }
+
+  private async askFirst(direction: Direction): Promise<void> {
+    if (this.isAsking) return;
+    this.isAsking = true;
+    const isAgreed = await this.audience!.agree().finally(() => {
+      this.isAsking = false;
+    });
+    if (!isAgreed) return;
+    // The steps before are of the same time: one answer is enough.
+    for (const step of [...this.undoStack, ...this.redoStack]) this.hidden.delete(step);
+    this[direction]();
   }
 
   private moveBeside(direction: Direction): boolean {

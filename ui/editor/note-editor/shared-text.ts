@@ -6,7 +6,7 @@ import { followInsertedLines } from "../../note/text/inserted-lines";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
 import { documentText } from "../kit/structure/document-text";
-import { JoinedUndoManager, type StepBeside } from "./joined-undo";
+import { JoinedUndoManager, type StepBeside, type TextAudience } from "./joined-undo";
 import { ownLineBesideOthers } from "./own-line";
 import { sharedTextSync } from "./shared-text-sync";
 
@@ -19,17 +19,23 @@ const UNDO_STEP_LENGTH = 40;
 export interface SharedTextOptions {
   /** Undo goes on where the last editor of this text with this option stopped. */
   readonly continuesUndo?: boolean;
+  /** Null where nobody else could ever have the text. */
+  readonly audience?: TextAudience | null;
 }
 
 /** What the last editor of a text could take back, while no other does. */
 const leftUndo = new WeakMap<SharedText, JoinedUndoManager>();
 
 /** Edits a shared text directly. Undo takes back what was done here and leaves other people's text alone. */
-export function editSharedText(text: SharedText, { continuesUndo = false }: SharedTextOptions = {}): Extension {
+export function editSharedText(
+  text: SharedText,
+  { continuesUndo = false, audience = null }: SharedTextOptions = {},
+): Extension {
   const left = continuesUndo ? leftUndo.get(text) : undefined;
   if (left) leftUndo.delete(text);
   const undoManager = left ?? new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS });
   undoManager.stopCapturing();
+  undoManager.audience = audience;
   const leave = () => {
     const isEmpty = undoManager.undoStack.length + undoManager.redoStack.length === 0;
     if (!continuesUndo || isEmpty) undoManager.destroy();

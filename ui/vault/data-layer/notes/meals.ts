@@ -26,8 +26,6 @@ import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { FileFollower, TrashedFile } from "../operations/file-operations";
 import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
-import { isNoteForOthers } from "../workspace/audience";
-import { seenFolders } from "../workspace/seen-folders";
 
 export function mealOperations(data: DataLayerInternals): MealNoteOperations {
   const port = mealPlanningPort(data);
@@ -104,10 +102,7 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
       const file = data.getFile(noteId);
       return file !== null && !data.mayRead(file, "assistant");
     },
-    isForOthers(noteId) {
-      const file = data.getFile(noteId);
-      return file !== null && isNoteForOthers(data, seenFolders(data).current, file);
-    },
+    isForOthers: (noteId) => data.isForOthers(noteId),
     findRecipe(target, sourceNoteId) {
       const link = parseWikilinkTarget(target);
       const { key } = resolveLinkedFile(data, link, sourceNoteId ? { sourceNoteId } : {});

@@ -178,6 +178,8 @@ export interface SharingOperations {
   setFileMarks(marks: FileMarks | null): void;
   /** Whether a path lies in the folder that collects what the owner captures. That is never shared. */
   isPersonalInbox(path: string): boolean;
+  /** Whether the people with whom folders are shared have a note, too, as far as that is known right now. */
+  isForOthers(key: FileKey): boolean;
   /** Looks at all files of the folders as their publication would, and changes nothing. */
   previewOwnerShare(
     roots: readonly string[],

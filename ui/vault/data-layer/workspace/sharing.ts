@@ -1,11 +1,12 @@
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { SharingOperations } from "../operations/sharing";
-import { isPersonalInbox } from "./audience";
+import { isNoteForOthers, isPersonalInbox } from "./audience";
 import { ComingAlong, warnOfFiles } from "./coming-along";
 import { NamedByOthers } from "./named-by-others";
 import { NoteEditors } from "./note-editors";
 import { findNoteOf, SecretFiles } from "./secret-files";
+import { seenFolders } from "./seen-folders";
 import {
   acceptsFromMember,
   buildOwnerShareScopeLinkProjection,
@@ -39,6 +40,10 @@ export function sharingOperations(data: DataLayerInternals): SharingOperations {
     fileMeantBy: (...link) => secrets.fileMeantBy(...link),
     namesInNotes: (path) => secrets.namesInNotes(path),
     setFileMarks: (marks) => secrets.follow(marks),
+    isForOthers(key) {
+      const file = data.getFile(key);
+      return file !== null && isNoteForOthers(data, seenFolders(data).current, file);
+    },
     isPersonalInbox: (path) => isPersonalInbox(data, path),
     async previewOwnerShare(roots, options) {
       const shown = await Promise.all(roots.map((root) => files.preview(root)));
