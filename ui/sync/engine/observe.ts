@@ -13,7 +13,7 @@ import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
 import { areOtherNotes, hasNoteAt, identityIn, partLeftIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
-import { canBeMarked, isTakenBack } from "../apply/secrecy";
+import { canBeMarked, isTakenBack, noteOf } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
 import { hasNumberOf, hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
@@ -284,6 +284,7 @@ class Observation {
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
     const isMovedOver = departed.movedOver.has(entry.file) && departed.movedOver.get(entry.file) === entry.inode;
     if (isMovedOver && entry.inode !== sight.inode) return true;
+    if (entry.isWithdrawn && this.isBesideAnother(path)) return true;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
     // After a start, only what the others were told of it says so.
     const isTakenNote = isMarkdownPath(path) && !entry.isWithdrawn && isTakenBack(this.engine, entry);
@@ -317,6 +318,19 @@ class Observation {
     if (known !== null && known !== entry.file) return true;
     if (!wasKeptHere && !remote.isInSharedFolder(path) && !remote.isGivenBack(path)) return false;
     return isNewInPrivatePlace(this.engine, entry, path, wasKeptHere);
+  }
+
+  /**
+   * Whether a canvas or the like, which its owner has taken back from this member, belongs to another note by now: then it is
+   * another one, too, and for everybody.
+   */
+  private isBesideAnother(path: string): boolean {
+    const { manifest, missing, remote } = this.engine;
+    if (remote.mayWithdraw || isMarkdownPath(path) || canBeMarked(path)) return false;
+    const place = noteOf(this.engine, path);
+    const [note, sight] = [manifest.at(place), this.sights.get(place)];
+    if (!note || missing.has(note.file) || !isTakenBack(this.engine, note)) return true;
+    return sight === null || (sight !== undefined && sight.noteId !== note.noteId);
   }
 
   /**
