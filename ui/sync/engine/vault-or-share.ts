@@ -699,7 +699,7 @@ async function agreedInShare(
   // What has gone from there may be the note that lay there before this one, and only moved on.
   if (isGone && !same && noteId !== null && !(await remote.sharedContent(null, file))) return null;
   if (isGone && (engine.departed.takenAway.has(file) || wasBackBefore(await engine.lineageOf(revision)))) return null;
-  const agreed = { contentHash, bytes: null, ...(there && { place: path }), isGone };
+  const agreed = { contentHash, bytes: null, ...(there && { place: placeHere(engine, revision) }), isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   if (meta.after !== undefined && isAfter(meta, contentHash)) return { ...agreed, bytes, theirs: "later" };
   const history = await remote.historyAt(path).catch(() => NO_HISTORY);
@@ -754,7 +754,7 @@ async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRe
   const bytes = there ?? (await remote.sharedContent(null, meta.file));
   if (!bytes) return agreedOnPicture(engine, revision);
   const contentHash = await hashOf(bytes);
-  const agreed = { contentHash, ...(there && { place: path }), isGone: false };
+  const agreed = { contentHash, ...(there && { place: placeHere(engine, revision) }), isGone: false };
   const isKnown = isAfter(meta, contentHash) || remote.isOutdatedInShare(meta.file);
   if (isKnown || (await isJoinedThere(engine, revision, bytes))) return { ...agreed, bytes, theirs: "later" };
   // Whoever made it private didn't have the folder's last words yet. Once they do, they join both.
@@ -762,12 +762,19 @@ async function agreedBeforePrivate(engine: EngineInternals, revision: IncomingRe
 }
 
 /** The same of a picture that a private note shows. Nobody keeps what the others have of it, but which one that is. */
-async function agreedOnPicture(
-  { remote }: EngineInternals,
-  { path, meta: { file, contentHash } }: IncomingRevision,
-): Promise<AgreedBefore | null> {
-  const isShared = (await remote.sharedHash(path, file)) === contentHash;
-  return isShared ? { contentHash, bytes: null, place: path, isGone: false, theirs: "earlier" } : null;
+async function agreedOnPicture(engine: EngineInternals, revision: IncomingRevision): Promise<AgreedBefore | null> {
+  const { path, meta } = revision;
+  const { file, contentHash } = meta;
+  if ((await engine.remote.sharedHash(path, file)) !== contentHash) return null;
+  return { contentHash, bytes: null, place: placeHere(engine, revision), isGone: false, theirs: "earlier" };
+}
+
+/**
+ * Where a shared folder had a file that others have at this path. As long as the vault hasn't seen it, that is where it lies here:
+ * something else may have its name.
+ */
+function placeHere({ manifest, remote }: EngineInternals, { path, meta }: IncomingRevision): string {
+  return (manifest.get(meta.file) ? null : remote.placeInShare(path, null, meta.file)) ?? path;
 }
 
 /**
