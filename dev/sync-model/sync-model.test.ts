@@ -13957,6 +13957,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "trouble", 44345260],
     ],
   ],
+  [
+    "a private note is one that one computer moves out of a shared folder as another one publishes it there",
+    folderSync,
+    { devices: 3 },
+    [
+      [2, "create", 552269026],
+      [0, "create", 619503096],
+      [0, "hide", 1708538257],
+      [2, "rest", 1449355],
+      [2, "hide", 995266368],
+      [1, "show", 1757297974],
+      [2, "swap", 1799794225],
+      [2, "edit", 1128863048],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -650,7 +650,8 @@ function rememberDeletion(
 ): void {
   const { path, meta } = revision;
   const { file, moved, movedTo } = meta;
-  if (before?.path != null && !manifest.get(file)) {
+  // Where somebody has moved it on from there, it stays.
+  if (before?.path != null && isWhereItWas(before, path) && !manifest.get(file)) {
     departed.takenAway.add(file);
     // In a shared folder, it is the very file that somebody has deleted.
     if (!isShared(before.path)) remote.bringBackInShare(file);
