@@ -3859,6 +3859,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "rest", 244340279],
     ],
   ],
+  [
+    "nothing waits to be sent once a note is for everybody that lay elsewhere while another one had its name",
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "createLong", 610604492],
+      [0, "rest", 1378628860],
+      [0, "create", 1381415422],
+      [0, "copy", 1471932767],
+      [0, "move", 1388879041],
+      [1, "move", 243885503],
+      [1, "hide", 1150076786],
+      [1, "rest", 811358887],
+      [0, "trouble", 1298866110],
+      [0, "show", 1881865440],
+      [0, "delete", 296056907],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

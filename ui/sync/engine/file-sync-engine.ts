@@ -860,6 +860,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       if (!isCarriedByShare(engine, entry) && !(await isGivenBack())) return;
       await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
       missing.delete(entry.file);
+      handedOver.add(entry.file);
       handedOver.askAgain(entry.file);
     };
     loop.do(follow).catch(engine.options.onError);
