@@ -3876,6 +3876,31 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "delete", 296056907],
     ],
   ],
+  [
+    "what somebody types in a copy that is in the place of a note without an id stays there, wherever they moved that",
+    { devices: 2, indexed: [0], swift: [0, 1] },
+    [
+      [0, "create", 681251399],
+      [0, "create", 697048597],
+      [0, "move", 1321996231],
+      [0, "swap", 474792048],
+      [1, "rest", 1645619972],
+      [1, "remove", 758087295],
+      [0, "moveFolder", 2051522335],
+      [0, "disconnect", 1691633242],
+      [1, "move", 1321447840],
+      [1, "choose", 1141098020],
+      [1, "copy", 1634273923],
+      [1, "edit", 567715133],
+      [0, "pause", 103167192],
+      [0, "edit", 294705810],
+      [0, "moveFolder", 1533383756],
+      [0, "type", 1376905822],
+      [1, "pause", 1236860224],
+      [0, "move", 41286319],
+      [0, "copy", 1436976765],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -622,7 +622,8 @@ class Observation {
   private async followTexts(unclaimed: Set<string>, lost: Map<string, ManifestEntry>): Promise<void> {
     for (const path of unclaimed) {
       await this.restIfDue();
-      const gone = this.namesakesOf(path).filter((entry) => lost.has(entry.file));
+      // What has the place of one that was moved is another one, however much they are alike.
+      const gone = this.namesakesOf(path).filter((entry) => lost.has(entry.file) && entry.path !== path);
       const entry = await textMovedFrom(this.engine, this.seenAt(path), gone);
       if (!entry) continue;
       this.found(entry, path, this.sights.get(path)!);
