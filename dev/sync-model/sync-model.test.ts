@@ -14014,6 +14014,40 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "edit", 1128863048],
     ],
   ],
+  [
+    "a copy takes no words from its note, which somebody has moved out of a folder just before that is shared no longer",
+    stoppingSync,
+    { devices: 2 },
+    [
+      [0, "rest", 1152185344],
+      [1, "create", 861961117],
+      [0, "move", 1288612007],
+      [0, "move", 683537941],
+      [0, "set", 572193978],
+      [1, "move", 780075023],
+      [1, "kill", 1656728293],
+      [1, "copy", 1381913408],
+    ],
+  ],
+  [
+    "a copy that somebody has made in a folder keeps its words as that is shared no longer, and its note was moved out",
+    stoppingSync,
+    { devices: 2, indexed: [0] },
+    [
+      [0, "rest", 1152185344],
+      [1, "create", 861961117],
+      [0, "connect", 493896477],
+      [0, "set", 766801391],
+      [0, "copy", 561021457],
+      [0, "edit", 1420519218],
+      [1, "move", 780075023],
+      [1, "fault", 1921200982],
+      [1, "type", 660343424],
+      [1, "kill", 355981547],
+      [0, "create", 127030131],
+      [1, "remove", 903724560],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -355,8 +355,8 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.
   const last = isNextTo(await hashOf(left)) ? left : begun;
-  // What lies outside may be a copy, which never had what the folder brought here later.
-  const isCopy = !isOfFolder && !departed.shared.mayBe(file, engine.manifest.at(from) ?? {});
+  // What lies outside may be a copy, which never had what the folder brought here later. After a start, nobody can tell.
+  const isCopy = !isOfFolder && !departed.shared.isVeryFile(file, (await vault.fs.stat(from))?.inode);
   const base = isCopy && last && !hasAllOf({ path: from, bytes: left }, last) ? null : last;
   if (await joinMoved(engine, { file, noteId, base, from, changed: null })) return true;
   const there = await readOrNull(vault.fs, from);

@@ -1,8 +1,6 @@
 import type { SharedVersion } from "../../records/sync/apply";
 import { SHORT_BYTES } from "../../records/sync/constants";
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
-import type { ManifestEntry } from "../../records/sync/manifest";
-import { mayBeOneFile } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 
 /** Nobody writes in that many at the same time. */
@@ -68,9 +66,9 @@ export class SharedVersions {
     return [...this.files.values()].findLast((file) => file.path === path)?.joined ?? null;
   }
 
-  /** Whether a file outside may be the one that a shared folder had, as far as the storage tells. */
-  mayBe(file: string, here: Pick<ManifestEntry, "inode">): boolean {
-    return mayBeOneFile(this.files.get(file) ?? {}, here);
+  /** Whether a file outside is the one that a shared folder had, as the storage tells. */
+  isVeryFile(file: string, inode: number | undefined): boolean {
+    return inode !== undefined && this.files.get(file)?.inode === inode;
   }
 
   of(file: string): Versions {

@@ -47,7 +47,7 @@ export async function hideAsOwnerDid(
   engine: EngineInternals,
   revision: IncomingRevision,
 ): Promise<"done" | "wait" | "later"> {
-  const { manifest, vault, remote, outbox } = engine;
+  const { incoming, manifest, vault, remote, outbox } = engine;
   const { path, bytes, meta } = revision;
   if (bytes === null) await showAsOwnerDid(engine, revision);
   if (!remote.hasShares || bytes === null) return "done";
@@ -57,13 +57,15 @@ export async function hideAsOwnerDid(
   if (known?.path != null && !isCarriedByShare(engine, known)) return "done";
   const copy = isPrivate || !known ? await copyInShare(engine, revision) : null;
   const meant = isPrivate ? copy : null;
-  // One whose conflict is about a file of the server isn't left: the server has it, too.
+  // One whose conflict is about a file of the server isn't left: the server has it, too. Nor is one that has just got the number
+  // of another copy, which is still to be taken in.
   const isLeft = (entry: ManifestEntry) =>
     entry.serverRevId === null &&
     entry.path !== null &&
     (meant === null || entry.path === meant) &&
     !entry.conflict &&
-    !isCarriedByShare(engine, entry);
+    !isCarriedByShare(engine, entry) &&
+    !incoming.concerns(null, entry.file);
   const isNew = !known && !isStillInShare(engine, path, copy);
   const left = isNew ? [...manifest.withNoteId(noteId)].find(isLeft) : undefined;
   const isLeftOne = left && (isPrivate || (await isMovedHere(engine, path, left)));
