@@ -310,7 +310,11 @@ export class DrawingEditor {
 
   private add(targets: readonly ItemTarget[], point: Point): void {
     if (!this.isOpen || !this.canvas || targets.length === 0) return;
-    addCards(this.canvas, targets, point, (target) => this.isPicture(target));
+    const { data, noteId } = this.ports;
+    const named = targets.map((target) =>
+      target.kind === "asset" ? { ...target, path: data.pathOnBoard(noteId, target.path) } : target,
+    );
+    addCards(this.canvas, named, point, (target) => this.isPicture(target));
     this.focus();
   }
 

@@ -1,6 +1,10 @@
 import { expect, it } from "vitest";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { findOnBoard } from "./vault-card-data";
+
+const find = async (data: VaultDataLayer, path: string) =>
+  (await findOnBoard(data, "board", { kind: "asset", path })).path;
 
 it("finds the file that somebody else has put on a shared canvas, and takes no other one for it", async () => {
   const files = {
@@ -22,4 +26,33 @@ it("finds the file that somebody else has put on a shared canvas, and takes no o
   data.setFileMarks({ ...marks, meant: { fileMeantBy, namesInNotes: () => [], leaveName: async () => false } });
   await data.saveNewAsset("Work/Crew/assets/map-2.gif", new TextEncoder().encode("GIF89a"));
   expect(await place("board", "Team/assets/map.gif")).toBe("Work/Crew/assets/map-2.gif");
+});
+
+it.each<[string, (data: VaultDataLayer) => unknown, string]>([
+  ["nothing moves", () => {}, "Crew/in/map.gif"],
+  ["the file has another name", (data) => data.renameVaultFile("Work/Crew/in/map.gif", "plan.gif"), "Crew/in/plan.gif"],
+  ["their folder has another name", (data) => data.renameFolder("Work/Crew", "Team"), "Team/in/map.gif"],
+  ["the folder around has another name", (data) => data.renameFolder("Work", "Job"), "Crew/in/map.gif"],
+  ["it moves within theirs", (data) => data.moveFiles(["raw:Work/Crew/in/map.gif"], "Work/Crew"), "Crew/map.gif"],
+  ["the canvas leaves theirs", (data) => data.moveFiles(["board"], "Own"), "Work/Crew/in/map.gif"],
+])("finds a file whose card doesn't name the folders around a shared one, once %s", async (_, act, written) => {
+  const props = { target: { kind: "asset", path: "Crew/in/map.gif" } };
+  const node = { id: "card", type: "item-card", x: 0, y: 0, width: 9, height: 9, props };
+  const files = {
+    "Work/Crew/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Work/Crew/Board.canvas.json": JSON.stringify({ version: 1, nodes: [node], edges: [] }),
+    "Work/Crew/in/map.gif": "GIF89a",
+    "Own/Other.md": noteText("other", "Other"),
+  };
+  const { data, text, paths } = await openTestVault(files, { listSharedFolders: async () => ["Work/Crew"] });
+  const namedOn = (board: string) => data.pathOnBoard(board, "Work/Crew/in/map.gif");
+  expect([namedOn("board"), namedOn("other")]).toEqual(["Crew/in/map.gif", "Work/Crew/in/map.gif"]);
+  await act(data);
+  const placeOfCard = async () => {
+    const canvas = (await paths()).find((each) => /^\w.*Board.canvas.json$/.test(each))!;
+    return JSON.parse((await text(canvas))!).nodes[0].props.target.path;
+  };
+  await expect.poll(placeOfCard).toBe(written);
+  const [there] = (await paths()).filter((each) => each.endsWith(".gif"));
+  expect([data.fileOnBoard("board", written), await find(data, written)]).toEqual([there, there]);
 });

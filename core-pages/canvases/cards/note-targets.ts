@@ -9,7 +9,7 @@ import { fileKeyOf } from "../../../ui/vault/index/path-rules";
  * program gets one. Where no disk takes it, the card shows the file as it is.
  */
 export async function cardTargetOf(
-  data: Pick<VaultDataLayer, "ensureId" | "openBoardFile">,
+  data: Pick<VaultDataLayer, "ensureId" | "openBoardFile" | "pathOnBoard">,
   target: ItemTarget,
   canvasId: string,
 ): Promise<ItemTarget> {
@@ -18,8 +18,9 @@ export async function cardTargetOf(
     if (target.kind !== "asset") return target;
     const { path } = target;
     if (isMarkdownPath(path)) return { kind: "meta", id: await data.ensureId(fileKeyOf(path)) };
-    return sidecarKindOf(path) ? { kind: "meta", id: await data.openBoardFile(path, canvasId) } : target;
+    if (sidecarKindOf(path)) return { kind: "meta", id: await data.openBoardFile(path, canvasId) };
   } catch {
-    return target;
+    // It is shown as it is.
   }
+  return target.kind === "asset" ? { ...target, path: data.pathOnBoard(canvasId, target.path) } : target;
 }

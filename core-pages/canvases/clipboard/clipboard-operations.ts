@@ -15,7 +15,7 @@ import { bringIntoView } from "../editor/bring-into-view";
 import { boundsOf } from "../editor/node-forms";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
-import { makeCopies, nodesToCopy, nodesToCut } from "./copied-nodes";
+import { makeCopies, nodesToCopy, nodesToCut, withFilesAt } from "./copied-nodes";
 
 /** How nodes lie on the clipboard, for this and other canvases. */
 const NODES_TYPE = "application/x-quimbel-canvas";
@@ -23,7 +23,9 @@ const NODES_TYPE = "application/x-quimbel-canvas";
 /** Copies what is selected, and puts on the board what was copied here or elsewhere. */
 export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOperations {
   const copy = (transfer: DataTransfer) => {
-    const nodes = nodesToCopy(editor.canvasNodes(), editor.selectedIds());
+    const copied = nodesToCopy(editor.canvasNodes(), editor.selectedIds());
+    // On another canvas, the path alone has to lead there.
+    const nodes = withFilesAt(copied, (path) => editor.data.fileOnBoard(editor.canvasId, path));
     if (nodes.length === 0) return false;
     transfer.setData(NODES_TYPE, JSON.stringify({ version: 1, nodes }));
     transfer.setData(
@@ -62,7 +64,8 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
   };
 }
 
-function pasteNodes(editor: CanvasEditorInternals, copied: readonly CanvasNode[]): void {
+function pasteNodes(editor: CanvasEditorInternals, given: readonly CanvasNode[]): void {
+  const copied = withFilesAt(given, (path) => editor.data.pathOnBoard(editor.canvasId, path));
   const copies = makeCopies(copied, editor.insertionPoint(boundsOf(copied), copied.length > 1));
   editor.addNodes(copies);
   const hidden = collapsedPileMemberIds(copies);

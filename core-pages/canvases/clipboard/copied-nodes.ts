@@ -3,6 +3,7 @@ import { ARROW_NODE } from "../../../ui/records/canvas/constants";
 import { textIds } from "../../../ui/records/canvas/memberships";
 import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/records/canvas/normalize";
 import type { CanvasNode, CanvasPoint, CanvasProps } from "../../../ui/records/canvas/types";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { boundsOf } from "../editor/node-forms";
 
 /** What goes along with some nodes: what lies in their frames and piles, and the arrows between them. */
@@ -27,6 +28,16 @@ export function nodesToCut(nodes: readonly CanvasNode[], ids: readonly string[])
     ids.filter((id) => !locked.has(id)),
   );
   return [...new Set([...ids, ...leaving.map(({ id }) => id)])];
+}
+
+/** The nodes with other paths on the cards of files. */
+export function withFilesAt(nodes: readonly CanvasNode[], pathOf: (path: string) => string): readonly CanvasNode[] {
+  return nodes.map((node) => {
+    const target = normalizeItemCardTarget(node.props["target"]);
+    const path = target?.kind === "asset" ? pathOf(target.path) : null;
+    if (target?.kind !== "asset" || path === target.path) return node;
+    return { ...node, props: { ...node.props, target: { ...asPlainObject(node.props["target"]), path } } };
+  });
 }
 
 /** Copied nodes as new ones, with their top-left corner at a place. What they knew of others, they forget. */

@@ -2,7 +2,6 @@ import type { FetchedImage } from "../../../shared/bridge/native-fetch";
 import { type FileStore, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { cardTargetOf } from "../cards/note-targets";
 
 const UNSAFE_SIGNS = /[^\p{L}\p{M}\p{N} _-]/gu;
@@ -19,7 +18,7 @@ export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
  */
 export function saveDroppedFiles(
   files: readonly File[],
-  data: FileStore & Pick<VaultDataLayer, "ensureId" | "openBoardFile">,
+  data: FileStore & Parameters<typeof cardTargetOf>[0],
   canvasId: string,
   onStored: (target: ItemTarget) => void,
 ): Promise<void> {

@@ -40,7 +40,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
     handOverTyping.current = null;
   }, [isCurrent]);
   useEffect(() => () => handOverTyping.current?.(false), []);
-  const readInstances = useMemo(instancesReader, []);
+  const readInstances = useMemo(() => instancesReader(editor), [editor]);
   const instances = useBoardNodes(editor, readInstances);
   const selectedKeys = useMemo(() => new Set(selected.keys()), [selected]);
 

@@ -33,13 +33,20 @@ export function finderResultOf(row: SearchResultRow): CanvasFinderResult {
 export type CanvasInstances = ReadonlyMap<string, readonly string[]>;
 
 /** Gives the last answer again while the cards point at the same things, so that a drag draws no row anew. */
-export function instancesReader(): (nodes: CanvasNodeList) => CanvasInstances {
+export function instancesReader({
+  data,
+  canvasId,
+}: Pick<CanvasEditorInternals, "data" | "canvasId">): (nodes: CanvasNodeList) => CanvasInstances {
   let last: CanvasInstances = new Map();
   let lastSignature = "";
   return (nodes) => {
     const instances = new Map<string, string[]>();
-    for (const { id, data } of nodes) {
-      const key = canvasTargetKey(normalizeItemCardTarget(data.props["target"]));
+    for (const node of nodes) {
+      const { id } = node;
+      const target = normalizeItemCardTarget(node.data.props["target"]);
+      // Others name it otherwise.
+      const isFile = target?.kind === "asset";
+      const key = canvasTargetKey(isFile ? { ...target, path: data.fileOnBoard(canvasId, target.path) } : target);
       if (key === "") continue;
       const ids = instances.get(key);
       if (ids) ids.push(id);

@@ -7,7 +7,7 @@ const TELL_DELAY_MS = 200;
 
 /** Lets the tree of files mark what lies on the board. The answer ends that. */
 export function tellCards(editor: CanvasEditorInternals): () => void {
-  const read = instancesReader();
+  const read = instancesReader(editor);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const tell = () => {
     timer = undefined;

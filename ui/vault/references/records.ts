@@ -26,6 +26,9 @@ export type ReferenceKind =
   | "import-source"
   | "ink-link";
 
+/** Kinds whose text is the path of a file, as it stands in the vault of whoever has put it there. */
+export const CARD_KINDS: ReadonlySet<ReferenceKind> = new Set(["canvas-card", "drawing-card", "block-image"]);
+
 /** What a card of a canvas shows of its target. */
 export type CanvasCardDescriptor =
   { readonly type: "file" } | { readonly type: "paragraph" | "section"; readonly blockId: string | null };

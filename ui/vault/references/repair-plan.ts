@@ -5,7 +5,7 @@ import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
-import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
+import { CARD_KINDS, type ReferenceEntry, type ReferenceSourceRecord } from "./records";
 import { namesWholeFile } from "./written-path";
 
 /** What one source needs so that its references follow moved files. */
@@ -42,11 +42,13 @@ export function repairOf(
   const isFromRoot = countsFromRoot(entry);
   // With its folder, all that stands beside it comes along.
   const isMovedAlone = movedPaths(moves).has(source.before);
+  // Such a card is found from where its own file lies.
+  const isCardFromAround = entry.pathStyle === "canonical" && CARD_KINDS.has(entry.kind) && entry.raw !== target.before;
   const isContested = mayLeadElsewhere(entry, moves) || (isFromRoot && isMovedAlone);
   // Only a relative path depends on where its own file lies.
   const isTouched =
     target.before !== target.after ||
-    (entry.pathStyle === "relative" && source.before !== source.after && !leadsNowhere(entry)) ||
+    ((entry.pathStyle === "relative" || isCardFromAround) && source.before !== source.after && !leadsNowhere(entry)) ||
     isContested;
   const after = isTouched ? repairedText(entry, source, target) : null;
   // Whether another file stands beside the note then, and comes first, is seen once all have moved.
@@ -127,7 +129,7 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
     case "canvas-card":
     case "drawing-card":
     case "block-image":
-      return repairedCard(raw, target);
+      return repairedCard(raw, source, target);
     case "import-source":
       return target.after;
   }
@@ -168,12 +170,27 @@ function withKnownSpelling(path: string, old: string): string {
 }
 
 /** Somebody else may have put it there, by its path in their own vault: what lies around the shared folder stays theirs. */
-function repairedCard(raw: string, { before, after }: MovedFile): string {
+function repairedCard(raw: string, source: MovedFile, { before, after }: MovedFile): string {
+  if (before.endsWith(`/${raw}`)) return withoutFoldersAround(raw, source.after, { before, after });
   const [written, names] = [raw, before].map((path) => path.split("/").reverse());
   const shared = written!.findIndex((name, at) => name !== names![at]);
   const folder = shared > 0 ? names!.slice(shared).reverse().join("/") : "";
-  if (folder === "" || !after.startsWith(`${folder}/`)) return after;
+  if (folder === "" || ![source.after, after].every((path) => path.startsWith(`${folder}/`))) return after;
   return written!.slice(shared).reverse().join("/") + after.slice(folder.length);
+}
+
+/** A path that begins with a folder around the card's own file goes on to do so, if there still is one. */
+function withoutFoldersAround(raw: string, source: string, { before, after }: MovedFile): string {
+  const around = before.slice(0, -raw.length);
+  const length = after.startsWith(around)
+    ? around.length
+    : after.length - lastNames(after, raw.split("/").length).length;
+  const [top, ...rest] = after.slice(length).split("/");
+  return rest.length > 0 && source.startsWith(`${after.slice(0, length)}${top}/`) ? after.slice(length) : after;
+}
+
+function lastNames(path: string, count: number): string {
+  return path.split("/").slice(-count).join("/");
 }
 
 function repairedImageProperty(raw: string, target: MovedFile): string | null {

@@ -14,6 +14,7 @@ import { canonicalPath } from "../index/path-rules";
 import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceResolutionContext } from "./ports";
 import {
+  CARD_KINDS,
   type ReferenceEntry,
   type ReferenceKind,
   type ReferencePathStyle,
@@ -27,9 +28,6 @@ import {
 import { wholePaths } from "./written-path";
 
 const PDF_SCHEME = "quimbel-pdf:";
-
-/** Kinds whose text is the path of a file, as it stands in the vault of whoever has put it there. */
-const CARD_KINDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image"]);
 
 /** Where a reference leads, or null when it is none to a note or file of the vault. */
 export function resolveReferenceTarget(

@@ -11,7 +11,8 @@ import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
 import { isSameEntry } from "../notes/note-names";
 import { type AssetOperations, type AssetReferenceOptions, ATTACHMENTS_FOLDER } from "../operations/assets";
-import { otherPlaces, sharedAssetAt } from "../workspace/shared-assets";
+import { seenFolders } from "../workspace/seen-folders";
+import { otherPlaces, pathOnBoard, placesSeenFrom, sharedAssetAt } from "../workspace/shared-assets";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { AssetUrls } from "./asset-urls";
 import { listUnclaimedBoardFiles } from "./board-files";
@@ -57,6 +58,16 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     },
     resolveAssetPath: resolvePath,
     listOtherPlaces: (...args) => otherPlaces(data, ...args),
+    fileOnBoard(board, path) {
+      const note = data.getFile(board);
+      const isThere = (place: string) => data.index.getAssetMeta(place) !== null;
+      if (!note || isThere(path)) return path;
+      return placesSeenFrom(notePath(note), path, seenFolders(data).current).find(isThere) ?? path;
+    },
+    pathOnBoard(board, path) {
+      const note = data.getFile(board);
+      return note ? pathOnBoard(data, notePath(note), path, seenFolders(data).current) : path;
+    },
     async getAssetUrl(reference, options) {
       try {
         if (/^[a-z][a-z\d+.-]+:/i.test(reference)) return null;

@@ -52,6 +52,10 @@ export interface AssetOperations {
    * their paths in their own vault. The first place that has one is meant.
    */
   listOtherPlaces(board: FileKey, path: string): Promise<readonly string[]>;
+  /** The file that a canvas or drawing shows by a path, as far as that is known right now. */
+  fileOnBoard(board: FileKey, path: string): string;
+  /** What a canvas or drawing has to say of a file: others may see that, and not the folders around theirs. */
+  pathOnBoard(board: FileKey, path: string): string;
   /** An address under which the window can show a file. It holds until the file changes. */
   getAssetUrl(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** The files that are no Markdown, as far as this workspace may see them. */

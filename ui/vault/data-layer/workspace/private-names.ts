@@ -5,7 +5,13 @@ import { notePath } from "../../index/path-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
 import { isWithheld } from "../../index/withheld";
 import type { ReferenceResolutionContext } from "../../references/ports";
-import type { ReferenceEntry, ReferenceKind, ReferenceSource, ReferenceSourceRecord } from "../../references/records";
+import {
+  CARD_KINDS,
+  type ReferenceEntry,
+  type ReferenceKind,
+  type ReferenceSource,
+  type ReferenceSourceRecord,
+} from "../../references/records";
 import { orderMoves, pathAfterMoves, relativePath, repairOf } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
@@ -13,10 +19,8 @@ import type { FileWay } from "../operations/references";
 import { foldersWithOthers, isPersonalInbox, ownerOf } from "./audience";
 import { placesSeenFrom } from "./shared-assets";
 
-/** These lead to their files also where others have these in another folder of their own. */
-const CARDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image"]);
 /** Of these, the whole path counts. */
-const WHOLE_PATHS = new Set<ReferenceKind>([...CARDS, "pdf-annotation", "import-source"]);
+const WHOLE_PATHS = new Set<ReferenceKind>([...CARD_KINDS, "pdf-annotation", "import-source"]);
 
 /** They may count from where their note lies. */
 const MARKDOWN_LINKS = new Set<ReferenceKind>(["markdown-link", "markdown-image"]);
@@ -128,7 +132,7 @@ export class PrivateNames {
     const mayLoseFolders = !isPrivate || !edit.before.includes("/");
     if (!WHOLE_PATHS.has(kind) && mayLoseFolders && (await this.isFoundByName(target.path, edit.before))) return false;
     const shared = this.folders.map((folder) => folder.to);
-    if (!CARDS.has(kind) || isPrivate || !placesSeenFrom(from, edit.before, shared).includes(to))
+    if (!CARD_KINDS.has(kind) || isPrivate || !placesSeenFrom(from, edit.before, shared).includes(to))
       this.kept.add(owner.id);
     return true;
   }
