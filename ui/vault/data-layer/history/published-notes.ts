@@ -1,3 +1,4 @@
+import { TYPES_WITH_OWN_FILES } from "../../../records/files/companions";
 import { isWithheld } from "../../index/withheld";
 import type { DataLayerInternals } from "../internals";
 import { STATE_FOLDER } from "../vault-files";
@@ -9,8 +10,8 @@ const PUBLISHED_PATH = `${STATE_FOLDER}/published-notes.json`;
 type PrivateTime = readonly [from: number | null, to: number | null];
 
 /**
- * Remembers when notes were private. The versions of what lies beside a note, such as its canvas, don't tell who could see it at
- * their time.
+ * Remembers when canvases, drawings and handwriting were private. Their versions don't tell who could see them, as those of a
+ * note do by its header.
  */
 export class PublishedNotes {
   private noted: Promise<unknown> = Promise.resolve();
@@ -19,7 +20,7 @@ export class PublishedNotes {
     data.index.onVaultIndexChange(({ changes }) => {
       const changed = changes.flatMap(({ kind, id, meta, changedKeys }) => {
         const isNews = kind === "updated" && changedKeys?.some((key) => key === "private" || key === "locked");
-        return isNews && meta ? [[id, isWithheld(meta)] as const] : [];
+        return isNews && meta && TYPES_WITH_OWN_FILES.has(meta.type) ? [[id, isWithheld(meta)] as const] : [];
       });
       if (changed.length > 0) this.noted = this.noted.then(() => this.note(changed));
     });
