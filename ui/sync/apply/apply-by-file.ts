@@ -336,8 +336,8 @@ export async function settleNamesake(context: RemoteApplyContext, entry: Manifes
   let settled: Partial<ManifestEntry> = { serverPath: place, mustSend: true };
   if (path !== null && other && other.file !== file && (await keepsItsName(context, other))) {
     // What is private here gets its name from others. These may keep this file private in turn, and then both would
-    // insist on the name for ever.
-    const givesWay = file > other.file;
+    // insist on the name for ever. Whoever shares the folder takes theirs back, which leaves the name free.
+    const givesWay = !context.mayWithdraw?.() && file > other.file;
     settled = givesWay
       ? { ...settled, serverPath: freePathBeside(manifest, path), staysAt: path }
       : { serverPath: path };
