@@ -416,10 +416,16 @@ class Observation {
     }
     if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;
-    if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
+    if (noteId === null) return this.isNoteSeen(entry.noteId!) || this.wasElsewhere(entry, sight);
     return someOf(this.engine.manifest.withNoteId(noteId)).some(
       ({ path }) => path === null || this.sights.get(path)?.noteId !== noteId,
     );
+  }
+
+  /** Whether a file without an id lay elsewhere until now, as the storage's numbers tell. */
+  private wasElsewhere({ file }: ManifestEntry, sight: Sight): boolean {
+    const isIt = (other: ManifestEntry) => other.file !== file && other.noteId === null && hasNumberOf(sight, other);
+    return [...this.engine.manifest.withInode(sight.inode)].some(isIt);
   }
 
   /**
