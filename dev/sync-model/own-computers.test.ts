@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
 import { createRandom } from "../sample-vault/sample-vault";
-import { guestSync } from "./create-share-engine";
+import { folderSync, guestSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { COPIES_WAIT, HALF } from "./indexed-vault";
+import { visibleFiles } from "./people";
 import { onStillPlatform } from "./still-platform";
 
 type Files = Readonly<Record<string, string>>;
@@ -818,6 +819,30 @@ it("what somebody writes in a note as they move it into a shared folder is on th
       const moved = scheduler.now();
       while (!other.disk.texts()[NOTE]?.includes("after")) await friends.work(1);
       expect(scheduler.now() - moved, `seed ${seed}`).toBeLessThan(8000);
+    });
+  }
+});
+
+it("a note is one, and private, that one computer moves into a shared folder, one makes private and one moves out again", async () => {
+  for (const seed of [254, 266]) {
+    const friends = new Friends(folderSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, third] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put("note.md", "---\nid: n\n---\nhush\n");
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const random = createRandom(seed);
+      await one.disk.rename("note.md", NOTE);
+      await friends.work(Math.floor(random() * 100));
+      other.disk.put(visibleFiles(other)[0]!, `---\nid: n\n${PRIVATE}---\nhush\n`);
+      while (third.disk.texts()[NOTE] === undefined) await friends.work(1);
+      await friends.work(Math.floor(random() * 12));
+      await third.disk.rename(NOTE, "note.md");
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      for (const device of friends.devices) {
+        expect(visibleFiles(device).map((path) => device.disk.texts()[path])).toEqual([
+          expect.stringContaining(PRIVATE),
+        ]);
+      }
     });
   }
 });

@@ -16,7 +16,7 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import type { ContentHashes } from "../apply/content-hashes";
 import { isOutdated, LocalFiles } from "../apply/local-files";
-import { hasAllOf, isVersionOf, noteIdIn } from "../apply/note-identity";
+import { hasAllOf, hasNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { moveIntoTwin } from "../apply/twin";
@@ -396,7 +396,7 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
   if (!remote.isGivenBack(path) && remote.isInSharedFolder(path)) return false;
   if ((await vault.fs.stat(path)) === null) return false;
   const seen = { ...entry, text: textAt(engine, path, noteId) };
-  const known = (await remote.numberInShare(path, noteId, seen)) ?? numberOfCopy(engine, entry);
+  const known = (await remote.numberInShare(path, noteId, seen)) ?? (await numberOfCopy(engine, entry));
   const other = known === null || known === file ? undefined : manifest.get(known);
   if (other) {
     const isJoined = other.path !== path && (await joinFromShare(engine, path, other));
@@ -413,9 +413,14 @@ export async function isKnownInShare(engine: EngineInternals, entry: ManifestEnt
  * Somebody has moved a note out of a shared folder and put a copy back, with which the folder goes on. For everybody, this one is
  * another file from then on. Null for all else.
  */
-function numberOfCopy({ remote, createNumber }: EngineInternals, { file, path, noteId }: ManifestEntry): string | null {
+async function numberOfCopy(
+  { remote, vault, createNumber }: EngineInternals,
+  { file, path, noteId }: ManifestEntry,
+): Promise<string | null> {
   const place = noteId === null ? null : remote.placeInShare(path!, noteId, file);
-  return place == null || place === path ? null : createNumber(path!, noteId);
+  // The folder's share may have yet to see that the note has left.
+  const isCopied = place != null && place !== path && (await hasNoteAt(vault.fs, place, noteId));
+  return isCopied ? createNumber(path!, noteId) : null;
 }
 
 /**
