@@ -43,6 +43,17 @@ export function locateHeader(text: string): HeaderLayout | null {
   return isBraced || isHeader(lines) ? { linesStart, closingStart, bodyStart, source, lines, isBraced } : null;
 }
 
+/**
+ * Whether a text is a header that has no end yet: another program may save each word as somebody types it. What is still to
+ * come may make the note private.
+ */
+export function isHeaderBegun(text: string): boolean {
+  if (!/^---[ \t]*(?:\r?\n|$)/.test(text) || locateHeader(text)) return false;
+  // Of the last key, half the name may stand there.
+  const ends = ["\n---", ":\n---"].map((end) => text + end);
+  return ends.some((whole) => locateHeader(whole)?.bodyStart === whole.length);
+}
+
 /** The lines of a header, each of which ends with a line break. */
 export function splitHeaderLines(source: string): readonly SourceLine[] {
   return splitSourceLines(source).slice(0, -1);

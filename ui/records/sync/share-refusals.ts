@@ -20,6 +20,7 @@ export const SHARE_REFUSALS = {
   "outside-share-root": { text: "not in the shared folder", isWanted: true },
   // It gets one on its way.
   "missing-note-identity": { text: "is still to get an id", isWanted: true },
+  "unfinished-header": { text: "the end of its header is missing (---)", isWanted: false },
   "duplicate-note-identity": { text: "another note has the same id", isWanted: false },
   "note-identity-changed": { text: "its id has changed", isWanted: false },
   "malformed-note": { text: "can’t be read", isWanted: false },

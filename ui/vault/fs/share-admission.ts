@@ -1,7 +1,9 @@
 import { isHiddenVaultPath, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { parseShareLinkBinding } from "../../note/links/share-link-bindings";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { isHeaderBegun } from "../../note/text/header-layout";
 import { INK_LIMITS } from "../../records/ink/constants";
 import { inkSidecarPaths } from "../../records/ink/note-paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
@@ -155,7 +157,9 @@ async function admitNote(context: ShareAdmissionContext, path: string, bytes: Ui
   const admission = checkNoteAdmission(bytes, context.noteAtPath(path)?.id);
   if (!admission.ok) refuse(admission.code);
   const { id } = readNote(bytes).data;
-  if (typeof id !== "string" || id.trim() === "") return refuse("missing-note-identity");
+  if (typeof id !== "string" || id.trim() === "") {
+    return refuse(isHeaderBegun(decodeNoteText(bytes)) ? "unfinished-header" : "missing-note-identity");
+  }
   if (context.isWithOthers?.(path, id)) return;
   const other = context.noteById(id);
   const isTaken =
