@@ -7,6 +7,7 @@ import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SecretFile } from "../../records/sync/share-routes";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { UndecidedError } from "../../vault/fs/share-admission";
 import { extractInSteps } from "../../vault/references/extract";
 import { movedAside } from "../apply/arrival";
 import { freePathBeside, spareNameHere } from "../apply/free-path";
@@ -20,6 +21,8 @@ import { bringTheirs, moveHere, stepAside } from "./step-aside";
 
 /** By then, both of two files are seen that somebody has exchanged. */
 const EXCHANGE_MS = 60_000;
+/** As much of a long file is compared with another one. */
+const SEEN_BYTES = 64 * 1024;
 /** By then, two computers that are online have heard what was done on the other one. */
 const TOLD_MS = 60_000;
 
@@ -87,7 +90,10 @@ export function isMadeOfDoubtful(
  * The same of one that came together with the file of which it is a copy, or as a private one of its kind was gone: nobody may
  * have asked yet whose that is. Fails with an `UndecidedError` while nobody can tell.
  */
-export async function isCopyOfSecret(engine: EngineInternals, file: string): Promise<boolean> {
+export async function isCopyOfSecret(
+  engine: EngineInternals,
+  { file, bytes }: Pick<ContentOfFile, "file" | "bytes">,
+): Promise<boolean> {
   const { departed, manifest } = engine;
   const { contentHash = null, size = 0, serverRevId, path = null, made } = manifest.get(file) ?? {};
   if (contentHash === null || size === 0 || serverRevId !== null) return false;
@@ -97,6 +103,30 @@ export async function isCopyOfSecret(engine: EngineInternals, file: string): Pro
     if (other.file === file || other.path === null) continue;
     await learnWhose(engine, other.path);
     if (manifest.get(other.file)?.mark === "secret") return true;
+  }
+  if (path !== null && (await isBegunCopy(engine, path, bytes))) {
+    throw new UndecidedError("Another program may still be copying a private file there.");
+  }
+  return false;
+}
+
+/** Whether a new file says what a private one begins with, whose name it has but for a few words, such as "film copy.mp4". */
+async function isBegunCopy(
+  { manifest, vault, worklist }: EngineInternals,
+  path: string,
+  bytes: Uint8Array,
+): Promise<boolean> {
+  const [, stem = "", ending = ""] = /^(.*)(\.\w+)$/.exec(foldCase(fileNameOf(path))) ?? [];
+  for (const { path: from, size } of [...worklist.secret.keys()].map((each) => manifest.get(each)!)) {
+    if (from === null || size === undefined || size <= bytes.length) continue;
+    const name = foldCase(fileNameOf(from));
+    if (!name.endsWith(ending) || !stem.includes(name.slice(0, -ending.length))) continue;
+    const all = await readOrNull(vault.fs, from).catch(() => null);
+    // Where they are the same at both ends, so they are between.
+    const ends = [0, Math.max(0, bytes.length - SEEN_BYTES)].map((start) => [start, start + SEEN_BYTES] as const);
+    const isSame = ([start, end]: readonly [number, number]) =>
+      bytes.subarray(start, end).every((byte, at) => byte === all?.[start + at]);
+    if (ends.every(isSame)) return true;
   }
   return false;
 }

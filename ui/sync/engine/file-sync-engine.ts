@@ -995,8 +995,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return hasReturned(this.engine, file, (path) => this.isSecret(path) || this.isWithheld(path));
   }
 
-  isCopyOfSecret(file: string): Promise<boolean> {
-    return isCopyOfSecret(this.engine, file);
+  isCopyOfSecret(content: ContentOfFile): Promise<boolean> {
+    return isCopyOfSecret(this.engine, content);
   }
 
   async keepSecret(path: string, contentHash?: string): Promise<void> {

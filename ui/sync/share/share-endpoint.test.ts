@@ -1286,13 +1286,18 @@ it("keeps a private table here that another program copies, or moves and changes
   await expect.poll(() => his.files).toEqual({ "b.md": "two" });
   mine.put("copy.png", "my pay");
   await mine.endpoint.settled();
+  // This copy takes a while.
+  mine.put("pay copy.png", "my");
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  mine.put("pay copy.png", "my pay");
+  await mine.endpoint.settled();
   await mine.fs.rename("Projects/pay.png", "Projects/raise.png");
   mine.put("raise.png", "my next pay");
   mine.endpoint.look(["Projects/pay.png"]);
   await mine.endpoint.settled();
   mine.put("c.png", "the team's");
   await expect.poll(() => his.files).toEqual({ "b.md": "two", "c.png": "the team's" });
-  await expect.poll(() => mine.progress.withheldFiles).toHaveLength(3);
+  await expect.poll(() => mine.progress.withheldFiles).toHaveLength(4);
 });
 
 it.each([

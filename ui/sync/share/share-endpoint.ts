@@ -791,7 +791,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, Omit<SharedTr
     const admit = async (content: ContentOfFile) => {
       const { file, path, bytes } = content;
       if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
-      const isCopyOfSecret = async () => (await engine.isCopyOfSecret(file)) || this.isPrivateOutside(content);
+      const isCopyOfSecret = async () => (await engine.isCopyOfSecret(content)) || this.isPrivateOutside(content);
       const sentBefore = () => engine.acceptedContent(path, file);
       const known = { ...this.known(vault.outside(path)), isCopyOfSecret, sentBefore };
       // First, since one that is private itself is taken back from whoever has it, and a copy of such a note isn't.
