@@ -1,10 +1,13 @@
 import { holding, isFlag, isText, isWhole, optional, orNull } from "../../../shared/account/checks";
 import { isMarkdownPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { parseEmbedTarget } from "../../note/links/link-destinations";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import { nameKeyOf } from "../../vault/data-layer/workspace/shown-files";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
+import { dependencyKeys } from "../../vault/references/dependency-keys";
+import { extractReferences } from "../../vault/references/extract";
 import { noteIdIn } from "../apply/note-identity";
 import { canBeMarked } from "../apply/secrecy";
 import type { SeenRevision, ShareRemote } from "./share-remote";
@@ -84,12 +87,11 @@ export class ShareTrash {
     this.change(ref, null);
   }
 
-  /** Notes which deleted files are their owner's by now: those that these texts of a private note name. */
+  /** Notes which deleted files are their owner's by now: those to which these texts of a private note lead. */
   async hideNamedIn(texts: readonly Uint8Array[], isPrivate: (file: TrashedFile) => Promise<boolean>): Promise<void> {
-    const bodies = texts.map((text) => decodeNoteText(text).normalize("NFC").toLowerCase());
+    const named = texts.map(namesReferredTo);
     for (const { ref, ...file } of await this.list()) {
-      const name = nameKeyOf(file.path);
-      const isNamed = bodies.every((body) => body.includes(name) || body.includes(encodeURI(name).toLowerCase()));
+      const isNamed = named.every((names) => names.has(nameKeyOf(file.path)));
       if (isNamed && canBeMarked(file.path) && (await isPrivate(file))) this.change(ref, { ...file, isPrivate: true });
     }
   }
@@ -157,4 +159,16 @@ export class ShareTrash {
       if (isTrashedFile(value)) this.files.set(key.slice(KEY_PREFIX.length), value);
     }
   }
+}
+
+/** The names of the files to which a note leads, as `nameKeyOf` has them. Nobody can tell any more where a deleted one was. */
+function namesReferredTo(text: Uint8Array): ReadonlySet<string> {
+  const { propertyFields = {}, ...found } = extractReferences("markdown", decodeNoteText(text));
+  const source = { path: "", ownerPath: "", title: "", format: "markdown" } as const;
+  const names = dependencyKeys({ source, revision: "", references: [], ...found });
+  // A property may show a picture by its path alone.
+  for (const value of Object.values(propertyFields).flat()) {
+    if (typeof value === "string") names.add(nameKeyOf(parseEmbedTarget(value)?.target ?? value));
+  }
+  return names;
 }
