@@ -151,3 +151,24 @@ it("takes a move back and makes it again, whatever became of the arrow that foll
   const undone = applied(history.undo(labelled));
   expect([undone.nodes[0]!.x, undone.nodes[1]!.props["label"]]).toEqual([0, "why"]);
 });
+
+it("tells what undo would bring back from the time when the canvas was private, until others may have it", () => {
+  const [empty, both, moved] = [
+    canvasOf(),
+    canvasOf(card("a"), card("b")),
+    canvasOf({ ...card("a"), x: 90 }, card("b")),
+  ];
+  const history = createCanvasHistory();
+  const brings = () => [history.bringsBackPrivate("undo"), history.bringsBackPrivate("redo")];
+  history.record(empty, both);
+  history.record(both, canvasOf(card("a")), { isPrivate: true });
+  expect(brings()).toEqual([true, false]);
+  history.undo(canvasOf(card("a")));
+  expect(brings(), "a card that goes once more tells nobody anything").toEqual([false, false]);
+  history.record(both, moved, { isPrivate: true });
+  expect(brings(), "nor does one that moves").toEqual([false, false]);
+  history.record(moved, canvasOf(), { isPrivate: true });
+  expect(brings()).toEqual([true, false]);
+  history.publish();
+  expect(brings()).toEqual([false, false]);
+});

@@ -1,3 +1,4 @@
+import { jsonEqual } from "../../../shared/json/values";
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
 import { pathAfterMoves } from "../../../ui/vault/references/repair-plan";
@@ -24,6 +25,8 @@ export interface CanvasHistoryOptions {
 
 export interface CanvasHistoryEntry {
   readonly changes: readonly CanvasNodeChange[];
+  /** Nobody but its owner saw the canvas then. */
+  readonly isPrivate?: boolean;
 }
 
 export interface CanvasHistoryState {
@@ -57,7 +60,7 @@ export class CanvasHistory {
   record(
     previous: CanvasDocument,
     next: CanvasDocument,
-    { now = Date.now() }: { readonly now?: number } = {},
+    { now = Date.now(), isPrivate = false }: { readonly now?: number; readonly isPrivate?: boolean } = {},
   ): boolean {
     const changes = diffCanvasNodes(previous, next);
     if (changes.length === 0) return false;
@@ -67,9 +70,9 @@ export class CanvasHistory {
     if (last && isOneStep) {
       this.undoSteps.pop();
       const merged = mergeChanges(last.changes, changes);
-      if (merged.length > 0) this.undoSteps.push({ changes: merged });
+      if (merged.length > 0) this.undoSteps.push({ changes: merged, isPrivate: isPrivate || last.isPrivate === true });
     } else {
-      this.push(this.undoSteps, { changes });
+      this.push(this.undoSteps, { changes, isPrivate });
     }
     this.redoSteps = [];
     this.lastRecordAt = now;
@@ -84,9 +87,27 @@ export class CanvasHistory {
     return this.step(canvas, "redo");
   }
 
+  /** Whether the next step brings back what was taken off the canvas, or out of its cards, while that was private. */
+  bringsBackPrivate(direction: "undo" | "redo"): boolean {
+    const entry = (direction === "undo" ? this.undoSteps : this.redoSteps).at(-1);
+    const isBack = ({ before, after }: CanvasNodeChange) => {
+      const [old, next] = direction === "undo" ? [after, before] : [before, after];
+      return next !== null && (old === null || !jsonEqual(old.props, next.props));
+    };
+    return entry?.isPrivate === true && entry.changes.some(isBack);
+  }
+
+  /** Others may have all that was done until now. */
+  publish(): void {
+    const open = ({ changes }: CanvasHistoryEntry) => ({ changes });
+    this.undoSteps = this.undoSteps.map(open);
+    this.redoSteps = this.redoSteps.map(open);
+  }
+
   /** A card that was deleted comes back with the name that its file has by then. */
   followMoves(moves: readonly FileMove[]): void {
-    const follow = ({ changes }: CanvasHistoryEntry) => ({
+    const follow = ({ changes, ...entry }: CanvasHistoryEntry) => ({
+      ...entry,
       changes: withFilePaths(changes, (path) => pathAfterMoves(path, moves)),
     });
     this.undoSteps = this.undoSteps.map(follow);
@@ -119,7 +140,7 @@ export class CanvasHistory {
     const changes = withRenamedFiles(entry.changes, canvas, expected);
     const result = applyCanvasNodeChanges(canvas, changes, expected, applied);
     if (!result) return { status: "invalidated" };
-    this.push(isUndo ? this.redoSteps : this.undoSteps, { changes });
+    this.push(isUndo ? this.redoSteps : this.undoSteps, { ...entry, changes });
     return { status: "applied", canvas: result, changedIds: changes.map(({ id }) => id) };
   }
 

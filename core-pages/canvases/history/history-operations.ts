@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { audienceOf } from "../../../ui/editor/note-editor/private-words";
 import { showToast } from "../../../ui/kit/toast";
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
@@ -26,6 +27,11 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
   async function step(direction: "undo" | "redo"): Promise<void> {
     if (!editor.isLoaded() || editor.isReadOnly()) return;
     await editor.flushSaves();
+    const audience = audienceOf(editor.data, editor.canvasId);
+    if (history.bringsBackPrivate(direction) && audience?.hasOthers()) {
+      if (!(await audience.agree())) return;
+      history.publish();
+    }
     const result = history[direction](editor.baseCanvas());
     const following = direction === "undo" && result.status === "applied" ? takeFollowers(result) : [];
     if (following.length > 0) history.forgetUndone();
@@ -44,7 +50,8 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
 
   return {
     recordCanvasChange(before, after) {
-      const isRecorded = history.record(before, after);
+      const isPrivate = audienceOf(editor.data, editor.canvasId)?.isPrivate() === true;
+      const isRecorded = history.record(before, after, { isPrivate });
       if (isRecorded) showState();
       return isRecorded;
     },

@@ -5,7 +5,7 @@ import { isWithheld } from "../../vault/index/withheld";
 import { whoGets } from "../kit/agree-to-carry";
 import type { TextAudience } from "./joined-undo";
 
-/** Who sees the text of a note, for undo: it could bring back for everybody what was taken out while the note was private. */
+/** Who sees a note, for undo: it could bring back for everybody what was taken out while the note was private. */
 export function audienceOf(data: VaultDataLayer | null, noteId: FileKey | null = null): TextAudience | null {
   if (!data || noteId === null) return null;
   return {
@@ -13,11 +13,11 @@ export function audienceOf(data: VaultDataLayer | null, noteId: FileKey | null =
     hasOthers: () => data.isForOthers(noteId),
     async agree() {
       const { title = "", subdir = "" } = data.getFile(noteId) ?? {};
-      const others = await whoGets(data, subdir, "them");
+      const others = await whoGets(data, subdir);
       return showConfirmDialog({
-        heading: "Bring back private words?",
-        message: `These words were taken out while “${title}” was private. ${others ?? "Others see it now."}`,
-        confirmText: "Bring them back",
+        heading: "Bring back what was private?",
+        message: `This was taken out while “${title}” was private. ${others ?? "Others see that now."}`,
+        confirmText: "Bring it back",
         cancelText: "Cancel",
         careful: true,
       });
