@@ -11209,6 +11209,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note without an id is one that somebody moves out of a folder just before that is shared no longer, as others write in it",
+    stoppingSync,
+    { devices: 3, indexed: [0], swift: [0, 1, 2] },
+    [
+      [1, "rest", 277940853],
+      [2, "create", 1901112611],
+      [2, "copy", 458864561],
+      [0, "type", 50496897],
+      [2, "work", 1965647143],
+      [2, "move", 1100716557],
+      [1, "edit", 824425106],
+    ],
+  ],
+  [
     "a note stays one that moved into a folder without an id, and got one elsewhere before that was shared no longer",
     stoppingSync,
     { devices: 3, indexed: [0, 1], swift: [0, 1, 2] },

@@ -16,8 +16,8 @@ import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { clashesAfter } from "../apply/clashing-values";
 import type { ContentHashes } from "../apply/content-hashes";
 import { isOutdated, LocalFiles } from "../apply/local-files";
-import { hasAllOf, hasNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote, isPublished } from "../apply/private-note";
+import { hasAllOf, hasNoteAt, isVersionOf, noteIdIn, partLeftIn } from "../apply/note-identity";
+import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
 import { moveIntoTwin } from "../apply/twin";
 import { mergeBeside } from "../merge/merge-beside";
@@ -322,7 +322,7 @@ export function isTakenOutThere(
 export async function joinFromShare(engine: EngineInternals, from: string, entry: ManifestEntry): Promise<boolean> {
   const { departed, remote, vault } = engine;
   const { file, noteId, path, serverRevId, baseHash, lastAppliedRemoteAt } = entry;
-  if (path === null || serverRevId === null || noteId === null) return false;
+  if (path === null || serverRevId === null) return false;
   const isOfFolder = remote.isInSharedFolder(from) || remote.isGivenBack(from);
   // This device has moved it out: what else lies outside is a copy, which may lack what has joined it since. Or that is
   // the very note, and its copy was found first.
@@ -332,7 +332,7 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const shared = await remote.sharedContent(inFolder, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
-  const hasId = noteIdIn(from, left) !== null;
+  const hasId = noteId !== null && noteIdIn(from, left) !== null;
   if (!hasId && !(isOfFolder && (await areVersionsOf(engine, shared, { from, left, path })))) return false;
   // Where this device has lost what the share had, the words of both sides stay.
   const sharedHash = shared && (await hashOf(shared));
@@ -364,17 +364,22 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
 }
 
 /**
- * Whether a file without an id, and the note that has its number, are both what their shared folder had. Somebody may
- * have begun another one at either place. Its words tell that: joined, one would take out all words of the other.
+ * Whether two files with one number are both what their shared folder had, if one of them has no id. Somebody may have begun
+ * another one at either place. Its words tell that: joined, one would take out all words of the other.
  */
 async function areVersionsOf(
   { vault }: EngineInternals,
   shared: Uint8Array | null,
   { from, left, path }: { readonly from: string; readonly left: Uint8Array; readonly path: string },
 ): Promise<boolean> {
-  if (!shared || !isPublished(from, shared, left)) return false;
+  const isVersion = (at: string, bytes: Uint8Array) => {
+    const [noteId, otherId] = [noteIdIn(at, shared!), noteIdIn(at, bytes)];
+    if (noteId !== null && otherId !== null) return noteId === otherId;
+    return partLeftIn(bytes, shared!) > 0 && isVersionOf(shared!, bytes);
+  };
+  if (!shared || !isVersion(from, left)) return false;
   const there = await readOrNull(vault.fs, path);
-  return there !== null && isPublished(path, shared, there);
+  return there !== null && isVersion(path, there);
 }
 
 /** Where another file has its place on the server, nobody can tell. */
