@@ -846,3 +846,23 @@ it("a note is one, and private, that one computer moves into a shared folder, on
     });
   }
 });
+
+it.each<readonly [string, (one: ModelDevice) => unknown]>([
+  ["gives", ({ disk }) => disk.rename(NOTE, "F/note.txt")],
+  ["copies under", ({ disk }) => disk.put("F/note.txt", disk.texts()[NOTE]!)],
+  ["copies over a shared file with", ({ disk }) => disk.put("F/shared.txt", disk.texts()[NOTE]!)],
+])("a private note stays so that another program %s another ending", async (_, act) => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\nhush\n`);
+    one.disk.put("F/shared.txt", "shared\n");
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    await act(one);
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    const files = Object.entries(one.files()).filter(([path]) => path.endsWith(".txt"));
+    expect(other.files()).toMatchObject(Object.fromEntries(files));
+    expect(has(Object.fromEntries(files), "hush")).toBe(true);
+    expect(guest.files()).toEqual({ "F/shared.txt": "shared\n" });
+  });
+});

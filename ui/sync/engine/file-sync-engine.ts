@@ -1743,6 +1743,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return engine.lookNow([path]);
       }
     }
+    // A private note that has another ending by now is a file like any other.
+    const entry = reason === "private-note" ? engine.manifest.get(file) : undefined;
+    if (entry && !markOf(engine, entry)) await markSecret(engine, file).catch(engine.options.onError);
     if (times <= UNDECIDED_TRIES) {
       // A note gets its id in a moment. Until then, the vault isn't to bring it to the owner's other devices, where it would
       // get another one.

@@ -33,6 +33,16 @@ export function checkNoteAdmission(bytes: Uint8Array, expectedNoteId?: string): 
   }
 }
 
+/**
+ * Whether a file that is no note is a private or locked one all the same: somebody may have copied it, or moved it to a name
+ * with another ending. What a program's JSON calls private is something else.
+ */
+export function isPrivateText(bytes: Uint8Array): boolean {
+  if (!/^(?:---|\+\+\+)/.test(decodeNoteText(bytes.subarray(0, 16)))) return false;
+  const admission = checkNoteAdmission(bytes.subarray(0, SEEN_BYTES));
+  return !admission.ok && admission.code === "private-note";
+}
+
 /** Whether an asset may be shared or taken in: by its path and size, and by its content when that is given. */
 export function checkAssetAdmission(
   path: string,

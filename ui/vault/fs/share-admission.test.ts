@@ -50,6 +50,8 @@ it.each<[string, string, unknown, string | null]>([
   ["the application's own files", "team/.quimbel/index.json", "{}", "unshareable-content"],
   ["a private note", "team/secret.md", note("secret", "private: true\n"), "private-note"],
   ["a locked note", "team/a.md", note("a", "locked: 1\nlockedKey: k\n"), "private-note"],
+  ["a private note with another ending", "team/secret.txt", note("secret", "private: true\n"), "private-note"],
+  ["a program's file that calls itself private", "team/package.json", { private: true }, null],
   ["another note under the same name", "team/a.md", note("b"), "note-identity-changed"],
   ["a note without an id", "team/new.md", "words", "missing-note-identity"],
   ["a rule above words", "team/new.md", "---\nSome words: none\nof a header\n", "missing-note-identity"],

@@ -8,7 +8,7 @@ import { INK_LIMITS } from "../../records/ink/constants";
 import { inkSidecarPaths } from "../../records/ink/note-paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
+import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission, isPrivateText } from "./admission";
 import { classifyVaultPath, type SidecarKind } from "./classification";
 import { placesInShare } from "./places-in-share";
 import { validateSidecarBytes } from "./sidecar-validation";
@@ -142,6 +142,7 @@ async function admitAsset(
 ): Promise<void> {
   const refusal = refusalOfSharedContent(path, content);
   if (refusal) refuse(refusal);
+  if (typeof content !== "number" && isPrivateText(content)) refuse("private-note");
   if (await isSecret?.(path)) refuse("private-asset");
 }
 
