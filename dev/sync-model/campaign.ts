@@ -175,7 +175,9 @@ export function drawVariant({ setup, steps }: ModelCase, seed: number, habits: H
     const isElsewhere = random() < 0.1;
     return [isElsewhere ? below(setup.devices) : device, action, random() < 0.4 ? below(2 ** 31) : number];
   });
+  const isIndexed = (setup.indexed ?? []).length > 0;
   for (const [device, action, number] of drawCase(seed, 4, habits).steps) {
+    if (!isIndexed && NEED_INDEX.includes(action)) continue;
     if (random() < 0.35) varied.splice(below(varied.length + 1), 0, [device % setup.devices, action, number]);
   }
   return { setup, steps: random() < 0.3 && varied.length > 3 ? varied.toSpliced(below(varied.length), 1) : varied };

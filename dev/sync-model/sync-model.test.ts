@@ -14040,6 +14040,20 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a member's new note goes to everybody that has the place of one which its owner has just made private",
+    ownerSync,
+    { devices: 3 },
+    [
+      [2, "create", 1348129112],
+      [2, "rest", 1944724424],
+      [1, "hide", 1188491123],
+      [2, "delete", 920192609],
+      [2, "create", 834206844],
+      [0, "move", 1678900967],
+      [2, "move", 828697896],
+    ],
+  ],
+  [
     "a note without an id keeps its words that its owner makes private on one computer, and exchanges with another one on the next",
     ownerSync,
     { devices: 2, folding: [0, 1], indexed: [0, 1], hasNewcomers: true },

@@ -99,7 +99,7 @@ export interface RemoteApplyContext {
   isHeldElsewhere?(file: string, unsent: ManifestEntry): boolean;
   /** Whether a shared folder of the vault has found a file in it that somebody has moved there on this device. */
   wasGivenToShare?(file: string): boolean;
-  /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out. */
+  /** Whether a file isn't the note that had its place in a shared folder: somebody has moved that out, or a member deleted it. */
   isSuccessor?(entry: ManifestEntry): Promise<boolean>;
   /** Whether the owner of a shared folder has a file there with their vault, which knows it by another number. */
   isOtherInVault?(path: string, file: string): boolean;

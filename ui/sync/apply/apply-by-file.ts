@@ -86,14 +86,11 @@ function cameWithVault(
 }
 
 /**
- * Whether a note's place has another text than this device knows. Without an id, the note may have been moved on, with a new
- * file in its place: the next look tells which of them is which.
+ * Whether a note's place has another text than this device knows. The note may have been moved on or deleted, with a new file in
+ * its place: the next look tells which of them is which.
  */
-async function isTextUnseen(
-  { vault }: RemoteApplyContext,
-  { path, noteId, contentHash }: ManifestEntry,
-): Promise<boolean> {
-  const bytes = noteId === null && isMarkdownPath(path!) ? await readOrNull(vault.fs, path!) : null;
+async function isTextUnseen({ vault }: RemoteApplyContext, { path, contentHash }: ManifestEntry): Promise<boolean> {
+  const bytes = isMarkdownPath(path!) ? await readOrNull(vault.fs, path!) : null;
   return bytes !== null && (await hashOf(bytes)) !== contentHash;
 }
 

@@ -35,7 +35,15 @@ import { UndecidedError } from "../../vault/fs/share-admission";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasAllOf, hasNoteAt, isNoteAt, isVersionOf, noteIdIn } from "../apply/note-identity";
+import {
+  areOtherNotes,
+  hasAllOf,
+  hasNoteAt,
+  isNoteAt,
+  isVersionOf,
+  noteIdIn,
+  partLeftIn,
+} from "../apply/note-identity";
 import { hideHere, isHiddenNote, withoutMark } from "../apply/private-note";
 import { PrivatePlaces, RecentKeys } from "../apply/private-places";
 import { canBeMarked, isTakenBack } from "../apply/secrecy";
@@ -1613,13 +1621,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         return options.livesElsewhere?.({ ...meant, noteId: null, baseHash }) === true;
       },
       isSuccessor: async ({ file, path, noteId, serverRevId }) => {
-        if (path === null || (noteId === null) === (options.before === undefined)) return false;
+        if (path === null || (options.before && noteId !== null)) return false;
         const before = await acceptedContent(this.engine, file, serverRevId);
         const here = await readOrNull(vault.fs, path);
-        if (!before || !here || isVersionOf(before, here)) return false;
+        if (!before || !here) return false;
         const formerId = noteIdIn(path, before);
-        // A member has deleted theirs, and begun another note.
-        return options.before ? formerId !== null && options.before.isOutside(formerId) : formerId === null;
+        const isVersion = isVersionOf(before, here);
+        if (options.before) return !isVersion && formerId !== null && options.before.isOutside(formerId);
+        // A member has deleted theirs, and begun another note, in which no line of it is left.
+        return (formerId === null ? !isVersion : formerId !== noteId) && partLeftIn(here, before) === 0;
       },
       isOtherInVault: (path, file) => options.before?.isOtherFile(path, file) === true,
       memberLabel: () => remote.memberLabel?.() ?? null,

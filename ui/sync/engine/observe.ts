@@ -291,6 +291,9 @@ class Observation {
     const wasKeptHere = isTakenNote || withheld.get(entry.file) === "private-note";
     // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
+    // Nor does what a member has put there since belong to a note that its owner has taken back.
+    const isTakenFrom = entry.isWithdrawn === true && !remote.mayWithdraw;
+    if (isTakenFrom && (await this.engine.isSuccessor?.({ ...entry, noteId: sight.noteId }))) return true;
     if (entry.noteId !== null && sight.noteId === null) {
       if (wasKeptHere || isUnsent) return true;
       // The note that had the place has left the folder, or has come to a shared one, and has taken its number along.
