@@ -22,7 +22,7 @@ function openPlaces(files: Readonly<Record<string, string>>) {
     places.leave(movedHere.splice(0));
     await places.follow(await places.findMoved(document), async (id) => void released.push(id));
   };
-  return { fs, follow, movedHere, released };
+  return { fs, follow, movedHere, released, vault: options.vault };
 }
 
 it("moves the files of a shared folder to where another device has moved it, and nothing that comes to its old name", async () => {
@@ -101,6 +101,18 @@ it("brings all files of a folder along that was moved on while they were on thei
   await follow("D");
   const others = { "A/New.md": "mine", "B/New.md": "mine" };
   expect(fs.texts()).toEqual({ "D/1.md": "1", "D/2.md": "2", "D/3.md": "3", ...others });
+});
+
+it.each(["Park", "GARDEN"])("tells the vault at once of all files of a folder that is called %s now", async (to) => {
+  const names = Array.from({ length: 120 }, (_, at) => `${at}.md`);
+  const filesIn = (folder: string) => Object.fromEntries(names.map((name) => [`${folder}/${name}`, name]));
+  const { fs, follow, vault } = openPlaces(filesIn("Garden"));
+  await follow("Garden");
+  const changed = vi.spyOn(vault, "changed");
+  await follow(to);
+  expect(fs.texts()).toEqual(filesIn(to));
+  const told = changed.mock.calls.map(([changes]) => changes).filter((changes) => changes.length > 0);
+  expect(told).toEqual([names.map((name) => ({ kind: "move", from: `Garden/${name}`, to: `${to}/${name}` }))]);
 });
 
 it("moves a shared folder that lies in another one, too", async () => {

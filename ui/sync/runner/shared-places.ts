@@ -2,7 +2,7 @@ import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { SyncStateStore } from "../../records/sync/state-store";
-import type { SyncedPathChange, SyncedVault } from "../../records/sync/synced-vault";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { noteIdIn } from "../apply/note-identity";
@@ -10,9 +10,6 @@ import { removeIfEmpty } from "../safety/empty-folders";
 import type { OwnerShareDocument } from "../share/owner-shares";
 import { RENAMING_MS } from "./gone-folders";
 import { joinLateNote } from "./late-note";
-
-/** Nobody can write to files while they move. */
-const FILES_AT_ONCE = 50;
 
 export interface SharedPlacesOptions {
   readonly vault: SyncedVault;
@@ -56,12 +53,12 @@ export class SharedPlaces {
   async follow(found: readonly MovedFolder[], release: (shareSpaceId: string) => Promise<void>): Promise<void> {
     let moved = found;
     for (const { shareSpaceId } of moved) await release(shareSpaceId);
-    // Not every disk tells letter case apart, and folders that have exchanged their names must not get into each other.
+    // Folders that have exchanged their names must not get into each other.
     const places = moved.map(({ from, to }) => ({ from: looseName(from), to: looseName(to) }));
     const isInTheWay = (one: (typeof places)[0], other: (typeof places)[0]) =>
-      one === other ? one.from === one.to : isInFolder(one.from, other.to) || isInFolder(other.to, one.from);
+      one !== other && (isInFolder(one.from, other.to) || isInFolder(other.to, one.from));
     if (places.some((one) => places.some((other) => isInTheWay(one, other)))) {
-      const aside = moved.map((folder) => ({ ...folder, to: `${folder.from} ${crypto.randomUUID()}` }));
+      const aside = moved.map((folder) => ({ ...folder, to: besideIt(folder.from) }));
       for (const folder of aside) await this.moveAll(folder);
       moved = moved.map((folder, at) => ({ ...folder, from: aside[at]!.to }));
     }
@@ -134,11 +131,15 @@ export class SharedPlaces {
 
   private async moveAll({ key, from, to }: MovedFolder): Promise<void> {
     const { handwriting, vault } = this.options;
-    const places = new Set([...(await this.placesOnTheWay(key)), from, to]);
+    // Not every disk tells letter case apart.
+    const by = looseName(from) === looseName(to) ? besideIt(from) : null;
+    const places = new Set([...(await this.placesOnTheWay(key)), from, to, ...(by === null ? [] : [by])]);
     await this.options.records.write(this.scope, new Map([[ON_THE_WAY + key, [...places]]]));
     // Somebody may go on writing there meanwhile, and in the notes that have gone already.
-    let isGoingOn = await this.move(from, to);
-    while (isGoingOn) {
+    let isGoingOn = await this.move(from, to, undefined, by);
+    // What couldn't go on from there.
+    if (by !== null) await this.move(by, to);
+    while (isGoingOn && (by === null || (await this.isCalled(from)))) {
       let hasJoined = false;
       const placeOf = async (path: string, place: string) => {
         if (!(await joinLateNote(vault, handwriting, { path, place }))) return place;
@@ -150,8 +151,22 @@ export class SharedPlaces {
     await this.remember(key, to);
   }
 
-  /** Whether any file went. `placeOf` may give one another place than it had in the folder, or none. */
-  async move(from: string, to: string, placeOf = async (_: string, next: string): Promise<string | null> => next) {
+  /** Whether a folder is there under this very name, and not under one of another letter case. */
+  private async isCalled(folder: string): Promise<boolean> {
+    for await (const { path } of this.options.vault.fs.list(folderOf(folder))) if (path === folder) return true;
+    return false;
+  }
+
+  /**
+   * Whether any file went. `placeOf` may give one another place than it had in the folder, or none. The vault hears of all in
+   * one: while some of them lie elsewhere, links between them would lead out of the folder. `by` is where they lie in between.
+   */
+  async move(
+    from: string,
+    to: string,
+    placeOf = async (_: string, next: string): Promise<string | null> => next,
+    by: string | null = null,
+  ): Promise<boolean> {
     const { vault } = this.options;
     if ((await vault.fs.stat(from)) === null) return false;
     const files: (readonly [path: string, next: string])[] = [];
@@ -160,21 +175,32 @@ export class SharedPlaces {
       const next = await placeOf(path, to + path.slice(from.length));
       if (next !== null) files.push([path, next]);
     }
-    let hasMoved = false;
-    while (files.length > 0) {
-      const places = files.splice(0, FILES_AT_ONCE);
-      await vault.inTurn(places.flat(), async () => {
-        const changes: Extract<SyncedPathChange, { kind: "move" }>[] = [];
-        for (const [path, next] of places) {
-          if (await this.moveFile(path, next)) changes.push({ kind: "move", from: path, to: next });
-        }
-        hasMoved ||= changes.length > 0;
-        this.options.followFolder?.(changes);
-        await vault.changed(changes);
-      });
-      for (const folder of new Set(places.map(([path]) => folderOf(path)))) await removeIfEmpty(vault.fs, folder);
+    if (files.length === 0) return false;
+    return vault.inTurn(files.flat(), async () => {
+      let present = files.map(([path, next]) => ({ path, place: path, next }));
+      if (by !== null) {
+        const aside = present.map((file) => ({ ...file, next: by + file.path.slice(from.length) }));
+        const moved = await this.moveFiles(aside);
+        present = moved.map(({ path, next: place }) => ({ path, place, next: to + path.slice(from.length) }));
+      }
+      const moved = await this.moveFiles(present);
+      const changes = moved.map(({ path, next }) => ({ kind: "move", from: path, to: next }) as const);
+      this.options.followFolder?.(changes);
+      await vault.changed(changes);
+      return changes.length > 0;
+    });
+  }
+
+  /** Gives those that went. Their folders are gone with them. */
+  private async moveFiles<File extends { readonly place: string; readonly next: string }>(
+    files: readonly File[],
+  ): Promise<readonly File[]> {
+    const moved: File[] = [];
+    for (const file of files) if (await this.moveFile(file.place, file.next)) moved.push(file);
+    for (const folder of new Set(files.map(({ place }) => folderOf(place)))) {
+      await removeIfEmpty(this.options.vault.fs, folder);
     }
-    return hasMoved;
+    return moved;
   }
 
   /**
@@ -206,5 +232,7 @@ export class SharedPlaces {
     }
   }
 }
+
+const besideIt = (folder: string) => `${folder} ${crypto.randomUUID()}`;
 
 const looseName = (path: string) => path.normalize("NFC").toLowerCase();

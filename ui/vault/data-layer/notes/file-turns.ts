@@ -42,12 +42,9 @@ export async function inFileTurns<T>(
         const open = isCurrent() ? await openTexts(data, files, saved) : null;
         return open && { value: await work(open) };
       });
-    const done = await files.reduceRight(
-      (run, { text }) =>
-        () =>
-          text.pause(run),
-      inTurn,
-    )();
+    // There may be thousands of files, of which few are open.
+    const texts = files.flatMap(({ text }) => (text.isOpen ? [text] : []));
+    const done = await texts.reduceRight((run, text) => () => text.pause(run), inTurn)();
     for (const { key, before, after } of saved) {
       // Whoever had these turns doesn't wait for the links.
       data._followHeadingRenames(key, before, after).catch((error) => {
