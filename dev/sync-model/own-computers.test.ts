@@ -866,3 +866,27 @@ it.each<readonly [string, (one: ModelDevice) => unknown]>([
     expect(guest.files()).toEqual({ "F/shared.txt": "shared\n" });
   });
 });
+
+it.each<readonly [string, string, string, boolean]>([
+  ["copies", "F/Diary", "F/Diary.canvas copy.json", false],
+  ["moves to a name of its own", "F/Diary", "F/board.json", true],
+  ["copies into a shared folder", "Diary", "F/board.json", false],
+  ["moves into a shared folder", "Diary", "F/board.json", true],
+])("a private note’s canvas stays private that another program %s", async (_, note, to, isMoved) => {
+  for (const seed of [1, 2, 3]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const canvas = `${note}.canvas.json`;
+      const text = JSON.stringify({ version: 1, nodes: [], edges: [], words: "hush" });
+      one.disk.put(canvas, text);
+      one.disk.put(`${note}.md`, `---\nid: n\ntitle: Diary\ntype: canvas\n${PRIVATE}---\n`);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      if (isMoved) await one.disk.rename(canvas, to);
+      else one.disk.put(to, text);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      expect([one, other].map(({ disk }) => disk.texts()[to])).toEqual([text, text]);
+      expect(guest.files()).toEqual({});
+    });
+  }
+});

@@ -33,6 +33,16 @@ export function markOf({ addressing }: EngineInternals, entry: ManifestEntry): F
 }
 
 /**
+ * Whether a canvas or the like may be that of a private note, which needn't lie beside it any more: the others don't have it. Under
+ * a name that belongs to no note, nothing else would keep it from them.
+ */
+export function isOfHiddenNote(engine: EngineInternals, entry: ManifestEntry): boolean {
+  const { path } = entry;
+  const isBesideNote = path !== null && !isMarkdownPath(path) && !canBeMarked(path);
+  return engine.addressing === "by-file" && isBesideNote && !markOf(engine, entry);
+}
+
+/**
  * Whether a new file is its owner's alone from the start: it was to be so, or holds what such a file does, or did. It may be
  * a copy, or back from the trash. Or it is one that another program has moved and changed at the same time.
  */
@@ -102,7 +112,7 @@ export async function isCopyOfSecret(
   for (const other of [...manifest.withContent(contentHash)]) {
     if (other.file === file || other.path === null) continue;
     await learnWhose(engine, other.path);
-    if (manifest.get(other.file)?.mark === "secret") return true;
+    if (isOfHiddenNote(engine, other) || (await isSecretHere(engine, other.path))) return true;
   }
   if (path !== null && (await isBegunCopy(engine, path, bytes))) {
     throw new UndecidedError("Another program may still be copying a private file there.");

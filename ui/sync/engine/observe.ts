@@ -16,7 +16,7 @@ import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack, noteOf } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
 import { acceptedContent, rememberGone } from "./accepted-content";
-import { hasNumberOf, hasNumberOfSecret, isBornSecret, isMadeOfDoubtful } from "./file-marks";
+import { hasNumberOf, hasNumberOfSecret, isBornSecret, isMadeOfDoubtful, isOfHiddenNote } from "./file-marks";
 import { type FilesByNumber, filesAcross, filesByNumber, hasCrossed, hasMadeWay } from "./files-across";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -788,7 +788,8 @@ class Observation {
     const isSame = entry.path === path && entry.contentHash === contentHash;
     if (!isSame && entry.mark === "secret") this.rememberExchanged(entry, sight);
     // Its owner's other devices are to know, too.
-    const isMarked = entry.mark !== "secret" && remote.isSecretInShare(path);
+    const hasLeftNote = canBeMarked(path) && isOfHiddenNote(this.engine, entry);
+    const isMarked = entry.mark !== "secret" && (hasLeftNote || remote.isSecretInShare(path));
     // Something in it may be older that isn't for others.
     const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || isStillOwn(entry);
     for (const place of [path, entry.path]) forNobody.seen(place);

@@ -64,6 +64,8 @@ export class SecretFiles {
     known?: KnownFile,
   ): Promise<boolean> {
     await this.taken;
+    // What belongs to a note is as private as that.
+    if (this.isPrivateNote(findNoteOf(this.data, path) ?? noteBeside(path))) return true;
     const mark = known ? known.mark : await this.marks?.markOf(path);
     if (mark !== undefined) return mark === "secret";
     const isShared = (note: string) => folders.some((folder) => isInFolder(note, folder));
@@ -97,7 +99,7 @@ export class SecretFiles {
           this.all = null;
           return true;
         });
-      if (this.isPrivateNote(noteBeside(path)) || (await isSecret())) found.add(path);
+      if (await isSecret()) found.add(path);
     }
     return found;
   }
