@@ -5,7 +5,7 @@ import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { visibleFiles } from "./people";
 import { onStillPlatform } from "./still-platform";
-import { idIn, wordsIn } from "./words";
+import { idIn, wordsIn, wordsInFile } from "./words";
 
 const NOTE = "---\nid: n\n---\n# One\nw1_\n\n# Two\n\n# Three\n";
 
@@ -88,6 +88,40 @@ async function placesAfterCrossing(seed: number): Promise<readonly string[][]> {
   });
 }
 
+/** Each of three computers moves one note, into the folder, out of it or elsewhere, before it has heard of the others. */
+async function wordsLostByMoves(seed: number): Promise<readonly string[]> {
+  const friends = new Friends(folderSync, seed);
+  return onStillPlatform(friends.scheduler, async () => {
+    const random = createRandom(seed);
+    const below = (limit: number) => Math.floor(random() * limit);
+    const places = ["F/a.md", "G/a.md", "b.md", "F/c.md"];
+    const notesOf = (device: ModelDevice) =>
+      visibleFiles(device).filter((path) => idIn(device.disk.texts()[path]!) === "n");
+    friends.devices[0]!.disk.put(places[below(3)]!, NOTE);
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    const pace = [1, 6, 40, 300][below(4)]!;
+    let words = 1;
+    for (let count = 0; count < 8; count += 1) {
+      const device = friends.devices[below(3)]!;
+      const [from] = notesOf(device);
+      const to = places[below(4)]!;
+      const act = below(8);
+      if (act === 0) device.disconnect();
+      else if (act === 1) device.connect();
+      else if (from !== undefined && act < 4) {
+        words += 1;
+        device.disk.put(from, device.disk.texts()[from]!.replace("# Two\n", `# Two\nw${words}_\n`));
+      } else if (from !== undefined && device.disk.texts()[to] === undefined) await device.disk.rename(from, to);
+      await friends.work(below(pace));
+    }
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    // Of a note about which somebody is asked, the report has both versions.
+    const texts = friends.devices.flatMap((device) => Object.values(device.files()));
+    const present = new Set(texts.flatMap(wordsInFile));
+    return Array.from({ length: words }, (_, index) => `w${index + 1}_`).filter((word) => !present.has(word));
+  });
+}
+
 it("a note stays that one computer moves out of a shared folder, as another one moves it back in", async () => {
   for (let seed = 1; seed <= 40; seed += 1) {
     const places = await placesAfterCrossing(seed);
@@ -98,4 +132,8 @@ it("a note stays that one computer moves out of a shared folder, as another one 
 
 it("goes on with a note where its owner has moved it, with what a guest wrote until they heard of that", async () => {
   for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed), `seed ${seed}`).toBeNull();
+});
+
+it("no word goes from a note that three computers move at the same moment", async () => {
+  for (const seed of [1405, 4739]) expect(await wordsLostByMoves(seed), `seed ${seed}`).toEqual([]);
 });

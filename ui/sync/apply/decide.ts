@@ -14,7 +14,7 @@ import { keptBytes } from "../safety/kept-bytes";
 import { isNewer } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import type { LocalContent } from "./local-files";
-import { areOtherNotes, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
+import { areOtherNotes, goesOnFrom, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
 import { isHiddenNote, withMark, withoutMark } from "./private-note";
 import { isSecretHere } from "./secrecy";
 
@@ -117,11 +117,13 @@ function sameFilm({ revision, local }: Versions): RemoteChangeDecision | null {
 }
 
 /** The deletion goes after the file, which only has another place there. */
-function deletedHere(versions: Versions): RemoteChangeDecision | null {
+async function deletedHere(versions: Versions): Promise<RemoteChangeDecision | null> {
   const { context, revision, entry } = versions;
   if (entry?.path !== null || entry.staysAt === null || entry.serverRevId === null) return null;
-  // Nobody has: it went into a shared folder, and another device has moved it on from there.
-  if (entry.serverPath === null && context.wasGivenToShare?.(entry.file)) return THEIRS;
+  // Nobody has: it went into a shared folder, and another device has moved it on from there. Whoever moved it from where both had
+  // it hadn't heard of the folder, and it goes there from its new place, too.
+  const wasGiven = entry.serverPath === null && context.wasGivenToShare?.(entry.file) === true;
+  if (wasGiven && !(await goesOnFrom(context, revision, entry.serverRevId))) return THEIRS;
   return incomingHashOf(revision) === entry.baseHash || isSetBack(versions) ? ours(null) : null;
 }
 

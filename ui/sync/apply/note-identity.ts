@@ -113,6 +113,16 @@ export async function isSuccessor(
   return moved !== null && noteIdIn(here, moved) === noteId && !isVersionOf(moved, bytes!);
 }
 
+/** Whether a revision goes on with an earlier one of the file, which wasn't deleted in between. */
+export async function goesOnFrom(
+  { lineageOf }: Pick<RemoteApplyContext, "lineageOf">,
+  revision: IncomingRevision,
+  last: string | null,
+): Promise<boolean> {
+  if (last === null || revision.parentRevId === last) return last !== null;
+  return sinceDeletion(await lineageOf(revision)).some(({ revId }) => revId === last);
+}
+
 /** The revisions of the present file, the latest first. What was deleted before it at its path was another one. */
 export function sinceDeletion(lineage: readonly RevisionAncestor[]): readonly RevisionAncestor[] {
   const deletion = lineage.findIndex(({ contentHash }) => contentHash === null);

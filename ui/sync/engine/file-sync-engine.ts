@@ -430,6 +430,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       hasLeftShare(this.engine, entry) ||
       (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
     if (brought && !same && isGone) return null;
+    // The vault itself has taken it away from where somebody had moved it, since another device has it in the folder.
+    const isTakenAway = isGone && entry.noteId !== null && this.departed.takenAway.has(file);
+    if (isTakenAway && !(await this.isOutside(entry.noteId!))) return null;
     // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
     // then the two exchange their places.
     const there = manifest.at(path);
@@ -1174,10 +1177,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** What is on its way of a file between this device and the server, or may have arrived by now. */
   underway(file: string): Underway | null {
-    const { departed, incoming, manifest, now, setAside } = this.engine;
+    const { departed, incoming, manifest, now, setAside, worklist } = this.engine;
     const outgoing = manifest.outgoing(file);
     if (outgoing?.kind === "put" && !outgoing.deleted && !outgoing.blockedReason) return "text";
-    if (incoming.concerns(null, file) || setAside.skippedFiles().includes(file)) return "news";
+    // What has lost its place on the server is about to go from here, too, unless its new one comes.
+    const isComing = incoming.concerns(null, file) || worklist.homeless.has(file);
+    if (isComing || setAside.skippedFiles().includes(file)) return "news";
     const isLeaving = outgoing?.kind === "put" && outgoing.deleted;
     return isLeaving || departed.isJustTold(file, now()) ? "deletion" : null;
   }

@@ -13,7 +13,7 @@ import { deleteAgain } from "./lost-deletions";
 import { joinInShare } from "./moved-out";
 import { goesAfterNote } from "./outgoing";
 import { settleAgreement } from "./resolve";
-import { filesAt, outgoingFor, takeRevision } from "./take-revision";
+import { filesAt, outgoingFor, rememberTakenAway, takeRevision } from "./take-revision";
 import { nextUnfinishedReport } from "./unfinished-reports";
 import { nextValueReview } from "./value-clashes";
 import { isBehindShare } from "./vault-or-share";
@@ -156,7 +156,9 @@ async function settleLost(engine: EngineInternals, entry: ManifestEntry): Promis
     await engine.manifest.write({ files: new Map([[entry.file, neverSent(entry)]]) });
     return { kind: "applied" };
   }
-  return settleHomeless(engine, entry, await joinInShare(engine, entry));
+  const result = await settleHomeless(engine, entry, await joinInShare(engine, entry));
+  rememberTakenAway(engine, entry);
+  return result;
 }
 
 /**
@@ -166,6 +168,8 @@ async function settleLost(engine: EngineInternals, entry: ManifestEntry): Promis
 async function isBackFromShare({ remote, vault }: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { file, path, noteId, conflict, applying } = entry;
   if (path === null || noteId === null || conflict || applying) return false;
+  // The folder is just telling the others.
+  if (remote.underwayInShare(file) === "deletion") return true;
   const place = remote.placeInShare(path, null, file);
   return place != null && place !== path && !(await hasNoteAt(vault.fs, place, noteId));
 }

@@ -12,7 +12,7 @@ import { applyRevision } from "../apply/apply-revision";
 import { placeBesideNote } from "../apply/beside-notes";
 import { isSentAgain } from "../apply/comes-after";
 import { isFromHere } from "../apply/decide";
-import { areOtherNotes, hasNoteAt, isNoteAt, noteIdIn, sinceDeletion } from "../apply/note-identity";
+import { areOtherNotes, goesOnFrom, hasNoteAt, isNoteAt, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { canBeMarked, isSecretHere } from "../apply/secrecy";
 import { addressesOf } from "../safety/file-outbox";
@@ -643,19 +643,28 @@ function rememberShared(
   before.keepShared(path, file, { contentHash, bytes }, entry?.inode);
 }
 
+/**
+ * The server has a file no more that was here until now. If somebody had moved it out of a shared folder, another device has put it
+ * there again.
+ */
+export function rememberTakenAway(engine: EngineInternals, before: ManifestEntry | undefined): void {
+  const { departed, isShared, manifest, remote } = engine;
+  if (before?.path == null || manifest.get(before.file)) return;
+  departed.takenAway.add(before.file);
+  // In a shared folder, it is the very file that somebody has deleted.
+  if (!isShared(before.path)) remote.bringBackInShare(before.file);
+}
+
 function rememberDeletion(
-  { departed, isShared, manifest, olderCopy, remote }: EngineInternals,
+  engine: EngineInternals,
   revision: IncomingRevision,
   before: ManifestEntry | undefined,
 ): void {
+  const { olderCopy, remote } = engine;
   const { path, meta } = revision;
   const { file, moved, movedTo } = meta;
   // Where somebody has moved it on from there, it stays.
-  if (before?.path != null && isWhereItWas(before, path) && !manifest.get(file)) {
-    departed.takenAway.add(file);
-    // In a shared folder, it is the very file that somebody has deleted.
-    if (!isShared(before.path)) remote.bringBackInShare(file);
-  }
+  if (before && isWhereItWas(before, path)) rememberTakenAway(engine, before);
   // Its folder's share, which ends, may still bring a file here that this device never had.
   if (!before && !moved && movedTo === undefined && remote.isGivenBack(path)) olderCopy.returns(file, revision);
 }
@@ -670,8 +679,11 @@ async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision
   const entry = manifest.get(meta.file);
   if (!entry || isSentAgain(revision, entry) || entry.path !== null || entry.staysAt === null || entry.conflict) return;
   if (bytes === null || !remote.hasShares) return;
-  // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it.
-  const isBack = parentRevId === entry.serverRevId && meta.contentHash === entry.baseHash && !meta.settles;
+  // Nobody sends the same once more to the same place, unless it was away from there, or they have chosen it. Others may have
+  // gone on with it by now.
+  const isNext = parentRevId === entry.serverRevId;
+  const next = isNext ? meta : (await engine.lineageOf(revision)).find((one) => one.parentRevId === entry.serverRevId);
+  const isBack = next?.contentHash === entry.baseHash && !(isNext && meta.settles);
   if (path === entry.serverPath && !isBack) return;
   // After a start, a folder's share may not be open yet. Or it has heard already that the file is there no more.
   const mayBeThere = remote.closedShares.length > 0 || departed.givenToShare.has(entry.file);
@@ -679,12 +691,6 @@ async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision
   // Whoever moved it on from where both had it hadn't heard of the folder: the note goes there from its new place, too.
   if (path !== entry.serverPath && (await goesOnFrom(engine, revision, entry.serverRevId))) return;
   await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
-}
-
-/** Whether a revision goes on with an earlier one of the file, which wasn't deleted in between. */
-async function goesOnFrom(engine: EngineInternals, revision: IncomingRevision, last: string | null): Promise<boolean> {
-  if (last === null || revision.parentRevId === last) return last !== null;
-  return sinceDeletion(await engine.lineageOf(revision)).some(({ revId }) => revId === last);
 }
 
 /** Where the vault has only just brought a file that its share has elsewhere by now. No look has found it there yet. */

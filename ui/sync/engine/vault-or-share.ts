@@ -458,7 +458,9 @@ async function agreedOnLeftOut(
   { path, revId, meta: { file } }: IncomingRevision,
   isOwn: boolean,
 ): Promise<AgreedBefore | null> {
-  const leftOut = departed.hashesBetween(file, manifest.get(file)?.serverRevId ?? null, revId);
+  // Whoever brings it there after it had gone has gone on with nothing of what came before.
+  const last = manifest.get(file)?.serverRevId ?? manifest.head(file)?.revId ?? null;
+  const leftOut = departed.hashesBetween(file, last, revId);
   for (const bytes of leftOut.length > 0 ? departed.lastCome(file) : []) {
     const contentHash = await hashOf(bytes);
     const agreed = leftOut.includes(contentHash)
