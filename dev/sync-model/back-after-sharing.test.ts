@@ -79,29 +79,31 @@ it.each(
     [name, "another one", false] as const,
   ]),
 )("%s stays deleted whose name a new file has by the time %s shares the folder", async (name, _, isByAway) => {
-  const friends = new Friends(guestSync, 1);
-  await onStillPlatform(friends.scheduler, async () => {
-    const [one, away, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
-    const contentOf = (text: string) => (name === "note.md" ? noteWith(text, text) : text);
-    one.disk.put(`F/${name}`, contentOf("old"));
-    for (const device of [one, away]) {
-      device.start();
-      device.connect();
-    }
-    await friends.work(400);
-    expect(Object.keys(away.files())).toHaveLength(1);
-    away.kill();
-    await one.disk.delete(`F/${name}`);
-    await friends.work(400);
-    one.disk.put(`F/${name}`, contentOf("new"));
-    await friends.work(400);
-    if (isByAway) one.kill();
-    const first = isByAway ? away : one;
-    await friends.rest([first]);
-    await friends.rest([first, guest]);
-    await friends.rest();
-    for (const device of friends.devices) expect(device.files()).toEqual({ [`F/${name}`]: contentOf("new") });
-  });
+  for (const seed of [1, 5, 23]) {
+    const friends = new Friends(guestSync, seed);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, away, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const contentOf = (text: string) => (name === "note.md" ? noteWith(text, text) : text);
+      one.disk.put(`F/${name}`, contentOf("old"));
+      for (const device of [one, away]) {
+        device.start();
+        device.connect();
+      }
+      await friends.work(400);
+      expect(Object.keys(away.files())).toHaveLength(1);
+      away.kill();
+      await one.disk.delete(`F/${name}`);
+      await friends.work(400);
+      one.disk.put(`F/${name}`, contentOf("new"));
+      await friends.work(400);
+      if (isByAway) one.kill();
+      const first = isByAway ? away : one;
+      await friends.rest([first]);
+      await friends.rest([first, guest]);
+      await friends.rest();
+      for (const device of friends.devices) expect(device.files()).toEqual({ [`F/${name}`]: contentOf("new") });
+    });
+  }
 });
 
 it.each([

@@ -14155,6 +14155,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "rest", 215712206],
     ],
   ],
+  [
+    "a text file stays deleted as its folder is shared, also if another device has begun one of its name",
+    folderSync,
+    { devices: 3, swift: [0, 1, 2] },
+    [
+      [0, "create", 17854017],
+      [1, "create", 783039559],
+      [1, "create", 1649138020],
+      [2, "connect", 623851818],
+      [0, "connect", 349354887],
+      [2, "kill", 235244956],
+      [1, "connect", 2041955905],
+      [1, "delete", 127520902],
+      [1, "delete", 1477593235],
+      [2, "create", 2080037950],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -84,7 +84,7 @@ import {
 import { type FilesByNumber, filesByNumber, hasMadeWay } from "./files-across";
 import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
-import { filesHandedOver, isCarriedByShare } from "./handover";
+import { filesHandedOver, isCarriedByShare, missDeleted } from "./handover";
 import { Handovers } from "./handovers";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
@@ -426,9 +426,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!same && !isOwn && entry.mark === "secret" && entry.baseHash !== theirs) return null;
     const { staysAt } = entry;
     const place = entry.serverPath ?? (isFromHere ? entry.path : null);
-    const isGone =
-      hasLeftShare(this.engine, entry) ||
-      (entry.path === null ? staysAt !== null : !(await isNoteAt(vault.fs, entry.path, entry.noteId)));
+    // What lies there may be another file without an id, which the folder has brought since.
+    const isMissing = entry.noteId === null && this.engine.missing.has(entry.file);
+    const isThere = async () => !isMissing && (await isNoteAt(vault.fs, entry.path!, entry.noteId));
+    const isGone = hasLeftShare(this.engine, entry) || (entry.path === null ? staysAt !== null : !(await isThere()));
     if (brought && !same && isGone) return null;
     // The vault itself has taken it away from where somebody had moved it, since another device has it in the folder.
     const isTakenAway = isGone && entry.noteId !== null && this.departed.takenAway.has(file);
@@ -1432,7 +1433,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     const isAll = places.includes(ROOT);
     if (isAll) await engine.ignoreRules.load(engine.vault.fs);
-    engine.handedOver.replace(await filesHandedOver(engine));
+    const handedOver = await filesHandedOver(engine);
+    await missDeleted(
+      engine,
+      [...handedOver].filter((file) => !engine.handedOver.has(file)),
+    );
+    engine.handedOver.replace(handedOver);
     // Where files lie by now tells which of the revisions below are the vault's.
     await loop.lookAtOnce(isAll ? await scan(engine) : places);
     const folders = new Set(places);

@@ -1,3 +1,4 @@
+import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
 import { MOVE_WINDOW_MS, OWNER_SHARES_PATH } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
@@ -14,6 +15,8 @@ import { sealDeletion } from "./seal";
 import { settleForgotten } from "./unfinished-reports";
 import type { Work } from "./work";
 
+const STATS_AT_ONCE = 32;
+
 /** The files that have left this engine for a shared folder, by their numbers. Some of them may still be on the server. */
 export async function filesHandedOver(engine: EngineInternals): Promise<Set<string>> {
   const files = new Set<string>();
@@ -23,6 +26,24 @@ export async function filesHandedOver(engine: EngineInternals): Promise<Set<stri
     if (isCarriedByShare(engine, entry)) files.add(entry.file);
   }
   return files;
+}
+
+/**
+ * Finds out which of these files somebody has deleted since the last look. From now on, only their share looks there, and may bring
+ * another one to the place of a file without an id.
+ */
+export async function missDeleted(
+  { manifest, missing, now, lookLater, vault }: EngineInternals,
+  files: readonly string[],
+): Promise<void> {
+  const gone: string[] = [];
+  await runWithConcurrency(files, STATS_AT_ONCE, async (file) => {
+    const { path = null, applying } = manifest.get(file) ?? {};
+    if (path === null || applying || missing.has(file) || (await vault.fs.stat(path)) !== null) return;
+    missing.set(file, now());
+    gone.push(path);
+  });
+  if (gone.length > 0) lookLater(gone, MOVE_WINDOW_MS);
 }
 
 export function isCarriedByShare(engine: EngineInternals, { path, serverPath }: ManifestEntry): boolean {
@@ -97,7 +118,9 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   const isUnseenThere = () => path !== null && isHere && noteId !== null && remote.placeInShare(path, noteId) === null;
   // Where something else has its name here, this device has never put it there.
   const isOnlyThere = () => entry.staysAt === null && !remote.isInShare(place!, entry);
-  const isCarried = () => remote.isHandedOver(place!, isTaken) && !isUnseenThere() && !isOnlyThere();
+  // Nor has the share all of it yet, whatever else it has in its place.
+  const isComing = () => remote.underwayInShare(file) === "news";
+  const isCarried = () => remote.isHandedOver(place!, isTaken) && !isUnseenThere() && !isOnlyThere() && !isComing();
   if (place !== null && serverRevId !== null && !isCarried()) {
     // Until then, only this engine knows what was agreed on.
     handedOver.wait(file);

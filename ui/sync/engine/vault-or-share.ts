@@ -856,5 +856,6 @@ async function isOfVault(
   const published = moved && last.path === path ? await acceptedContent(engine, file, last.serverRevId) : null;
   if (published && isHiddenNote(path, published)) return true;
   if (moved || movedTo) return false;
-  return (await lookAtFile(vault.fs, path))?.contentHash === last.baseHash;
+  // The folder may have just given its name here to another one.
+  return (await lookAtFile(vault.fs, last.path ?? path))?.contentHash === last.baseHash;
 }
