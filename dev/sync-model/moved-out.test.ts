@@ -135,5 +135,5 @@ it("goes on with a note where its owner has moved it, with what a guest wrote un
 });
 
 it("no word goes from a note that three computers move at the same moment", async () => {
-  for (const seed of [1405, 4739]) expect(await wordsLostByMoves(seed), `seed ${seed}`).toEqual([]);
+  for (const seed of [1405, 4276, 4739]) expect(await wordsLostByMoves(seed), `seed ${seed}`).toEqual([]);
 });

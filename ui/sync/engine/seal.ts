@@ -148,10 +148,14 @@ export async function putOf(
   const { remote, vault, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const after = replacedBy(entry, baseRevId) ?? (await sharedBefore(engine, entry));
+  const replaced = replacedBy(entry, baseRevId);
+  const shared = replaced === null ? await sharedBefore(engine, entry) : null;
+  const after = replaced ?? shared;
+  // Where the server still has the file, nothing else tells that it was in a shared folder meanwhile.
+  const names = shared !== null && baseRevId !== null && inShare.length === 0 ? [shared] : inShare;
   const isVouched = vault.vouchesFor?.(path, content.contentHash) === true;
   const secrecy = secrecyOf(engine, entry);
-  const said = { after, inShare, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
+  const said = { after, inShare: names, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };

@@ -683,7 +683,8 @@ async function awaitNewPlace(engine: EngineInternals, revision: IncomingRevision
   // gone on with it by now.
   const isNext = parentRevId === entry.serverRevId;
   const next = isNext ? meta : (await engine.lineageOf(revision)).find((one) => one.parentRevId === entry.serverRevId);
-  const isBack = next?.contentHash === entry.baseHash && !(isNext && meta.settles);
+  const isSame = next?.contentHash === entry.baseHash && !(isNext && meta.settles);
+  const isBack = isSame || next?.inShare !== undefined;
   if (path === entry.serverPath && !isBack) return;
   // After a start, a folder's share may not be open yet. Or it has heard already that the file is there no more.
   const mayBeThere = remote.closedShares.length > 0 || departed.givenToShare.has(entry.file);
