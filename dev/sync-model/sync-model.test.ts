@@ -6455,6 +6455,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a private note is one that its owner publishes just before its folder is shared no longer, while they write in it on another computer",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "create", 611350792],
+      [0, "hide", 1630725984],
+      [0, "rest", 913628808],
+      [0, "type", 1383736679],
+      [1, "show", 442460565],
+      [1, "type", 614716615],
+    ],
+  ],
+  [
     "a note is one that somebody makes private and renames as its folder is shared no longer",
     stoppingSync,
     { devices: 2, indexed: [0, 1] },

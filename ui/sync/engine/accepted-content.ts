@@ -61,7 +61,7 @@ export async function rememberBrought(engine: EngineInternals, { path, meta }: I
   const { file } = meta;
   const entry = manifest.get(file);
   if (entry?.path == null || entry.serverPath !== path) return;
-  if (!remote.isInSharedFolder(path)) return;
+  if (!remote.isInSharedFolder(path) && !remote.isGivenBack(path)) return;
   const agreed = { entry, bytes: await acceptedContent(engine, file, entry.serverRevId) };
   brought.set(file, agreed);
   engine.setTimer(() => brought.get(file) === agreed && brought.delete(file), BROUGHT_MS);
