@@ -358,7 +358,7 @@ export async function isLeavingShare(
 ): Promise<boolean> {
   const noteId = remote.hasShares && bytes && !manifest.get(file) ? noteIdIn(path, bytes) : null;
   const place = noteId === null ? null : remote.placeInShare(path, noteId);
-  return place != null && (await vault.fs.stat(place)) === null;
+  return place != null && !(await hasNoteAt(vault.fs, place, noteId));
 }
 
 /** Whether another device has published a note of which the vault says so here in a moment, whatever name it has by now. */
