@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { createRandom } from "../sample-vault/sample-vault";
-import { folderSync, guestSync } from "./create-share-engine";
+import { folderSync, guestSync, shareSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
 import { Friends } from "./friends";
 import { COPIES_WAIT, HALF } from "./indexed-vault";
@@ -260,6 +260,43 @@ it.each([
     expect(friends.devices.map(({ disk }) => makersIn(disk.texts()))).toEqual([both, both, [["bob", "bob"]]]);
   });
 });
+
+it.each([
+  ["", {}],
+  [
+    ", also where the next name has a canvas without a note",
+    { "Team-2.canvas.json": '{"version":1,"nodes":[],"edges":[]}' },
+  ],
+])(
+  "whoever keeps a canvas that is private by now has it whole, with its drawing, once somebody else makes one of its name%s",
+  async (_, stray) => {
+    const make = ({ disk }: ModelDevice, maker: string, header = "") => {
+      for (const ending of ENDINGS) disk.put(`Team${ending}`, `{"version":1,"nodes":[],"edges":[],"maker":"${maker}"}`);
+      disk.put("Team.md", `---\nid: ${maker}\ntitle: Team\ntype: canvas\n${header}---\n`);
+    };
+    const ENDINGS = [".canvas.json", ".excalidraw"];
+    const friends = new Friends(shareSync, 1, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, third] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      make(one, "ada");
+      for (const [path, text] of Object.entries(stray)) third.disk.put(path, text);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      make(one, "ada", PRIVATE);
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      for (const ending of [...ENDINGS, ".md"]) await other.disk.delete(`Team${ending}`);
+      await friends.rest();
+      make(other, "bob");
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const files = third.disk.texts();
+      const notes = Object.keys(files).filter((path) => /^Team.*\.md$/.test(path));
+      const whole = notes.map((note) => {
+        const beside = ENDINGS.map((ending) => files[note.replace(".md", ending)] ?? "{}");
+        return [/id: (\w+)/.exec(files[note]!)![1], ...beside.map((text) => JSON.parse(text).maker)];
+      });
+      expect(whole.sort()).toEqual([Array(3).fill("ada"), Array(3).fill("bob")]);
+    });
+  },
+);
 
 type Act = (one: ModelDevice, other: ModelDevice, guest: ModelDevice) => unknown;
 

@@ -31,8 +31,13 @@ export function freePathBeside(
       manifest.head(free)?.file != null ||
       // Another folder may be spelled like this one but for letter case: only whole paths tell.
       taken.some((other) => other === folded || other.startsWith(`${folded}/`));
-    if (!isTaken && !isPromised(free)) return free;
+    if (!isTaken && !hasStrayBeside(manifest, free) && !isPromised(free)) return free;
   }
+}
+
+/** Whether something lies beside a free path that has lost its note. It would become a part of one that comes there. */
+function hasStrayBeside(manifest: ManifestStore, path: string): boolean {
+  return isMarkdownPath(path) && NOTE_COMPANION_SUFFIXES.some((ending) => manifest.at(pathBesideNote(path, ending)));
 }
 
 /**
@@ -52,9 +57,7 @@ export async function spareNameHere(
     const known = manifest.get(manifest.head(spare)?.file ?? "");
     // Where the others had what is private here, they soon have nothing any more.
     const isFree = !known || known.file === file || (known.path !== null && (await isSecretHere(context, known.path)));
-    // What has lost its note would become a part of this one.
-    const isBeside = (ending: string) => isMarkdownPath(spare) && manifest.at(pathBesideNote(spare, ending));
-    if (there || !isFree || NOTE_COMPANION_SUFFIXES.some(isBeside)) continue;
+    if (there || !isFree || hasStrayBeside(manifest, spare)) continue;
     if ((await vault.fs.stat(spare)) === null) return spare;
   }
 }

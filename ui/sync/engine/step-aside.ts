@@ -10,7 +10,7 @@ import { isFromHere } from "../apply/decide";
 import { freePathHere } from "../apply/free-path";
 import { LocalFiles } from "../apply/local-files";
 import { isHiddenNote } from "../apply/private-note";
-import { keepsItsName } from "../apply/secrecy";
+import { isTakenBack, keepsItsName } from "../apply/secrecy";
 import { isDirty } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -53,8 +53,8 @@ export async function stepAside(
 }
 
 /**
- * What stands beside a note and was never sent goes along when the note gets another name from sync: no revision will bring
- * it there.
+ * What stands beside a note, and was never sent or has been taken back by its owner, goes along when the note gets another name
+ * from sync: no revision will bring it there.
  */
 export async function bringBeside(engine: EngineInternals, from: string, to: string): Promise<void> {
   if (from === to || !isMarkdownPath(from)) return;
@@ -62,8 +62,8 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
   for (const ending of NOTE_COMPANION_SUFFIXES) {
     const [left, place] = [pathBesideNote(from, ending), pathBesideNote(to, ending)];
     const entry = manifest.at(left);
-    if (!engine.isSyncedHere(left) || (entry && (entry.serverRevId !== null || entry.conflict || entry.applying)))
-      continue;
+    const isWithOthers = entry && entry.serverRevId !== null && !isTakenBack(engine, entry);
+    if (!engine.isSyncedHere(left) || isWithOthers || entry?.conflict || entry?.applying) continue;
     // Another program may have written it just now, before anybody has looked there.
     const isMoved = await moveHere(engine, left, place);
     if (entry && isMoved) await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
