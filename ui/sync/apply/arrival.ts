@@ -602,6 +602,8 @@ export class Arrival {
         : acceptedMembers(newManifestEntry(file))),
       staysAt: place.staysAt,
       ...(place.path !== null && local ? await this.local.describe(place.path, local.onDisk.bytes, local) : NOWHERE),
+      // Whoever sends a version lets everybody have the file again.
+      ...(revision.bytes && { isWithdrawn: undefined }),
       conflict,
       applying: undefined,
     });

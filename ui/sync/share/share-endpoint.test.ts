@@ -1197,8 +1197,12 @@ it("gives nobody new the canvas and the pictures of a private note, until others
   const hers = await new Device(cleo, codec, "Anna").start();
   await expect.poll(() => Object.keys(hers.files).sort()).toEqual(["assets/shown.png", "b.md"]);
   expect(his.files["assets/my scan.png"]).toBe("scan");
+  his.put("assets/my scan.png", "his scan");
+  mine.put("assets/my scan.png", "new scan");
   mine.put("b.md", "![[shown.png]] ![[my scan.png]]");
-  await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("scan");
+  await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("new scan");
+  await expect.poll(() => his.progress.conflicts).toHaveLength(1);
+  expect(his.progress.withheldFiles).toEqual(kept.filter(({ path }) => !path.endsWith(".png")));
   mine.put("a.md", "one");
   await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
 });
