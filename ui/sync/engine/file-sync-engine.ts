@@ -407,7 +407,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // As long as the vault writes what others did to it, nobody can tell.
     const isWriting = manifest.get(file)?.applying || (isOwn && manifest.at(path)?.applying);
     if (isWriting) await this.loop.do(async () => {});
-    await this.findMoved(file);
     await this.recallBrought(file, path);
     const same = this.departed.brought.get(file)?.entry ?? manifest.get(file);
     // The share may have got to know a private note by another number.
@@ -499,17 +498,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isLater
       ? { ...agreed, bytes, theirs: "later", ...(isBack && { mayBeBack: true }) }
       : { ...agreed, theirs: "unknown" };
-  }
-
-  /** A file that isn't at its place may have been moved just now. Mostly the vault looks for it only once all is quiet. */
-  private async findMoved(file: string): Promise<void> {
-    const { engine, loop, quiet } = this;
-    const { path = null, noteId = null } = engine.manifest.get(file) ?? {};
-    if (path === null || quiet.size === 0 || (await isNoteAt(engine.vault.fs, path, noteId))) return;
-    await loop.do(() => {
-      this.lookAt(quiet.takeAll());
-      return loop.lookAtOnce([]);
-    });
   }
 
   awaitNews(file: string, heard: () => void): void {

@@ -457,8 +457,9 @@ async function isUnsettled(engine: EngineInternals, one: Arriving): Promise<End 
   if ((isUnknown || isGoneFromShare(engine, revision)) && engine.incoming.overtake(item)) return AGAIN;
   const tries = isUnknown ? MAX_TRIES : isSettling ? 2 : triesOfTakenOut(engine, revision);
   if (tries === 0 || !mayRest(engine, one, tries)) return null;
-  // Whoever moved it says so in the vault, and with that what it had there.
-  engine.options.before?.awaitNews(revision.meta.file, () => engine.resting.end(one.received.revId));
+  // Whoever moved it says so in the vault, and with that what it had there. Where it lies here, only the next looks tell.
+  if (isUnknown || !isSettling)
+    engine.options.before?.awaitNews(revision.meta.file, () => engine.resting.end(one.received.revId));
   return AGAIN;
 }
 
