@@ -3901,6 +3901,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "copy", 1436976765],
     ],
   ],
+  [
+    "a note stays deleted that somebody deletes just as its folder is shared, also where it is yet to leave for there",
+    { devices: 3, indexed: [0, 1], swift: [0, 1, 2] },
+    [
+      [0, "create", 1283350993],
+      [1, "create", 783039559],
+      [1, "create", 1649138020],
+      [2, "connect", 623851818],
+      [0, "connect", 354602453],
+      [2, "kill", 235244956],
+      [1, "connect", 2081655462],
+      [1, "delete", 808191592],
+      [2, "create", 2080037950],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -884,8 +884,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether the note lies in this vault, or a file with this content or number. */
   hasLike({ noteId, baseHash, number, before = number, besides, moved }: FileTraits): boolean {
     const { manifest, isShared, remote } = this.engine;
+    // The vault may still know a note in the folder that somebody deleted there just as it was shared.
+    const isElsewhere = ({ path }: ManifestEntry) => path !== null && !isShared(path);
+    if (noteId !== null) return [...manifest.withNoteId(noteId)].some(isElsewhere);
     // Without an id, it may have changed since somebody moved it here.
-    const same = noteId === null && number !== undefined ? manifest.get(number) : undefined;
+    const same = number !== undefined ? manifest.get(number) : undefined;
     if (same?.path != null && !remote.isInSharedFolder(same.path)) return true;
     // In a folder that is shared no longer, the vault also sees the very file that is asked about.
     const isNewThere = ({ path, serverRevId }: ManifestEntry) =>
@@ -895,7 +898,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       (!moved || entry.file === moved.file || mayBeOneFile(entry, moved)) &&
       (besides === undefined || entry.inode !== besides) &&
       (entry.path === null || !isShared(entry.path) || (entry.file === before && entry.baseHash === baseHash));
-    return manifest.hasLike(noteId, baseHash, isMeant);
+    return manifest.hasLike(null, baseHash, isMeant);
   }
 
   goneSince(file: string): number {
