@@ -719,6 +719,41 @@ it("nobody else hears of a note that isn't shared by a card that another program
   }
 });
 
+it.each([
+  ["", "", {}],
+  [
+    ", with its canvas",
+    "type: canvas\n",
+    { "Diary.canvas.json": '{"version":1,"nodes":[],"edges":[],"title":"hush"}' },
+  ],
+  [", with its picture", "banner: pic.png\n", { "pic.png": "hush" }],
+])(
+  "nobody gets a note that its owner makes private and moves into a shared folder as the line breaks%s",
+  async (_, header, besides) => {
+    for (const turns of [36, 44, 56, 72]) {
+      const friends = new Friends(guestSync, 1, true);
+      await onStillPlatform(friends.scheduler, async () => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        const note = `---\nid: diary\n${header}---\nhush\n`;
+        const files = Object.entries({ ...besides, "Diary.md": note });
+        for (const [path, text] of files) one.disk.put(path, text);
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        one.disconnect();
+        for (const [path] of files) await one.disk.rename(path, `F/${path}`);
+        one.disk.put("F/Diary.md", note.replace("id", `${PRIVATE}id`));
+        await friends.work(200);
+        one.connect();
+        await friends.work(turns);
+        one.disconnect();
+        for (let count = 0; count < 2; count += 1) await friends.rest([other, guest]);
+        expect(has(guest.disk.texts(), "hush"), `after ${turns} turns`).toBe(false);
+        await friends.rest();
+        expect(other.disk.texts()["F/Diary.md"]).toContain(PRIVATE);
+      });
+    }
+  },
+);
+
 it("History tells that a program of this computer has put a link into a shared note, though it took nothing out", async () => {
   const friends = new Friends(guestSync, 1, true);
   await onStillPlatform(friends.scheduler, async () => {

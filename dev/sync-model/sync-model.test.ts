@@ -4163,6 +4163,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note is one that its owner moves out of a shared folder, back in under another name, and makes private",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [2, "create", 791480577],
+      [2, "create", 35226712],
+      [0, "rest", 878359244],
+      [0, "move", 1787188081],
+      [0, "show", 275110953],
+      [1, "jot", 447824539],
+      [0, "swap", 671799767],
+      [0, "hide", 839291314],
+    ],
+  ],
+  [
     "a private note is one although a text without an id has its place on another computer",
     folderSync,
     { devices: 3, indexed: [0, 1, 2], swift: [0, 1, 2] },

@@ -3,8 +3,10 @@ import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { isHiddenNote } from "../apply/private-note";
 import { canBeMarked } from "../apply/secrecy";
-import { isInPlace } from "../safety/manifest-entry";
+import { isInPlace, presentRevision } from "../safety/manifest-entry";
 import type { SealedContent } from "../safety/payload";
 import { learnWhose } from "./file-marks";
 import { giveName } from "./give-name";
@@ -223,6 +225,19 @@ async function store(engine: EngineInternals, ready: readonly SealedPut[]): Prom
   engine.sendNow();
 }
 
+/**
+ * Whether a note goes into a shared folder that its owner has just made private. Their other devices are to know that before it
+ * lies there, since a line may break between the two.
+ */
+async function isHiddenFirst(
+  { remote, vault }: EngineInternals,
+  { entry: { path, contentHash, baseHash }, to }: Extract<OutgoingStep, { kind: "move" }>,
+): Promise<boolean> {
+  if (path === null || contentHash === baseHash || !isMarkdownPath(path) || !remote.isInSharedFolder(to)) return false;
+  const bytes = await readOrNull(vault.fs, path);
+  return bytes !== null && isHiddenNote(path, bytes);
+}
+
 async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind: "wait" }>): Promise<void> {
   switch (step.kind) {
     case "put":
@@ -231,6 +246,10 @@ async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind:
       await sealDeletion(engine, step);
       break;
     case "move":
+      if (await isHiddenFirst(engine, step)) {
+        const { entry, from: path } = step;
+        return sendContents(engine, [{ kind: "put", entry, path, baseRevId: presentRevision(entry) }]);
+      }
       await sealMove(engine, step);
       break;
     case "step-aside":
