@@ -6,6 +6,7 @@ import type { Doubt, ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { canBeMarked, isTakenBack, noteOf } from "../apply/secrecy";
 import { isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
@@ -199,12 +200,15 @@ async function withdraw(engine: EngineInternals, entry: ManifestEntry): Promise<
 
 /** Why a file may not leave as it is now; null if it may, or isn't there. */
 export async function refusalOf(
-  { remote, vault }: EngineInternals,
+  { manifest, remote, vault }: EngineInternals,
   file: string,
   path: string,
 ): Promise<ShareRefusal | null> {
   try {
-    await remote.sealContent({ file, path, bytes: await vault.fs.read(path) });
+    const bytes = await vault.fs.read(path);
+    // Another note may have its place by now, and be private.
+    if (areOtherNotes(manifest.get(file)?.noteId ?? null, noteIdIn(path, bytes))) return null;
+    await remote.sealContent({ file, path, bytes });
     return null;
   } catch (error) {
     if (isMissingEntryError(error)) return null;
