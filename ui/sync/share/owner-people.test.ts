@@ -327,6 +327,31 @@ it("wraps nothing for a key that the owner hasn't confirmed", async () => {
   expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
 });
 
+it("has a key confirmed that the server names as if it were known, and removes whoever had it again", async () => {
+  const { core, rita, olga, laptop, shareSpaceId, invite } = await shareRecipes();
+  const { people } = laptop;
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  const mallory = await join(core, "mallory");
+  const theirs = await mallory.manager.key.open((await mallory.session.getSession())!.userId, null);
+  theirs.close();
+  const { getShareSpace } = olga.client.shares;
+  const itsWord = vi.spyOn(olga.client.shares, "getShareSpace").mockImplementation(async (...asked) => {
+    const { details } = await getShareSpace.call(olga.client.shares, ...asked);
+    const lie = { keyFingerprint: theirs.fingerprint, keyStale: false };
+    const members = details.members.map((member) => (member.role === "owner" ? member : { ...member, ...lie }));
+    return { details: { ...details, members } };
+  });
+  const find = async () => (await people.load(shareSpaceId)).members.find(({ email }) => email === rita.email)!;
+  expect(await find()).toMatchObject({ keyStale: true });
+  const remove = vi.spyOn(olga.client.shares, "removeShareMember").mockResolvedValueOnce({} as never);
+  await people.removeMember(await find());
+  await people.removeAgain(shareSpaceId);
+  expect(remove).toHaveBeenCalledTimes(2);
+  expect(await find()).toBeUndefined();
+  itsWord.mockRestore();
+});
+
 it("names those whose invitation waits because they have another key than the owner knows", async () => {
   const { core, rita, laptop, shareSpaceId, invite } = await shareRecipes();
   const { people } = laptop;

@@ -80,7 +80,14 @@ export class OwnerPeople {
     ]);
     const { keyState } = shareSpace;
     const needsNewKey = await this.needsNewKey(shareSpaceId, keyState.activeGeneration);
-    return { keyState, needsNewKey, members, invites, pendingInvites };
+    const people = (await this.ports.shares.find(shareSpaceId))?.people ?? {};
+    const named = members.map((member): ShareMember => {
+      const known = ownValue(people, normalizeEmail(member.email))?.fingerprint;
+      // Until the owner has confirmed it, the folder gets no key, whatever the server says of it.
+      const isUnconfirmed = member.role !== "owner" && known !== undefined && known !== member.keyFingerprint;
+      return isUnconfirmed ? { ...member, keyStale: true } : member;
+    });
+    return { keyState, needsNewKey, members: named, invites, pendingInvites };
   }
 
   /** Fails with "invitee-unavailable" for somebody who can only be asked to wait. */
@@ -230,7 +237,10 @@ export class OwnerPeople {
   async removeMember({ shareSpaceId, userId, email: address, keyFingerprint }: ShareMember): Promise<void> {
     const email = normalizeEmail(address);
     const known = ownValue((await this.entry(shareSpaceId)).people, email);
-    await this.ports.keys.letKnow(shareSpaceId, known?.fingerprint ?? keyFingerprint);
+    // The server may name them again later, under either key.
+    for (const fingerprint of new Set([known?.fingerprint ?? keyFingerprint, keyFingerprint])) {
+      await this.ports.keys.letKnow(shareSpaceId, fingerprint);
+    }
     // First: the next key may be made while the server still answers.
     await this.forget(shareSpaceId, email);
     try {
