@@ -42,6 +42,8 @@ export interface SyncedVault {
    * they don't have them.
    */
   changed(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void>;
+  /** Another program has given these files other names here. What names them follows, as after a rename in a window. */
+  renamedOutside?(moves: readonly PathMove[]): void;
   /**
    * To be called before a file of this device alone gets another name, and in no turn: what `sources` say of it follows
    * with the answer, once the file has moved. What others have written goes on to mean the file that comes to the old name.

@@ -95,6 +95,7 @@ class Observation {
     await settleForgotten(this.engine, this.files);
     await this.rememberTakenBack();
     await this.noteMoves();
+    this.followRenamed();
     await this.store();
     await bringLate(this.engine);
     const { addressing, privatePlaces } = this.engine;
@@ -114,6 +115,19 @@ class Observation {
     const listFiles = (folder: string) =>
       [...manifest.entries()].flatMap(({ path }) => (path !== null && isInFolder(path, folder) ? [path] : []));
     await renamedFolders.takeMoves(moves, listFiles);
+  }
+
+  /** What names a file that another program has renamed is to follow. Notes are known by their ids. */
+  private followRenamed(): void {
+    const { manifest, vault } = this.engine;
+    const moves = [...this.files].flatMap(([file, entry]) => {
+      const { path: from = null, lastSeenAt = 0 } = manifest.get(file) ?? {};
+      const to = entry?.path ?? null;
+      if (from === null || to === null || from === to || entry?.isOwn || !canBeMarked(from)) return [];
+      const isOurs = [from, to].some((path) => (vault.writtenAt?.(path) ?? 0) > lastSeenAt);
+      return isOurs ? [] : [{ from, to }];
+    });
+    if (moves.length > 0) vault.renamedOutside?.(moves);
   }
 
   private async rememberTakenBack(): Promise<void> {

@@ -26,6 +26,7 @@ export function createSyncedVault(
       await data.rename(noteId, title, skipSources && { skipSources });
     },
     changed: (...args) => data.applySyncedPathChanges(...args),
+    renamedOutside: (moves) => data.followFilesRenamedOutside(moves),
     planMove: (move, sources) => data.planMoveIn([move], sources),
   };
 }

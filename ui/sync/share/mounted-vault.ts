@@ -116,6 +116,10 @@ export class MountedVault implements SyncedVault {
     );
   }
 
+  renamedOutside(moves: readonly PathMove[]): void {
+    this.vault.renamedOutside?.(moves.map(({ from, to }) => ({ from: this.outside(from), to: this.outside(to) })));
+  }
+
   async planMove(
     { from, to }: PathMove,
     sources: readonly string[],

@@ -7,6 +7,7 @@ import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isReadableWithoutId } from "../notes/markdown-files";
 import type { FeedOperations } from "../operations/lifecycle";
+import { followFilesRenamedOutside } from "../references/renamed-elsewhere";
 import { canRead } from "../workspace/workspace-policies";
 import { applySyncedPathChanges } from "./synced-changes";
 
@@ -31,6 +32,7 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
       return data.workspace.isPersonal ? notes : notes.filter(({ id }) => data.getDerivedReadableMetaById(id));
     },
     applySyncedPathChanges: (...args) => applySyncedPathChanges(data, ...args),
+    followFilesRenamedOutside: (moves) => followFilesRenamedOutside(data, moves),
     listBare: readableBareFiles(data),
     listHiddenCopies: () =>
       data.index

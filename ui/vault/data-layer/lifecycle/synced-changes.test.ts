@@ -95,6 +95,30 @@ it("lets links, cards and favourites follow a file that somebody else has rename
   await data.shutdown();
 });
 
+it("lets links and cards follow a file that another program has renamed, unless it has only kept the last version so", async () => {
+  const board = (name: string) => {
+    const card = { id: "n", props: { target: { kind: "asset", path: `Team/${name}` } } };
+    return JSON.stringify({ version: 1, nodes: [card], edges: [] });
+  };
+  const { data, fs, text } = await openTestVault({
+    "Team/Note.md": noteText("note", "Note", "![[pic.png]] ![[table.csv]]"),
+    "Team/Board.md": noteText("board", "Board", "", "type: canvas\n"),
+    "Team/Board.canvas.json": board("pic.png"),
+    ...{ "Team/pic.png": "p", "Team/table.csv": "t" },
+  });
+  const rename = async (from: string, to: string) => {
+    await fs.rename(from, to);
+    data.followFilesRenamedOutside([{ from, to }]);
+  };
+  await rename("Team/table.csv", "Team/table.csv.bak.csv");
+  fs.put("Team/table.csv", "t 2");
+  await rename("Team/pic.png", "Team/photo.png");
+  await data.index.catchUpVault(fs);
+  await expect.poll(() => text("Team/Board.canvas.json"), { timeout: 10_000 }).toBe(board("photo.png"));
+  await expect.poll(() => text("Team/Note.md")).toContain("![[photo.png]] ![[table.csv]]");
+  await data.shutdown();
+});
+
 it("lets them follow also where sync comes before anything else after a start", async () => {
   const before = await openTestVault({
     "Road.md": noteText("road", "Road"),

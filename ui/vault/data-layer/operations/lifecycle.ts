@@ -1,4 +1,5 @@
 import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
+import type { PathMove } from "../../../records/workspace/navigation-paths";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
@@ -78,6 +79,8 @@ export interface FeedOperations {
   listAllMeta(): readonly NoteMeta[];
   /** Takes in files that sync has changed. Sync hands them over again should it fail. `findUnseen` as in `SyncedVault`. */
   applySyncedPathChanges(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void>;
+  /** Another program has renamed these files here. Soon, what names them follows. */
+  followFilesRenamedOutside(moves: readonly PathMove[]): void;
   listBare(): readonly NoteMeta[];
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];

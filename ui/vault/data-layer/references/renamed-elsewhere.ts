@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../shared/error-message";
+import { folderOf } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -9,6 +10,9 @@ import type { FileMove } from "../operations/file-operations";
 import { PrivateNames } from "../workspace/private-names";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 import { VaultBefore } from "./vault-before";
+
+/** By then, a program that keeps the last version of a file under another name has written the file anew. */
+const SAVED_MS = 5000;
 
 /** A file by where it was before anybody renamed it. */
 interface Renamed {
@@ -152,4 +156,24 @@ export function followFilesRenamedElsewhere(
   const own = renames.get(data) ?? new RenamedElsewhere(data);
   renames.set(data, own);
   return own.expect(moves, findUnseen);
+}
+
+/**
+ * The same for files that another program has renamed on this device. Nobody else sees to what names them: the others take it for
+ * done here.
+ */
+export function followFilesRenamedOutside(data: DataLayerInternals, moves: readonly FileMove[]): void {
+  const follow = async () => {
+    const { index, fs } = data;
+    await data.reconcileStartupSources().catch(() => {});
+    const gone = moves.filter(({ from, to }) => !index.getAssetMeta(from) && index.getAssetMeta(to));
+    // All that was in a folder follows with that.
+    const folders = await fs.statMany([...new Set(gone.map(({ from }) => folderOf(from)))]);
+    const renamed = gone.filter(({ from }) => folderOf(from) === "" || folders.has(folderOf(from)));
+    const changes = renamed.map((move) => ({ kind: "move", ...move }) as const);
+    followFilesRenamedElsewhere(data, changes, async () => () => true)();
+  };
+  setTimeout(() => {
+    follow().catch((error: unknown) => console.warn("Links could not follow renamed files:", messageOf(error)));
+  }, SAVED_MS);
 }
