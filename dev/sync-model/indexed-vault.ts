@@ -93,7 +93,7 @@ export class IndexedVault implements SyncedVault {
     if (text === HALF) return "mime-mismatch";
     return this.do(async (data) => {
       // The model's pictures are words.
-      const isPicture = /\.(?:png|json)$/.test(path) && classifyVaultPath(path).category === "ordinary-asset";
+      const isPicture = /\.(?:png|jpg|json)$/.test(path) && classifyVaultPath(path).category === "ordinary-asset";
       const content = isPicture ? bytes.length : bytes;
       const refusal = await admitShareContent(shareAdmissionContext(data, folders, known), path, content).then(
         () => null,

@@ -962,3 +962,23 @@ it.each<readonly [string, string, string, boolean]>([
     });
   }
 });
+
+it("a private picture stays private that another program converts, and what came with it to a folder goes to everybody", async () => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    const rest = async () => {
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+    };
+    one.disk.put("F/both.png", "both");
+    one.disk.put("F/both.jpg", "both as well");
+    one.disk.put(NOTE, `---\nid: n\n${PRIVATE}---\n![[scan.png]] ![[both.png]]\n`);
+    one.disk.put("F/scan.png", "red");
+    await rest();
+    one.disk.put("F/scan.jpg", "dark red");
+    one.disk.put("F/scan 2.jpg", "green");
+    await rest();
+    expect(other.files()).toEqual(one.files());
+    expect(guest.files()).toEqual({ "F/both.jpg": "both as well", "F/scan 2.jpg": "green" });
+  });
+});

@@ -223,6 +223,6 @@ export class Departed {
 }
 
 /** A file's name without what tells its kind. */
-function stemOf(path: string): string {
+export function stemOf(path: string): string {
   return fileNameOf(path).replace(/\.[^.]*$/, "");
 }

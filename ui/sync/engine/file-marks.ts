@@ -14,6 +14,7 @@ import { freePathBeside, spareNameHere } from "../apply/free-path";
 import { isHiddenNote } from "../apply/private-note";
 import { canBeMarked, isSecretHere, isTakenBack } from "../apply/secrecy";
 import { acceptedContent } from "./accepted-content";
+import { stemOf } from "./departed";
 import type { EngineInternals } from "./internals";
 import type { ContentOfFile } from "./remote";
 import type { Sight } from "./sight";
@@ -23,6 +24,8 @@ import { bringTheirs, moveHere, stepAside } from "./step-aside";
 const EXCHANGE_MS = 60_000;
 /** As much of a long file is compared with another one. */
 const SEEN_BYTES = 64 * 1024;
+/** What somebody puts into a folder at once is seen in this time. */
+const TOGETHER_MS = 4_000;
 /** By then, two computers that are online have heard what was done on the other one. */
 const TOLD_MS = 60_000;
 
@@ -109,6 +112,7 @@ export async function isCopyOfSecret(
   if (contentHash === null || size === 0 || serverRevId !== null) return false;
   // Nothing else tells one that somebody has renamed and changed from a new one.
   if (path !== null && made && departed.mayBeSecret(path, made.at)) return true;
+  if (path !== null && made && isConverted(engine, path, made.at)) return true;
   for (const other of [...manifest.withContent(contentHash)]) {
     if (other.file === file || other.path === null) continue;
     await learnWhose(engine, other.path);
@@ -118,6 +122,17 @@ export async function isCopyOfSecret(
     throw new UndecidedError("Another program may still be copying a private file there.");
   }
   return false;
+}
+
+/**
+ * Whether a new file has come beside a private one that has its name but for the ending: programs that convert pictures and tables
+ * mostly keep both. What was there before anybody looked had come with that one.
+ */
+function isConverted({ manifest, worklist }: EngineInternals, path: string, cameAt: number): boolean {
+  const isOriginal = ({ path: from, made }: ManifestEntry) =>
+    from !== null && folderOf(from) === folderOf(path) && stemOf(from) === stemOf(path) && made !== undefined;
+  const originals = [...worklist.secret.keys()].map((file) => manifest.get(file)!).filter(isOriginal);
+  return originals.some(({ made }) => cameAt - made!.at > TOGETHER_MS);
 }
 
 /** Whether a new file says what a private one begins with, whose name it has but for a few words, such as "film copy.mp4". */
