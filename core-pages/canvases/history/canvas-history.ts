@@ -87,7 +87,7 @@ export class CanvasHistory {
     return this.step(canvas, "redo");
   }
 
-  /** Whether the next step brings back what was taken off the canvas, or out of its cards, while that was private. */
+  /** Whether the next step brings back what was taken off the canvas, or out of its cards, while nobody else had that. */
   bringsBackPrivate(direction: "undo" | "redo"): boolean {
     const entry = (direction === "undo" ? this.undoSteps : this.redoSteps).at(-1);
     const isBack = ({ before, after }: CanvasNodeChange) => {

@@ -50,7 +50,7 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
 
   return {
     recordCanvasChange(before, after) {
-      const isPrivate = audienceOf(editor.data, editor.canvasId)?.isPrivate() === true;
+      const isPrivate = audienceOf(editor.data, editor.canvasId)?.hasOthers() === false;
       const isRecorded = history.record(before, after, { isPrivate });
       if (isRecorded) showState();
       return isRecorded;

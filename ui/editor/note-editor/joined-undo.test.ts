@@ -95,13 +95,13 @@ it("takes back what was done beside the text in its order, and nothing of it twi
   expect([press("undo"), press("undo")]).toEqual([["One Two"], ["One Two", "-a"]]);
 });
 
-it("asks before others get words that were taken out while the note was private", async () => {
+it("asks before others get words that were taken out while nobody else had the note", async () => {
   const { text, manager } = openText("Hello");
-  const audience = { isPrivate: vi.fn(() => true), hasOthers: () => true, agree: vi.fn(async () => false) };
+  const audience = { hasOthers: vi.fn(() => false), agree: vi.fn(async () => false) };
   manager.audience = audience;
   for (const word of [" one", " two"]) text.insert(text.length, word);
   for (const length of [4, 4]) text.delete(text.length - length, length);
-  audience.isPrivate.mockReturnValue(false);
+  audience.hasOthers.mockReturnValue(true);
   text.insert(0, "Oh, ");
   manager.undo();
   expect([text.toString(), audience.agree.mock.calls.length], "that was for others from the start").toEqual([

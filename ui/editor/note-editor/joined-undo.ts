@@ -19,11 +19,9 @@ export interface StepBeside {
 
 /** Who may see a text. */
 export interface TextAudience {
-  /** Whether it is its owner's alone. */
-  isPrivate(): boolean;
   /** Whether others have it now. */
   hasOthers(): boolean;
-  /** Asks whether words may come back for them that were taken out while the text was private. */
+  /** Asks whether words may come back for them that were taken out while nobody else had the text. */
   agree(): Promise<boolean>;
 }
 
@@ -44,7 +42,7 @@ export class JoinedUndoManager extends UndoManager {
   private readonly counterparts = new WeakMap<Step, Counterpart>();
   private readonly followers = new WeakMap<Step, () => void>();
   private readonly beside: Record<Direction, PlacedStep[]> = { undo: [], redo: [] };
-  /** What was done while the text was private. */
+  /** What was done while nobody else had the text. */
   private readonly hidden = new WeakSet<Step>();
   private isAsking = false;
   audience: TextAudience | null = null;
@@ -58,7 +56,7 @@ export class JoinedUndoManager extends UndoManager {
     super(text, options);
     // Who has gone on writing redoes nothing.
     const noteHidden = ({ stackItem }: { readonly stackItem: Step }) => {
-      if (this.audience?.isPrivate()) this.hidden.add(stackItem);
+      if (this.audience?.hasOthers() === false) this.hidden.add(stackItem);
     };
     this.on("stack-item-added", noteHidden);
     this.on("stack-item-updated", noteHidden);
@@ -144,7 +142,7 @@ export class JoinedUndoManager extends UndoManager {
     return moved;
   }
 
-  /** Whether others would get words with the step that were taken out while the text was private. */
+  /** Whether others would get words with the step that were taken out before they had the text. */
   private wouldPublish(step: Step): boolean {
     return this.hidden.has(step) && step.deletions.clients.size > 0 && this.audience?.hasOthers() === true;
   }
