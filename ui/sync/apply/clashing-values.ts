@@ -31,10 +31,9 @@ export async function clashesAfter(
   const open: ValueClash[] = [];
   for (const clash of asked?.values ?? []) {
     const { member } = clash;
-    const isAsAsked = jsonEqual(
-      readMember(path, before.bytes, member),
-      await keptValue(context, path, clash, "present"),
-    );
+    const here = readMember(path, before.bytes, member);
+    // An older copy of the note, which it joins in a shared folder, may have none.
+    const isAsAsked = here === undefined || jsonEqual(here, await keptValue(context, path, clash, "present"));
     const now = readMember(path, after.bytes, member);
     const isAgreed = now === undefined || jsonEqual(now, await keptValue(context, path, clash, "local"));
     if (isAsAsked && !isAgreed && !isNew(member)) open.push(clash);
