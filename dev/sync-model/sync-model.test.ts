@@ -13180,6 +13180,32 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note is one that somebody moves back into a shared folder under another name, although the clock there is wrong",
+    folderSync,
+    { devices: 2, late: [1], swift: [0, 1] },
+    [
+      [0, "create", 1890715061],
+      [0, "rest", 579217054],
+      [0, "move", 795161833],
+      [1, "work", 606465313],
+      [1, "moveFolder", 2140281488],
+    ],
+  ],
+  [
+    "a note is one that somebody moves back into a shared folder under another name, and goes on with at once",
+    folderSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 1890715061],
+      [0, "rest", 579217054],
+      [1, "create", 1355999924],
+      [0, "move", 795161833],
+      [1, "work", 606465313],
+      [1, "moveFolder", 2140281488],
+      [1, "set", 2118675510],
+    ],
+  ],
+  [
     "a note that came out of a shared folder moves on before that has heard of it, and is one on all devices",
     folderSync,
     { devices: 2, swift: [0, 1] },

@@ -11,7 +11,7 @@ import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/rem
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { keptBytes } from "../safety/kept-bytes";
-import { isNewer } from "../safety/manifest-entry";
+import { agreedAt, isNewer } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import type { LocalContent } from "./local-files";
 import { areOtherNotes, goesOnFrom, isFromShare, isSameButForIdentity, noteIdIn, sinceDeletion } from "./note-identity";
@@ -374,8 +374,7 @@ function isSetBack({ context, revision, entry }: Versions): boolean {
 
 /** Whether a revision was stored before what this device has accepted of a file. */
 export function isFromBefore({ revId, storedAt = Number.POSITIVE_INFINITY }: IncomingRevision, entry: ManifestEntry) {
-  const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
-  return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
+  return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt(entry);
 }
 
 /** Whether a revision may be older than what this device has written. What others wrote, they send again themselves. */

@@ -72,10 +72,13 @@ function isUnsent({ serverRevId, serverPath, conflict, applying }: ManifestEntry
 }
 
 /** With what a note and its twin began. */
-interface BeforeTwin {
+export interface BeforeBoth {
   /** Null if both are the same. */
   readonly base: Uint8Array | null;
   readonly isBaseUnknown?: true;
+}
+
+interface BeforeTwin extends BeforeBoth {
   /** What the shared folder had last. */
   readonly shared: Uint8Array | null;
 }
@@ -145,7 +148,7 @@ export function moveIntoTwin(
   context: RemoteApplyContext,
   { path: from, contentHash, noteId }: ManifestEntry,
   { path: to, contentHash: contentThere }: Pick<ManifestEntry, "path" | "contentHash">,
-  { base, isBaseUnknown }: Pick<BeforeTwin, "base" | "isBaseUnknown">,
+  { base, isBaseUnknown }: BeforeBoth,
 ): Promise<LocalMembers | null> {
   const { vault, handwriting } = context;
   return vault.inTurn([from!, to!], async (open) => {

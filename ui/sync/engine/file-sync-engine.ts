@@ -51,7 +51,15 @@ import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { fileState } from "../safety/file-state";
 import { keptBytes } from "../safety/kept-bytes";
-import { isDirty, isInPlace, isNewer, lastHashOf, mayBeOneFile, newManifestEntry } from "../safety/manifest-entry";
+import {
+  agreedAt,
+  isDirty,
+  isInPlace,
+  isNewer,
+  lastHashOf,
+  mayBeOneFile,
+  newManifestEntry,
+} from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
 import { StoredPassedClashes } from "../safety/passed-clashes";
 import { isAfter } from "../safety/payload";
@@ -1857,10 +1865,6 @@ function isOnlyVersion({ versions, after, isCutShort }: FileHistory, contentHash
 function isBeforeWrite({ serverRevId, conflict, applying }: ManifestEntry, seen: SeenFile | undefined): boolean {
   const isNew = serverRevId === null && !conflict && applying !== undefined;
   return isNew && seen !== undefined && seen.contentHash !== applying.contentHash;
-}
-
-function agreedAt({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): number {
-  return Math.max(lastUploadedAt ?? 0, lastAppliedRemoteAt ?? 0);
 }
 
 /** Whether a file went into a shared folder after it had this content. */

@@ -19,10 +19,10 @@ import { isOutdated, LocalFiles } from "../apply/local-files";
 import { hasAllOf, hasNoteAt, isVersionOf, noteIdIn, partLeftIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import { isSecretHere } from "../apply/secrecy";
-import { moveIntoTwin } from "../apply/twin";
+import { type BeforeBoth, moveIntoTwin } from "../apply/twin";
 import { mergeBeside } from "../merge/merge-beside";
 import { conflictIdOf } from "../safety/conflict-state";
-import { hasOpenValues, isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
+import { agreedAt, hasOpenValues, isDirty, isNewer, NOWHERE } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import { findMovedHere, isFollower } from "./between-shares";
@@ -193,21 +193,36 @@ async function joinMovedBack(engine: EngineInternals, note: NoteMovedOut): Promi
 /**
  * Another device has moved a note out of this shared folder, and somebody here has moved it back, before the folder's server
  * said that it had left. What still lies at its old place goes: with a number of its own, the note would be two for everybody
- * once the other device has moved it back, too. False if it is nothing of the kind, or if the two differ.
+ * once the other device has moved it back, too. False if it is nothing of the kind.
  */
 export async function takePlaceOfLeft(engine: EngineInternals, there: PresentEntry): Promise<boolean> {
   const { manifest, options, lookNow } = engine;
   const left = manifest.get(there.file);
-  const isSame = left?.path != null && left.path !== there.path && left.contentHash === there.contentHash;
-  if (!isSame || there.noteId === null || left.conflict || left.applying || !left.made) return false;
-  if (!(await options.before?.isMovedBack(there, undefined, left.made.at))) return false;
+  const isLeft = left?.path != null && left.path !== there.path && !left.conflict && !left.applying;
+  if (!isLeft || there.noteId === null || !left.made) return false;
+  if (!(await options.before?.isMovedBack(there, undefined, hereSince(left)))) return false;
   try {
-    if (!(await moveIntoTwin(engine, left, there, { base: null }))) return false;
+    if (!(await moveIntoTwin(engine, left, there, await beforeBoth(engine, left, there)))) return false;
   } catch (error) {
     if (!isOutdated(error)) throw error;
   }
   lookNow([left.path!, there.path]);
   return true;
+}
+
+/** With what both began. Whoever moved the note out may not have had the folder's last words: then those of both sides stay. */
+async function beforeBoth(engine: EngineInternals, left: ManifestEntry, there: PresentEntry): Promise<BeforeBoth> {
+  if (left.contentHash === there.contentHash) return { base: null };
+  const base = await acceptedContent(engine, left.file, left.serverRevId);
+  const bytes = base && (await readOrNull(engine.vault.fs, there.path));
+  const isKnown = base !== null && hasAllOf({ path: there.path, bytes }, base);
+  return isKnown ? { base } : { base: new Uint8Array(), isBaseUnknown: true };
+}
+
+/** Since when a file was here at the latest. Whoever made it may have another clock. */
+function hereSince(entry: ManifestEntry): number {
+  const madeAt = entry.made?.at ?? Number.POSITIVE_INFINITY;
+  return entry.serverRevId === null ? madeAt : Math.min(madeAt, agreedAt(entry));
 }
 
 /** What was agreed on for a note that this device no longer keeps. The folder into which it went may still have it. */
@@ -448,8 +463,9 @@ export async function isKnownInVault(engine: EngineInternals, entry: ManifestEnt
  * Whether a note is what was left behind as another device moved it elsewhere: it was here before it came there as well. The
  * folder has yet to hear that it went.
  */
-function isLeftFrom({ path, serverPath, serverRevId, made }: ManifestEntry, cameAt: number): boolean {
-  return serverRevId !== null && path === serverPath && made !== undefined && made.at < cameAt;
+function isLeftFrom(entry: ManifestEntry, cameAt: number): boolean {
+  const { path, serverPath, serverRevId, made } = entry;
+  return serverRevId !== null && path === serverPath && made !== undefined && hereSince(entry) < cameAt;
 }
 
 /** Writes what a note has become in its shared folder into the same note where it lies now. */

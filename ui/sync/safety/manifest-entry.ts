@@ -125,6 +125,11 @@ export function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | n
   return contentHash ?? baseHash;
 }
 
+/** When this device has agreed with the server on a file last, by its own clock. */
+export function agreedAt({ lastUploadedAt, lastAppliedRemoteAt }: ManifestEntry): number {
+  return Math.max(lastUploadedAt ?? 0, lastAppliedRemoteAt ?? 0);
+}
+
 /** Whether two records may be about one file, as far as the storage's numbers tell. Some storages have none. */
 export function mayBeOneFile(one: Pick<ManifestEntry, "inode">, other: Pick<ManifestEntry, "inode">): boolean {
   return one.inode === undefined || other.inode === undefined || one.inode === other.inode;
