@@ -40,6 +40,9 @@ export class Attachments {
   /** What others had a note show just as it became private. New files of that name may be somebody's alone. */
   private wished: string[] = [];
 
+  /** What another program has moved away from these places since all came to rest. */
+  private readonly movedOn = new Map<string, string>();
+
   /** What private notes showed that are gone since all came to rest. Nobody may have noticed yet. */
   private readonly leftBehind = new Set<string>();
 
@@ -49,6 +52,8 @@ export class Attachments {
   add(device: ModelDevice, path: string, word: string, devices: readonly ModelDevice[], isSeen: boolean): void {
     const { owner } = device;
     this.doubtful.add(word);
+    // Before anybody has looked, the file that lay there until now may count as the one which the note shows.
+    for (const before of wordsIn(this.movedOn.get(`${owner} ${path}`) ?? "")) this.doubtful.add(before);
     const isKnown = this.isShown(owner, path) || this.touched.has(`${owner} ${path}`);
     if (isKnown || devices.some((other) => isShownWithoutId(other, path))) return;
     this.words.keep(word, owner);
@@ -153,6 +158,7 @@ export class Attachments {
     const isShown = Object.entries(disk.texts()).some(isOpen);
     if (isShown || this.isUnseen(owner, path) || this.isStray(to, text)) this.release(wordsIn(text), owner);
     for (const place of [path, to]) this.touch(owner, place);
+    this.movedOn.set(`${owner} ${path}`, text);
     if (wordsIn(text).length === 0 && this.emptied.has(path)) this.emptied.add(to);
     this.take(device, to, text, devices);
   }
@@ -218,6 +224,7 @@ export class Attachments {
     this.told.clear();
     this.touched.clear();
     this.leftBehind.clear();
+    this.movedOn.clear();
   }
 
   /** What somebody writes into a file is for the same people. */
