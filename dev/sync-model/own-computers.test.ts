@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { createEmptyInkSheet } from "../../ui/records/ink/ink-document";
 import { createRandom } from "../sample-vault/sample-vault";
 import { folderSync, guestSync, shareSync } from "./create-share-engine";
 import type { ModelDevice } from "./device";
@@ -261,20 +262,25 @@ it.each([
   });
 });
 
-it.each([
-  ["", {}],
+const emptyPage = (id: string) => createEmptyInkSheet({ id, paragraphId: "p", styleId: "pen" });
+
+it.each<readonly [string, string, readonly string[], Files]>([
+  ["canvas and drawing", "canvas", [".canvas.json", ".excalidraw"], {}],
+  ["handwriting", "ink", [".ink.json"], {}],
   [
-    ", also where the next name has a canvas without a note",
+    "canvas, not one that has lost its note",
+    "canvas",
+    [".canvas.json"],
     { "Team-2.canvas.json": '{"version":1,"nodes":[],"edges":[]}' },
   ],
 ])(
-  "whoever keeps a canvas that is private by now has it whole, with its drawing, once somebody else makes one of its name%s",
-  async (_, stray) => {
-    const make = ({ disk }: ModelDevice, maker: string, header = "") => {
-      for (const ending of ENDINGS) disk.put(`Team${ending}`, `{"version":1,"nodes":[],"edges":[],"maker":"${maker}"}`);
-      disk.put("Team.md", `---\nid: ${maker}\ntitle: Team\ntype: canvas\n${header}---\n`);
+  "whoever keeps a note that is private by now has it with its %s once somebody else makes one of its name",
+  async (_, type, endings, stray) => {
+    const make = ({ disk }: ModelDevice, id: string, header = "") => {
+      const beside = type === "ink" ? emptyPage(id) : { version: 1, nodes: [], edges: [], id };
+      for (const ending of endings) disk.put(`Team${ending}`, JSON.stringify(beside));
+      disk.put("Team.md", `---\nid: ${id}\ntitle: Team\ntype: ${type}\n${header}---\n`);
     };
-    const ENDINGS = [".canvas.json", ".excalidraw"];
     const friends = new Friends(shareSync, 1, true);
     await onStillPlatform(friends.scheduler, async () => {
       const [one, other, third] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
@@ -283,17 +289,18 @@ it.each([
       for (let count = 0; count < 2; count += 1) await friends.rest();
       make(one, "ada", PRIVATE);
       for (let count = 0; count < 2; count += 1) await friends.rest();
-      for (const ending of [...ENDINGS, ".md"]) await other.disk.delete(`Team${ending}`);
+      for (const ending of [...endings, ".md"]) await other.disk.delete(`Team${ending}`);
       await friends.rest();
       make(other, "bob");
       for (let count = 0; count < 2; count += 1) await friends.rest();
       const files = third.disk.texts();
       const notes = Object.keys(files).filter((path) => /^Team.*\.md$/.test(path));
-      const whole = notes.map((note) => {
-        const beside = ENDINGS.map((ending) => files[note.replace(".md", ending)] ?? "{}");
-        return [/id: (\w+)/.exec(files[note]!)![1], ...beside.map((text) => JSON.parse(text).maker)];
-      });
-      expect(whole.sort()).toEqual([Array(3).fill("ada"), Array(3).fill("bob")]);
+      const idsIn = (note: string) => [
+        /id: (\w+)/.exec(files[note]!)![1],
+        ...endings.map((ending) => JSON.parse(files[note.replace(".md", ending)] ?? "{}").id),
+      ];
+      const whole = (id: string) => [id, ...endings.map(() => id)];
+      expect(notes.map(idsIn).sort()).toEqual([whole("ada"), whole("bob")]);
     });
   },
 );

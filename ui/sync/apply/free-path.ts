@@ -6,11 +6,12 @@ import {
   splitPath,
   utf8Length,
 } from "../../../shared/fs/paths";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
-import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
+import { pathBesideNote } from "../../vault/data-layer/vault-files";
 import { isSecretHere } from "./secrecy";
 
 /** Files beside a note end in two parts, by which they belong to it. */
@@ -37,7 +38,8 @@ export function freePathBeside(
 
 /** Whether something lies beside a free path that has lost its note. It would become a part of one that comes there. */
 function hasStrayBeside(manifest: ManifestStore, path: string): boolean {
-  return isMarkdownPath(path) && NOTE_COMPANION_SUFFIXES.some((ending) => manifest.at(pathBesideNote(path, ending)));
+  const endings = Object.values(COMPANION_ENDINGS);
+  return isMarkdownPath(path) && endings.some((ending) => manifest.at(pathBesideNote(path, ending)));
 }
 
 /**

@@ -1,9 +1,13 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NewFile, PresentEntry } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SharedBodyAccess } from "../../records/sync/synced-vault";
 import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/vault-files";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { movedAside } from "../apply/arrival";
 import { strayedFrom } from "../apply/beside-notes";
 import { isFromHere } from "../apply/decide";
@@ -59,7 +63,8 @@ export async function stepAside(
 export async function bringBeside(engine: EngineInternals, from: string, to: string): Promise<void> {
   if (from === to || !isMarkdownPath(from)) return;
   const { manifest } = engine;
-  for (const ending of NOTE_COMPANION_SUFFIXES) {
+  const hasInk = manifest.at(pathBesideNote(from, COMPANION_ENDINGS.ink)) && !(await namesItsInk(engine, to));
+  for (const ending of [...NOTE_COMPANION_SUFFIXES, ...(hasInk ? [COMPANION_ENDINGS.ink] : [])]) {
     const [left, place] = [pathBesideNote(from, ending), pathBesideNote(to, ending)];
     const entry = manifest.at(left);
     const isWithOthers = entry && entry.serverRevId !== null && !isTakenBack(engine, entry);
@@ -69,6 +74,12 @@ export async function bringBeside(engine: EngineInternals, from: string, to: str
     if (entry && isMoved) await manifest.write({ files: new Map([[entry.file, movedAside(entry, place)]]) });
     else if (entry || isMoved) engine.lookNow([left, place]);
   }
+}
+
+/** Whether a note says which file has its handwriting. Else it is the one beside it. */
+async function namesItsInk({ vault }: EngineInternals, note: string): Promise<boolean> {
+  const text = decodeUtf8((await readOrNull(vault.fs, note)) ?? new Uint8Array());
+  return text !== null && parseFrontmatter(text).data["inkFile"] !== undefined;
 }
 
 /** The same for what others have beside a note that has another name here than there, or has that again. */
