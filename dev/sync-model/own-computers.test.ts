@@ -235,31 +235,33 @@ it.each([
   ["a moment after deleting one that its owner has made private", 2000, 0],
   ["there before its note", 2000, 10_000],
 ])("a member's new canvas is for everybody, who puts it %s", async (_, gone, early) => {
-  const friends = new Friends(guestSync, 1, true);
-  await onStillPlatform(friends.scheduler, async () => {
-    const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
-    const wait = async (ms: number) => {
-      for (const end = friends.scheduler.now() + ms; friends.scheduler.now() < end; ) await friends.work(1);
-    };
-    const note = (id: string, more = "") => `---\nid: ${id}\ntitle: Board\ntype: canvas\n${more}---\n`;
-    const canvas = (maker: string) => JSON.stringify({ version: 1, nodes: [], edges: [], maker });
-    one.disk.put("F/Board.canvas.json", canvas("ada"));
-    one.disk.put("F/Board.md", note("ada"));
-    for (let count = 0; count < 3; count += 1) await friends.rest();
-    one.disk.put("F/Board.md", note("ada", PRIVATE));
-    for (let count = 0; count < 2; count += 1) await friends.rest();
-    for (const ending of ["canvas.json", "md"]) await guest.disk.delete(`F/Board.${ending}`);
-    await wait(gone);
-    guest.disk.put("F/Board.canvas.json", canvas("bob"));
-    await wait(early);
-    guest.disk.put("F/Board.md", note("bob"));
-    for (let count = 0; count < 2; count += 1) await friends.rest();
-    const both = [
-      ["ada", "ada"],
-      ["bob", "bob"],
-    ];
-    expect(friends.devices.map(({ disk }) => makersIn(disk.texts()))).toEqual([both, both, [["bob", "bob"]]]);
-  });
+  for (const seed of [1, 7, 8]) {
+    const friends = new Friends(guestSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, , guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      const wait = async (ms: number) => {
+        for (const end = friends.scheduler.now() + ms; friends.scheduler.now() < end; ) await friends.work(1);
+      };
+      const note = (id: string, more = "") => `---\nid: ${id}\ntitle: Board\ntype: canvas\n${more}---\n`;
+      const canvas = (maker: string) => JSON.stringify({ version: 1, nodes: [], edges: [], maker });
+      one.disk.put("F/Board.canvas.json", canvas("ada"));
+      one.disk.put("F/Board.md", note("ada"));
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      one.disk.put("F/Board.md", note("ada", PRIVATE));
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      for (const ending of ["canvas.json", "md"]) await guest.disk.delete(`F/Board.${ending}`);
+      await wait(gone);
+      guest.disk.put("F/Board.canvas.json", canvas("bob"));
+      await wait(early);
+      guest.disk.put("F/Board.md", note("bob"));
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const both = [
+        ["ada", "ada"],
+        ["bob", "bob"],
+      ];
+      expect(friends.devices.map(({ disk }) => makersIn(disk.texts()))).toEqual([both, both, [["bob", "bob"]]]);
+    });
+  }
 });
 
 const emptyPage = (id: string) => createEmptyInkSheet({ id, paragraphId: "p", styleId: "pen" });

@@ -11,7 +11,7 @@ import { NOTE_COMPANION_SUFFIXES, pathBesideNote } from "../../vault/data-layer/
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
-import { areOtherNotes, hasNoteAt, identityIn, partLeftIn } from "../apply/note-identity";
+import { areOtherNotes, hasNoteAt, identityIn, noteIdIn, partLeftIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished, withMark } from "../apply/private-note";
 import { canBeMarked, isTakenBack, noteOf } from "../apply/secrecy";
 import { isDirty, isStillOwn, NOWHERE, newManifestEntry, withFormerNames } from "../safety/manifest-entry";
@@ -298,7 +298,7 @@ class Observation {
     if (!entry || !sight || entry.contentHash === sight.contentHash) return false;
     const isMovedOver = departed.movedOver.has(entry.file) && departed.movedOver.get(entry.file) === entry.inode;
     if (isMovedOver && entry.inode !== sight.inode) return true;
-    if (entry.isWithdrawn && this.isBesideAnother(path)) return true;
+    if (entry.isWithdrawn && (await this.isBesideAnother(path))) return true;
     // Under the number of what its owner keeps to themselves, it would replace that on their other devices.
     // After a start, only what the others were told of it says so.
     const isTakenNote = isMarkdownPath(path) && !entry.isWithdrawn && isTakenBack(this.engine, entry);
@@ -341,13 +341,15 @@ class Observation {
    * Whether a canvas or the like, which its owner has taken back from this member, belongs to another note by now: then it is
    * another one, too, and for everybody.
    */
-  private isBesideAnother(path: string): boolean {
-    const { manifest, missing, remote } = this.engine;
+  private async isBesideAnother(path: string): Promise<boolean> {
+    const { manifest, missing, remote, vault } = this.engine;
     if (remote.mayWithdraw || isMarkdownPath(path) || canBeMarked(path)) return false;
     const place = noteOf(this.engine, path);
-    const [note, sight] = [manifest.at(place), this.sights.get(place)];
+    const note = manifest.at(place);
     if (!note || missing.has(note.file) || !isTakenBack(this.engine, note)) return true;
-    return sight === null || (sight !== undefined && sight.noteId !== note.noteId);
+    // Nobody may have looked at the note since it was put there.
+    const bytes = await readOrNull(vault.fs, place);
+    return bytes === null || noteIdIn(place, bytes) !== note.noteId;
   }
 
   /**
