@@ -30,7 +30,8 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting, longFiles, olderCopy, forNobody, missing, shareWaits } = engine;
+  const { handedOver, manifest, worklist, incoming, resting, longFiles, olderCopy, forNobody, missing, shareWaits } =
+    engine;
   if (forNobody.holds) {
     return longFiles.unseen + missing.size > 0 ? null : () => forNobody.end(engine.unreadable.keys());
   }
@@ -47,7 +48,10 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
   for (const file of engine.remote.isHeld ? [] : shortFirst(engine, waiting.length)) {
-    const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
+    const entry = manifest.get(file)!;
+    // Something else may have kept it from leaving as a shared folder took it.
+    if (!handedOver.has(file) && isCarriedByShare(engine, entry)) return async () => void handedOver.add(file);
+    const step = resting.has(file) ? null : planner.next(entry);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
