@@ -95,10 +95,11 @@ async function settleNote(engine: EngineInternals, file: string): Promise<null> 
 }
 
 async function noteShown(engine: EngineInternals, note: string, doubt: Doubt | undefined): Promise<null> {
+  const entry = engine.manifest.get(note)!;
+  const texts = await textsOf(engine, entry);
   // Whoever is invited later would find there what others have deleted.
-  const texts = doubt === undefined && (await textsOf(engine, engine.manifest.get(note)!));
-  if (texts) await engine.options.shownFiles!.hideDeleted(texts);
-  const pictures = await shownWhenShared(engine, note);
+  if (texts && doubt === undefined) await engine.options.shownFiles!.hideDeleted(texts);
+  const pictures = await shownWhenShared(engine, entry, texts);
   await setDoubts(engine, [[note, doubt], ...pictures.map((picture) => [picture, "shown"] as const)]);
   return null;
 }
@@ -120,14 +121,17 @@ async function settlePicture(engine: EngineInternals, file: string): Promise<tru
  * The pictures that stood in a note when the others had it, and do so still. Whatever else it mentions stays with them. What
  * stands beside it is taken back at once.
  */
-async function shownWhenShared(engine: EngineInternals, note: string): Promise<readonly string[]> {
+async function shownWhenShared(
+  engine: EngineInternals,
+  entry: ManifestEntry,
+  texts: Texts,
+): Promise<readonly string[]> {
   const { manifest, withheld } = engine;
-  const entry = manifest.get(note)!;
-  const pictures = new Set(await picturesOf(engine, entry));
+  const pictures = new Set(await picturesIn(engine, entry, texts));
   for (const other of [...manifest.entries()]) {
-    const isBeside = other.file !== note && noteOf(engine, placeOf(other)) === placeOf(entry);
+    const isBeside = other.file !== entry.file && noteOf(engine, placeOf(other)) === placeOf(entry);
     if (!isBeside || other.size > LONGEST_READ_BYTES || !isWithOthers(engine, other)) continue;
-    for (const place of await picturesOf(engine, other)) pictures.add(place);
+    for (const place of await picturesIn(engine, other, await textsOf(engine, other))) pictures.add(place);
     if (other.path !== null) withheld.set(other.file, "private-asset");
   }
   const takenBack = isTakenBack(engine, entry) ? entry.serverRevId : null;
@@ -154,16 +158,17 @@ export function hasDoubtfulNotes({ manifest, missing, remote, resting, worklist 
 }
 
 /** What stood in a note, or on its canvas, when the others saw it last, and does so still if it is here. */
-async function picturesOf(engine: EngineInternals, entry: ManifestEntry): Promise<readonly string[]> {
-  const texts = await textsOf(engine, entry);
+async function picturesIn(engine: EngineInternals, entry: ManifestEntry, texts: Texts): Promise<readonly string[]> {
   if (!texts) return [];
   const { shownFiles } = engine.options;
   const [now, before] = await Promise.all(texts.map((bytes) => shownFiles!.shownIn(placeOf(entry), bytes)));
   return [...now!].flatMap(([path, isPicture]) => (isPicture && before!.get(path) ? path : []));
 }
 
-/** What it holds now, and did when the others saw it last. */
-async function textsOf(engine: EngineInternals, entry: ManifestEntry): Promise<readonly Uint8Array[] | null> {
+/** What a file holds now, and did when the others saw it last. */
+type Texts = readonly Uint8Array[] | null;
+
+async function textsOf(engine: EngineInternals, entry: ManifestEntry): Promise<Texts> {
   const { options, vault } = engine;
   const shared = await acceptedContent(engine, entry.file, entry.serverRevId);
   // One that can't be read now goes on showing what it did.
