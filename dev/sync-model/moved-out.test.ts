@@ -130,6 +130,29 @@ it("a note stays that one computer moves out of a shared folder, as another one 
   }
 });
 
+it("a note stays that one computer takes out of a shared folder just as another one tells that it is back there", async () => {
+  const friends = new Friends(folderSync, 10900);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, third] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    one.disk.put("F/a.md", NOTE);
+    for (let count = 0; count < 2; count += 1) await friends.rest();
+    const acts: readonly (readonly [() => unknown, number])[] = [
+      [() => other.disconnect(), 6],
+      [() => one.disk.rename("F/a.md", "b.md"), 19],
+      [() => other.disk.rename("F/a.md", "F/c.md"), 23],
+      [() => third.disk.rename("F/a.md", "b.md"), 11],
+      [() => one.disk.rename("b.md", "F/a.md"), 57],
+      [() => other.connect(), 83],
+    ];
+    for (const [act, turns] of acts) {
+      await act();
+      await friends.work(turns);
+    }
+    await friends.rest();
+    for (const { disk } of friends.devices) expect(disk.texts()).toMatchObject({ "b.md": NOTE });
+  });
+});
+
 it("goes on with a note where its owner has moved it, with what a guest wrote until they heard of that", async () => {
   for (let seed = 1; seed <= 25; seed += 1) expect(await play(seed), `seed ${seed}`).toBeNull();
 });

@@ -1183,7 +1183,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // What has lost its place on the server is about to go from here, too, unless its new one comes.
     const isComing = incoming.concerns(null, file) || worklist.homeless.has(file);
     if (isComing || setAside.skippedFiles().includes(file)) return "news";
-    const isLeaving = outgoing?.kind === "put" && outgoing.deleted;
+    // One that is gone here is about to be told, before that lies ready to leave.
+    const isLeaving = (outgoing?.kind === "put" && outgoing.deleted) || fileState(manifest.get(file)) === "deleted";
     return isLeaving || departed.isJustTold(file, now()) ? "deletion" : null;
   }
 
