@@ -2576,6 +2576,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "kill", 1658822948],
     ],
   ],
+  [
+    "two notes keep their words that are exchanged over its edge, as another device gives an id to the one without",
+    { devices: 3, indexed: [1] },
+    [
+      [2, "create", 794676261],
+      [2, "move", 1263295270],
+      [1, "rest", 294898294],
+      [0, "create", 1362632043],
+      [0, "full", 431027567],
+      [1, "disconnect", 478336575],
+      [1, "type", 1289643444],
+      [2, "work", 1065828537],
+      [0, "swap", 1018939191],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

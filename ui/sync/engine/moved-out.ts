@@ -347,8 +347,8 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const shared = await remote.sharedContent(inFolder, file);
   const left = await readOrNull(vault.fs, from);
   if (!left) return false;
-  const hasId = noteId !== null && noteIdIn(from, left) !== null;
-  if (!hasId && !(isOfFolder && (await areVersionsOf(engine, shared, { from, left, path })))) return false;
+  const isSameNote = noteId !== null && noteIdIn(from, left) === noteId;
+  if (!isSameNote && !(isOfFolder && (await areVersionsOf(engine, shared, { from, left, path })))) return false;
   // Where this device has lost what the share had, the words of both sides stay.
   const sharedHash = shared && (await hashOf(shared));
   const isSame = sharedHash === baseHash;
@@ -379,7 +379,7 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
 }
 
 /**
- * Whether two files with one number are both what their shared folder had, if one of them has no id. Somebody may have begun
+ * Whether two files with one number are both what their shared folder had, if they haven't one id. Somebody may have put
  * another one at either place. Its words tell that: joined, one would take out all words of the other.
  */
 async function areVersionsOf(
