@@ -14229,6 +14229,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a new computer settles that exchanges two private notes just as another one has done so",
+    ownerSync,
+    { devices: 2, swift: [0, 1] },
+    [
+      [0, "create", 1275953895],
+      [0, "create", 583805525],
+      [0, "hide", 1311410806],
+      [0, "hide", 769764279],
+      [0, "rest", 784910003],
+      [0, "swap", 637305481],
+      [0, "join", 1772559906],
+      [2, "jot", 942159867],
+      [2, "swap", 442169871],
+    ],
+  ],
+  [
     "a note without an id keeps its words that its owner makes private on one computer, and exchanges with another one on the next",
     ownerSync,
     { devices: 2, folding: [0, 1], indexed: [0, 1], hasNewcomers: true },

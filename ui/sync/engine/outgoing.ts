@@ -128,7 +128,9 @@ export class OutgoingPlanner {
     return (path !== null && (this.addresses.has(path) || setAside.has(path, but))) || incoming.concerns(path, file);
   }
 
+  /** Where something was set aside, the server would refuse whatever comes, for ever. */
   private freePath(path: string): string {
-    return freePathBeside(this.engine.manifest, path, (free) => this.addresses.has(free));
+    const { manifest, setAside } = this.engine;
+    return freePathBeside(manifest, path, (free) => this.addresses.has(free) || setAside.has(free));
   }
 }
