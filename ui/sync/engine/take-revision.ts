@@ -342,6 +342,9 @@ async function isOfShare(engine: EngineInternals, one: Arriving): Promise<End | 
   const { path, bytes, meta } = revision;
   const isBeside = await isBesidePrivate(engine, revision);
   if (!isBeside && !(engine.isShared(path) && (await isShareToTell(engine, revision)))) return null;
+  // Newer news of its place came first: nothing there is to make way for it.
+  const { revId: last = null } = engine.manifest.head(path) ?? {};
+  if (last !== null && !revision.isAnswer && isNewer(last, revision.revId)) return DONE;
   const isSecret = meta.secret || isHidden(revision);
   if (isSecret && (await engine.vault.fs.stat(path)) !== null) {
     engine.remote.makeWayInShare(path, meta);
