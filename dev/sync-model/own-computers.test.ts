@@ -307,6 +307,43 @@ it.each<readonly [string, string, readonly string[], Files]>([
   },
 );
 
+it("what somebody draws on a canvas that they keep, which is private by now, stays with them", async () => {
+  const board = (id: string) => {
+    const card = {
+      id: "n",
+      type: "link-card",
+      x: 0,
+      y: 0,
+      width: 300,
+      height: 200,
+      props: { url: `https://${id}.org` },
+    };
+    return JSON.stringify({ version: 1, nodes: [card], edges: [] });
+  };
+  const note = (header = "") => `---\nid: ada\ntitle: Team\ntype: canvas\n${header}---\n`;
+  for (const seed of [1, 2, 3]) {
+    const friends = new Friends(shareSync, seed, true);
+    await onStillPlatform(friends.scheduler, async () => {
+      const [one, other, third] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+      one.disk.put("Team.canvas.json", board("ada"));
+      one.disk.put("Team.md", note());
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      one.disk.put("Team.md", note(PRIVATE));
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      other.disk.put("Team.canvas.json", board("bob"));
+      for (let count = 0; count < 2; count += 1) await friends.rest();
+      const boards = friends.devices.map(({ disk }) => {
+        const files = Object.entries(disk.texts()).filter(
+          ([path]) => path.startsWith("Team") && path.endsWith(".json"),
+        );
+        return files.map(([path, text]) => `${path} ${/(\w+)\.org/.exec(text)![1]}`);
+      });
+      expect(boards).toEqual(["ada", "bob", "ada"].map((id) => [`Team.canvas.json ${id}`]));
+      expect(third.disk.texts()["Team.md"]).toBe(note());
+    });
+  }
+});
+
 type Act = (one: ModelDevice, other: ModelDevice, guest: ModelDevice) => unknown;
 
 const makeBoard = ({ disk }: ModelDevice, maker: string, header = "", shown?: string) => {

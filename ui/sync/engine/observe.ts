@@ -305,8 +305,8 @@ class Observation {
     const wasKeptHere = isTakenNote || withheld.get(entry.file) === "private-note";
     // One that has yet to leave may turn out to be private, and lie elsewhere in the vault by now.
     const isUnsent = options.before !== undefined && entry.serverRevId === null && !outbox.mayHaveArrived(entry.file);
-    // Nor does what a member has put there since belong to a note that its owner has taken back.
-    const isTakenFrom = entry.isWithdrawn === true && !remote.mayWithdraw;
+    // Nor does a note that a member has put there since belong to one that its owner has taken back.
+    const isTakenFrom = isMarkdownPath(path) && entry.isWithdrawn === true && !remote.mayWithdraw;
     if (isTakenFrom && (await this.engine.isSuccessor?.({ ...entry, noteId: sight.noteId }))) return true;
     if (entry.noteId !== null && sight.noteId === null) {
       if (wasKeptHere || isUnsent) return true;
