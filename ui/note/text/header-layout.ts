@@ -48,7 +48,7 @@ export function locateHeader(text: string): HeaderLayout | null {
  * come may make the note private.
  */
 export function isHeaderBegun(text: string): boolean {
-  if (/^--?$/.test(text)) return true;
+  if (/^--?\s*$/.test(text)) return true;
   if (!/^---[ \t]*(?:\r?\n|$)/.test(text) || locateHeader(text)) return false;
   // Of the last key, half the name may stand there.
   const ends = ["\n---", ":\n---"].map((end) => text + end);

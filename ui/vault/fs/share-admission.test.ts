@@ -55,14 +55,20 @@ it.each<[string, string, unknown, string | null]>([
   ["another note under the same name", "team/a.md", note("b"), "note-identity-changed"],
   ["a note without an id", "team/new.md", "words", "missing-note-identity"],
   ["a rule above words", "team/new.md", "---\nSome words: none\nof a header\n", "missing-note-identity"],
-  ...["-", "---", "---\n", "---\nprivate: true\n", "---\ntitle: Doctor\npriv", "---\nprivate: true\n\nhush"].map(
-    (text): [string, string, string, string] => [
-      `a header that somebody is typing (${JSON.stringify(text)})`,
-      "team/new.md",
-      text,
-      "unfinished-header",
-    ],
-  ),
+  ...[
+    "-",
+    "--\n",
+    "---",
+    "---\n",
+    "---\nprivate: true\n",
+    "---\ntitle: Doctor\npriv",
+    "---\nprivate: true\n\nhush",
+  ].map((text): [string, string, string, string] => [
+    `a header that somebody is typing (${JSON.stringify(text)})`,
+    "team/new.md",
+    text,
+    "unfinished-header",
+  ]),
   ["the id of another note", "team/new.md", note("a"), "duplicate-note-identity"],
   ["a copy of a note", "team/copy.md", note("twice"), "duplicate-note-identity"],
   ["a note that the others have, and somebody has copied", "team/known.md", note("twice"), null],
