@@ -2591,6 +2591,23 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "swap", 1018939191],
     ],
   ],
+  [
+    "a word stands once in a note that one device moves out of it just then, as two others write there",
+    { devices: 3 },
+    [
+      [1, "createLong", 1600674063],
+      [1, "move", 911519794],
+      [2, "rest", 1130889615],
+      [0, "edit", 1107141187],
+      [2, "edit", 2008099906],
+      [2, "move", 1681127583],
+      [0, "disconnect", 387401513],
+      [0, "edit", 1519408368],
+      [2, "create", 1660232518],
+      [1, "kill", 1445928605],
+      [0, "edit", 1589039509],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -210,23 +210,28 @@ async function join(versions: Versions): Promise<RemoteChangeDecision> {
 }
 
 /**
- * The text here without lines that both sides have taken from a shared folder since the note came out of there, if they
- * stand twice in what both became: each has put them elsewhere. Null if there are none. All others keep their order, as
+ * The text here without lines that both sides have from a shared folder, or from the vault since the note came out of there, if
+ * they stand twice in what both became: each has put them elsewhere. Null if there are none. All others keep their order, as
  * another device may be joining the same ones.
  */
 async function withoutLinesTakenTwice(
-  { context, revision }: Versions,
+  { context, revision, entry }: Versions,
   ancestor: MergeAncestor,
   local: Uint8Array | null,
   joined: Uint8Array,
 ): Promise<Uint8Array | null> {
   if (!local || ancestor.kind !== "known" || !ancestor.bytes) return null;
   const shared = (await context.sharedContent?.(null, revision.meta.file)) ?? null;
-  const texts = [shared, ancestor.bytes, revision.bytes, local, joined].map((bytes) => bytes && decodeUtf8(bytes));
+  const kept = shared && entry?.baseBytesRef ? await context.revisions.getBaseBytes(entry.baseBytesRef) : null;
+  const accepted = (kept?.kind === "known" && kept.bytes) || ancestor.bytes;
+  const versions = [shared, accepted, ancestor.bytes, revision.bytes, local, joined];
+  const texts = versions.map((bytes) => bytes && decodeUtf8(bytes));
   if (texts.includes(null)) return null;
-  const [inShare = [], before = [], theirs = [], ours = [], both = []] = texts.map((text) => text!.split("\n"));
+  const [inShare = [], inVault = [], before = [], theirs = [], ours = [], both = []] = texts.map((text) =>
+    text!.split("\n"),
+  );
   const old = new Set(before);
-  const taken = new Set(inShare.filter((line) => line.trim() !== "" && !old.has(line)));
+  const taken = new Set([...inShare, ...inVault].filter((line) => line.trim() !== "" && !old.has(line)));
   const countIn = (lines: readonly string[], line: string) => lines.filter((one) => one === line).length;
   const isOnceInEach = (line: string) => countIn(ours, line) === 1 && countIn(theirs, line) === 1;
   const isTwice = (line: string) => taken.has(line) && isOnceInEach(line) && countIn(both, line) > 1;
