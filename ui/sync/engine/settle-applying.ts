@@ -17,7 +17,7 @@ import { untilGone } from "./until-gone";
  * them is the moment to tell.
  */
 export async function settleApplying(engine: EngineInternals, entries?: Iterable<ManifestEntry>): Promise<void> {
-  const { manifest, privatePlaces, forNobody } = engine;
+  const { manifest, privatePlaces, forNobody, now } = engine;
   const files = new Map<string, ManifestEntry | null>();
   for (const entry of entries ?? engine.manifest.entries()) {
     const { file, path, applying, contentHash, noteId, lastSeenAt } = entry;
@@ -31,7 +31,8 @@ export async function settleApplying(engine: EngineInternals, entries?: Iterable
     const mayBeChanged = wasNowhere && sight?.noteId === noteId && (await isStillIt(engine, entry, applying));
     const isWritten =
       sight?.contentHash === applying.contentHash || (mayBeChanged && !(await isFromElsewhere(engine, entry, sight)));
-    const { contentHash: _, ...accepted } = applying;
+    const { contentHash: _, ...version } = applying;
+    const accepted = { ...version, ...TAKEN_IN, lastAppliedRemoteAt: now() };
     if (!isWritten) {
       // A new one comes again. Of one that was deleted here, the server needn't say anything more.
       const isNew = wasNowhere && entry.serverRevId === null && !entry.conflict;
@@ -41,12 +42,12 @@ export async function settleApplying(engine: EngineInternals, entries?: Iterable
       const known = {
         ...entry,
         ...(wasNowhere && { path: null }),
-        ...(hasAll && { ...accepted, ...TAKEN_IN, mtime: 0 }),
+        ...(hasAll && { ...accepted, mtime: 0 }),
       };
       files.set(file, isNew ? null : { ...known, applying: undefined });
       continue;
     }
-    const settled = { ...entry, ...accepted, ...TAKEN_IN, ...sight, lastSeenAt: sight.mtime };
+    const settled = { ...entry, ...accepted, ...sight, lastSeenAt: sight.mtime };
     // It was joined with what was for nobody else here.
     const isOwn = isDirty(settled) && (entry.isOwn || forNobody.covers(path!, entry));
     files.set(file, { ...settled, isOwn: isOwn || undefined });
