@@ -4195,6 +4195,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a published note is one that has another name in its folder, while its owner still wrote in it on another computer",
+    folderSync,
+    { devices: 3, indexed: [0, 1, 2] },
+    [
+      [0, "create", 1841544654],
+      [1, "create", 1373096087],
+      [0, "type", 1118686297],
+      [0, "hide", 1412651362],
+      [2, "rest", 1255047631],
+      [0, "show", 858666871],
+      [2, "hide", 1202576848],
+      [1, "jot", 1391113484],
+    ],
+  ],
+  [
     "words stay in a published note while a private one has its old place on another computer",
     folderSync,
     { devices: 3, indexed: [0, 1, 2] },

@@ -275,10 +275,12 @@ export async function isBesidePrivate(engine: EngineInternals, revision: Incomin
   const { path, bytes, meta } = revision;
   if (bytes === null || isShared(path) || !remote.isInSharedFolder(path) || manifest.get(meta.file)) return false;
   const noteId = noteIdIn(path, bytes);
-  const isOther = areOtherNotes(manifest.at(path)?.noteId ?? null, noteId);
-  if (!isOther || !checkNoteAdmission(bytes).ok || (await isPrivateElsewhere(engine, meta.file, path, noteId)))
+  const place = remote.placeInShare(path, null, meta.file);
+  // Where the private one has just moved on, the folder still has this one under its other name.
+  const isBeside = areOtherNotes(manifest.at(path)?.noteId ?? null, noteId) || (place != null && place !== path);
+  if (!isBeside || !checkNoteAdmission(bytes).ok || (await isPrivateElsewhere(engine, meta.file, path, noteId)))
     return false;
-  return remote.placeInShare(path, null, meta.file) !== null || !(await wasInShare(engine, revision));
+  return place !== null || !(await wasInShare(engine, revision));
 }
 
 /** Whether a shared folder has this very note where it comes, and it is still for all. */
