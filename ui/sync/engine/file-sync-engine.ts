@@ -125,7 +125,7 @@ import { refusalOfPath } from "./remote-path";
 import { RenamedFolders } from "./renamed-folders";
 import { fetchIncoming, keptVersion, resolveConflict } from "./resolve";
 import { Resting, UNDECIDED_TRIES } from "./resting";
-import { hasReturned } from "./returned-files";
+import { hasReturned, isPrivateAgain } from "./returned-files";
 import { scan } from "./scan";
 import { sealDeletion } from "./seal";
 import { SetAside } from "./set-aside";
@@ -1004,6 +1004,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether a deleted file is here again, or belongs to what its owner keeps private by now. */
   hasReturned(file: TrashedFile): boolean {
     return hasReturned(this.engine, file, (path) => this.isSecret(path) || this.isWithheld(path));
+  }
+
+  isPrivateAgain(note: TrashedFile): boolean {
+    return isPrivateAgain(this.engine, note, (path) => this.isSecret(path) || this.isWithheld(path));
   }
 
   isCopyOfSecret(content: ContentOfFile): Promise<boolean> {

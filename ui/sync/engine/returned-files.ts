@@ -35,6 +35,15 @@ export function hasReturned(
   );
 }
 
+/** Whether a note that was deleted is here again as a private one. */
+export function isPrivateAgain(
+  engine: EngineInternals,
+  note: TrashedFile,
+  isPrivate: (path: string) => boolean,
+): boolean {
+  return filesLike(engine, note).some(({ path }) => path !== null && isPrivate(path));
+}
+
 function filesLike({ manifest }: EngineInternals, { path, noteId, contentHash }: TrashedFile): ManifestEntry[] {
   if (isMarkdownPath(path)) return noteId == null ? [] : [...manifest.withNoteId(noteId)];
   return contentHash === undefined ? [] : [...manifest.withContent(contentHash)];

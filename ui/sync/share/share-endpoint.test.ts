@@ -880,7 +880,7 @@ it("has nothing private among the deleted files, whatever was deleted or replace
   await expectForNewcomer({ core, anna, codec }, left);
 });
 
-it.each(["at once", "before its deletion has arrived", "offline"])(
+it.each(["at once", "before its deletion has arrived", "offline", "alone"])(
   "has no note among the deleted files that is back and was made private %s",
   async (when) => {
     const note = "---\nid: a\n---\n![[scan.png]]";
@@ -897,7 +897,7 @@ it.each(["at once", "before its deletion has arrived", "offline"])(
     if (when === "offline") await mine.stop();
     const secret = note.replace("id: a", "id: a\nprivate: true");
     for (const [name, text] of Object.entries({ ...files, "a.md": secret })) {
-      if (name !== "b.md") mine.fs.put(`Projects/${name}`, text);
+      if (when === "alone" ? name === "a.md" : name !== "b.md") mine.fs.put(`Projects/${name}`, text);
     }
     if (when === "offline") await mine.start();
     else mine.endpoint.look(Object.keys(files).map((name) => `Projects/${name}`));

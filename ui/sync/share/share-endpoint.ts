@@ -168,6 +168,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, Omit<SharedTr
       remoteOf: (rootScopeId) => this.rootOf(rootScopeId)?.remote,
       bringBack: (file, bytes) => this.bringBack(file, bytes),
       isReturned: (file) => this.isReturned(file),
+      onNoteReturned: async (note, text) => {
+        const root = this.rootOf(note.rootScopeId);
+        if (root?.engine.isPrivateAgain(note)) await this.hideDeleted(root, [text]);
+      },
       onChange: () => options.onTrash?.(),
     });
     this.roots = ordered.map((root, index) => this.open(root, index));
@@ -900,15 +904,21 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, Omit<SharedTr
       // One that no note shows is its owner's, too: they may have deleted the private note that did.
       isShownToOthers: async (path) =>
         !(await this.options.isSecretFile(vault.outside(path), { isCopyOfSecret: async () => true })),
-      hideDeleted: async (texts) => {
-        await this.trash.hideNamedIn(texts, async (file) => {
-          if (file.rootScopeId !== rootScopeId) return false;
-          return this.options.isSecretFile(vault.outside(file.path), { isCopyOfSecret: async () => true });
-        });
-        this.tidySoon();
-      },
+      hideDeleted: (texts) => this.hideDeleted({ rootScopeId, vault }, texts),
       isPrivate: (path) => this.options.isSecretFile(vault.outside(path), this.known(vault.outside(path))),
     };
+  }
+
+  /** Takes out of the trash what these texts of a private note show, and no note for others does. */
+  private async hideDeleted(
+    { rootScopeId, vault }: Pick<SyncedRoot, "rootScopeId" | "vault">,
+    texts: readonly Uint8Array[],
+  ): Promise<void> {
+    await this.trash.hideNamedIn(texts, async (file) => {
+      if (file.rootScopeId !== rootScopeId) return false;
+      return this.options.isSecretFile(vault.outside(file.path), { isCopyOfSecret: async () => true });
+    });
+    this.tidySoon();
   }
 
   /** Whether private notes alone show the same file elsewhere in the vault, or did until another program moved it here. */

@@ -37,6 +37,8 @@ export interface ShareTrashOptions {
   remoteOf(rootScopeId: string): ShareRemote | undefined;
   /** Whether a deleted file is here again, or its owner's alone by now. */
   isReturned(file: TrashedFile): boolean;
+  /** A deleted note is here again. What it showed may be its owner's by now, too. */
+  onNoteReturned?(note: TrashedFile, text: Uint8Array): Promise<void>;
   /** Writes a file that is to be back. Fails if something is in its place, unless it is an earlier version of that. */
   bringBack(file: TrashedFile, bytes: Uint8Array): Promise<void>;
   onChange(): void;
@@ -111,9 +113,11 @@ export class ShareTrash {
   async purgeReturned(): Promise<void> {
     for (const { ref, ...file } of await this.list()) {
       const known = await this.withNoteId(ref, file);
+      if (!this.options.isReturned(known)) continue;
+      const text = isMarkdownPath(file.path) ? await this.read(file) : null;
+      if (text) await this.options.onNoteReturned?.(known, text);
       // Its deletion may be on its way there.
-      const isThere = this.options.isReturned(known) && (await (await this.find(ref)).remote.purge(file.file));
-      if (isThere) this.change(ref, null);
+      if (await (await this.find(ref)).remote.purge(file.file)) this.change(ref, null);
     }
   }
 
