@@ -1028,3 +1028,26 @@ it("a private picture stays private that another program converts, and what came
     expect(guest.files()).toEqual({ "F/both.jpg": "both as well", "F/scan 2.jpg": "green" });
   });
 });
+
+it.each<readonly [string, (one: ModelDevice) => unknown]>([
+  ["deletes", ({ disk }) => disk.delete("F/Board.md")],
+  ["moves", ({ disk }) => disk.rename("F/Board.md", "F/Mine.md")],
+])(
+  "nobody gets the canvas of a private note that another program %s alone, whoever makes one of its name",
+  async (_, act) => {
+    for (const seed of [1, 2, 3]) {
+      const friends = new Friends(guestSync, seed, true);
+      await onStillPlatform(friends.scheduler, async () => {
+        const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+        makeBoard(one, "ada", PRIVATE);
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        await act(one);
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        [one, other, guest][seed % 3]!.disk.put("F/Board.md", "---\nid: new\ntitle: Board\n---\n");
+        for (let count = 0; count < 2; count += 1) await friends.rest();
+        expect(Object.keys(guest.files())).toEqual(["F/Board.md"]);
+        expect(has(other.files(), "ada")).toBe(true);
+      });
+    }
+  },
+);

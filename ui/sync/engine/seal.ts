@@ -20,6 +20,8 @@ import { type RevisionToSeal, WithheldError } from "./remote";
 
 /** By then, sync knows of a note that another program has written together with its canvas. */
 const NOTICED_MS = 2_000;
+/** Whoever makes a note and what belongs to it has made both by then. */
+const MADE_TOGETHER_MS = 60_000;
 
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
@@ -122,11 +124,15 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
  * A new canvas or the like may not leave before anybody has seen its note, which another program may have written just now:
  * somebody else's would seem to be the same file.
  */
-export function requireNoteBeside(engine: EngineInternals, { path, mtime, changedAt = mtime }: PresentEntry): void {
+export function requireNoteBeside(engine: EngineInternals, entry: PresentEntry): void {
   const { manifest, remote, lookNow, now } = engine;
+  const { path, mtime, changedAt = mtime } = entry;
   const note = noteBeside(path);
   // Handwriting names its note, wherever that is.
-  if (!goesAfterNote(engine, path) || sidecarKindOf(path) === "ink" || manifest.at(note)) return;
+  if (!goesAfterNote(engine, path) || sidecarKindOf(path) === "ink") return;
+  const there = manifest.at(note);
+  if (there && isOfNoteBefore(entry, there)) throw new WithheldError("sidecar-owner-unavailable");
+  if (there) return;
   if (remote.followsNotes(path)) {
     lookNow([note]);
     throw new WithheldError("sidecar-owner-unavailable");
@@ -134,6 +140,15 @@ export function requireNoteBeside(engine: EngineInternals, { path, mtime, change
   if (Math.abs(now() - changedAt) > NOTICED_MS) return;
   lookNow([note]);
   throw new UndecidedError("Its note may have been written together with it.");
+}
+
+/**
+ * Whether a canvas or the like, which never left, was there long before the note beside it: another program has moved or deleted
+ * the one to which it belonged, and that may have been private. Whoever goes on with it there means it for the new note.
+ */
+function isOfNoteBefore({ made, mtime, changedAt = mtime }: PresentEntry, note: ManifestEntry): boolean {
+  if (!made || !note.made) return false;
+  return note.made.at - made.at > MADE_TOGETHER_MS && changedAt < note.made.at;
 }
 
 /** What brings content to the server that is sealed already. */
