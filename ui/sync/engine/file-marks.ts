@@ -3,6 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { fileNameOf, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile } from "../../../shared/json/digest";
 import { inSlices } from "../../../shared/slices";
+import { MAX_OPENED_BYTES } from "../../records/sync/constants";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SecretFile } from "../../records/sync/share-routes";
@@ -143,7 +144,7 @@ async function isBegunCopy(
 ): Promise<boolean> {
   const [, stem = "", ending = ""] = /^(.*)(\.\w+)$/.exec(foldCase(fileNameOf(path))) ?? [];
   for (const { path: from, size } of [...worklist.secret.keys()].map((each) => manifest.get(each)!)) {
-    if (from === null || size === undefined || size <= bytes.length) continue;
+    if (from === null || size === undefined || size <= bytes.length || size > MAX_OPENED_BYTES) continue;
     const name = foldCase(fileNameOf(from));
     if (!name.endsWith(ending) || !stem.includes(name.slice(0, -ending.length))) continue;
     const all = await readOrNull(vault.fs, from).catch(() => null);
