@@ -984,7 +984,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   isSecret(path: string | null): boolean {
     const { privatePlaces, worklist } = this.engine;
-    return path === null ? worklist.secret.size > 0 || privatePlaces.hasFiles : isMarked(this.engine, path);
+    if (path === null) return worklist.secret.size > 0 || privatePlaces.hasFiles;
+    return isMarked(this.engine, path) || this.isToBeSecret(path);
+  }
+
+  /** Whether another device of the owner says so of a file, as the vault is yet to take in here. */
+  private isToBeSecret(path: string): boolean {
+    const { addressing, incoming, manifest } = this.engine;
+    const { file } = (addressing === "by-path" && incoming.size > 0 && manifest.at(path)) || {};
+    const isMeant = ({ file: other, meta }: WaitingRevision) => other === file && meta?.secret === true;
+    return file !== undefined && incoming.revisions().some(isMeant);
   }
 
   isBornSecret(...file: Parameters<SyncedBefore["isBornSecret"]>): boolean {
