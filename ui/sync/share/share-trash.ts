@@ -116,8 +116,9 @@ export class ShareTrash {
       if (!this.options.isReturned(known)) continue;
       const text = isMarkdownPath(file.path) ? await this.read(file) : null;
       if (text) await this.options.onNoteReturned?.(known, text);
-      // Its deletion may be on its way there.
-      if (await (await this.find(ref)).remote.purge(file.file)) this.change(ref, null);
+      // Its deletion may be on its way there. Or somebody else has taken it out of the trash meanwhile.
+      const isThere = this.files.has(ref) && (await this.options.remoteOf(file.rootScopeId)?.purge(file.file));
+      if (isThere) this.change(ref, null);
     }
   }
 
