@@ -2,6 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ValueClash, ValueClashes } from "../../records/sync/manifest";
 import type { MemberPath } from "../../records/sync/merge-outcome";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { readMember } from "../merge/member-values";
 import { conflictIdOf } from "../safety/conflict-state";
 
@@ -35,8 +36,8 @@ export async function clashesAfter(
     // An older copy of the note, which it joins in a shared folder, may have none.
     const isAsAsked = here === undefined || jsonEqual(here, await keptValue(context, path, clash, "present"));
     const now = readMember(path, after.bytes, member);
-    const isAgreed = now === undefined || jsonEqual(now, await keptValue(context, path, clash, "local"));
-    if (isAsAsked && !isAgreed && !isNew(member)) open.push(clash);
+    const isOpen = differs(path, now, await keptValue(context, path, clash, "local"));
+    if (isAsAsked && isOpen && !isNew(member)) open.push(clash);
   }
   if (members.length + open.length === 0) return undefined;
   const keep = (version: string, bytes: Uint8Array) =>
@@ -51,6 +52,14 @@ export async function clashesAfter(
     ],
     seenHash: after.hash,
   };
+}
+
+/**
+ * Whether a file has another value than the one that was given here. Of a note it may have none any more: whoever took that out
+ * knew nothing of this one. Settings may have lost all that the value belonged to.
+ */
+export function differs(path: string, now: unknown, local: unknown): boolean {
+  return !jsonEqual(now, local) && (now !== undefined || syncedFileKind(path) === "note");
 }
 
 /** One of both values. Undefined if the version that had it is lost. */

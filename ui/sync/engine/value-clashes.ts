@@ -7,7 +7,7 @@ import type { ConflictReview, ReviewedValue } from "../../records/sync/conflict-
 import type { ManifestEntry, ValueClash } from "../../records/sync/manifest";
 import type { PassedClashes } from "../../records/sync/passed-clashes";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { keptValue } from "../apply/clashing-values";
+import { differs, keptValue } from "../apply/clashing-values";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { rewrite } from "../apply/private-note";
 import { namesOnTheWay, readMember, writeMember } from "../merge/member-values";
@@ -140,8 +140,8 @@ async function takeUp(engine: EngineInternals, entry: ManifestEntry, { id, value
   for (const { member, localBytesRef } of values) {
     const local = await passedClashes.read(localBytesRef);
     const now = readMember(path!, bytes, member);
-    const isAgreed = !local || now === undefined || jsonEqual(now, readMember(path!, local, member));
-    if (isAgreed || clashes?.values.some((clash) => jsonEqual(clash.member, member))) continue;
+    if (!local || !differs(path!, now, readMember(path!, local, member))) continue;
+    if (clashes?.values.some((clash) => jsonEqual(clash.member, member))) continue;
     const kept = await revisions.putBaseBytes(file, `${id} local values`, local);
     open.push({ member, localBytesRef: kept, presentBytesRef });
   }
@@ -163,8 +163,7 @@ async function review(engine: EngineInternals, entry: ClashingEntry): Promise<vo
   const open: ValueClash[] = [];
   for (const clash of bytes ? entry.clashes.values : []) {
     const present = await keptValue(engine, entry.path!, clash, "present");
-    const isAsItCame = present !== undefined && jsonEqual(readMember(entry.path!, bytes!, clash.member), present);
-    if (isAsItCame) open.push(clash);
+    if (jsonEqual(readMember(entry.path!, bytes!, clash.member), present)) open.push(clash);
   }
   await keepOnly(engine, entry, open);
 }
@@ -212,7 +211,7 @@ export async function chooseValues(
       if (areOtherNotes(entry.noteId, noteIdIn(path!, bytes))) throw fileChangedError();
       return wanted.reduce((file, { member, value, asked }) => {
         // Whoever has given it anew since has answered as well, and last.
-        const isAnew = asked !== undefined && !jsonEqual(readMember(path!, bytes, member), asked);
+        const isAnew = !jsonEqual(readMember(path!, bytes, member), asked);
         return value === undefined || isAnew ? file : writeMember(path!, file, member, value);
       }, bytes);
     };
