@@ -1,6 +1,7 @@
 import type { IncomingRevision } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { agreedBytes } from "../safety/kept-bytes";
+import { isNewer } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 
 /** The content of a file at a revision. Null unless that is the last one that was accepted here, and still kept. */
@@ -31,13 +32,21 @@ export async function contentInShare(
  * Keeps what a shared folder had of a note that somebody has moved out of it here, while the others take it away from
  * there. Another device may have moved it, too: then the vault joins both, and has to know what they began with.
  */
-export async function rememberLeft(engine: EngineInternals, file: string): Promise<void> {
+export async function rememberLeft(
+  engine: EngineInternals,
+  file: string,
+  lastRevId: string | null = null,
+): Promise<void> {
   const entry = engine.manifest.get(file);
-  if (entry?.path === null) await rememberGone(engine, entry);
+  if (entry?.path === null) await rememberGone(engine, entry, lastRevId);
 }
 
 /** The same of a note that its owner has made private meanwhile, and that is nowhere in the folder any more. */
-export async function rememberGone(engine: EngineInternals, entry: ManifestEntry): Promise<void> {
+export async function rememberGone(
+  engine: EngineInternals,
+  entry: ManifestEntry,
+  lastRevId: string | null = null,
+): Promise<void> {
   const { departed, options } = engine;
   const { file } = entry;
   if (entry.noteId === null) return;
@@ -45,7 +54,8 @@ export async function rememberGone(engine: EngineInternals, entry: ManifestEntry
   departed.keepNumber(entry.noteId, file);
   if (!options.before) return;
   const bytes = await acceptedContent(engine, file, entry.serverRevId);
-  if (bytes) departed.leave(file, bytes, entry.serverRevId);
+  const isOutdated = lastRevId !== null && isNewer(lastRevId, entry.serverRevId);
+  if (bytes) departed.leave(file, bytes, entry.serverRevId, isOutdated);
 }
 
 /** Shared folders bring what their owner publishes sooner than that. */

@@ -26,6 +26,13 @@ interface Brought {
   readonly broughtBy?: string;
 }
 
+/** A note that somebody has moved out of a shared folder, with what this device had of it. */
+interface Left {
+  readonly bytes: Uint8Array;
+  readonly revId: string | null;
+  readonly isOutdated: boolean;
+}
+
 /**
  * What is remembered of files that went from here, by their numbers, as long as the application runs. Where a start has
  * forgotten it, such a file is joined so that the words of both sides stay.
@@ -58,7 +65,7 @@ export class Departed {
   /** When the owner of a shared folder has published files again that they had taken back. */
   readonly publishedAgain = new Map<string, number>();
   /** What the others last had of notes that somebody has moved out of this shared folder. */
-  private readonly left = new Map<string, { readonly bytes: Uint8Array; readonly revId: string | null }>();
+  private readonly left = new Map<string, Left>();
   /** The revisions of each file that have come, also those that another one replaced at once. */
   private readonly revisions = new Map<string, readonly { readonly revId: string; readonly contentHash: string }[]>();
   /** What was last written in notes of this shared folder: one that somebody has moved out may have begun with that. */
@@ -102,8 +109,8 @@ export class Departed {
     return entry?.path === path ? bytes : null;
   }
 
-  leave(file: string, bytes: Uint8Array, revId: string | null): void {
-    keepLast(this.left, file, { bytes, revId }, MAX_KEPT);
+  leave(file: string, bytes: Uint8Array, revId: string | null, isOutdated = false): void {
+    keepLast(this.left, file, { bytes, revId, isOutdated }, MAX_KEPT);
   }
 
   contentOf(file: string): Uint8Array | null {
@@ -113,6 +120,11 @@ export class Departed {
   /** With which revision a file went from here. */
   leftWith(file: string): string | null {
     return this.left.get(file)?.revId ?? null;
+  }
+
+  /** Whether the others had a newer version as it went, which never came here. */
+  hasLeftOutdated(file: string): boolean {
+    return this.left.get(file)?.isOutdated === true;
   }
 
   keepRevision(file: string, revId: string, contentHash: string): void {

@@ -120,7 +120,15 @@ import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
 import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { type ContentOfFile, type FileHistory, NO_HISTORY, SHARED, type SyncRemote, WithheldError } from "./remote";
+import {
+  type ContentOfFile,
+  type FileHistory,
+  isOnlyVersion,
+  NO_HISTORY,
+  SHARED,
+  type SyncRemote,
+  WithheldError,
+} from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { RenamedFolders } from "./renamed-folders";
 import { fetchIncoming, keptVersion, resolveConflict } from "./resolve";
@@ -493,9 +501,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // Somebody may have moved it before its folder was shared.
     const isShared = async () =>
       isSharedSince(history, contentHash) || (place !== path && isSharedSince(await historyAt(path), contentHash));
-    // What another file holds that has its old place by now tells nothing of it.
-    const own = isReplaced && agreedAt >= 0 ? { ...history, versions: versions.slice(agreedAt) } : history;
-    const isOnly = isOnlyVersion(own, contentHash) && !this.departed.hasHeldElse(file, contentHash);
+    const isOnly = isOnlyVersion(history, file, contentHash) && !this.departed.hasHeldElse(file, contentHash);
     // Nor is what this device has taken out of the folder what somebody there began with.
     const isKnownBase = isMovedThere || (same && isOnly && !remote.wasDeletedInShare(path, file));
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
@@ -1151,13 +1157,14 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isOutdated(file: string, contentHash?: string): boolean | undefined {
     const { incoming, manifest } = this.engine;
     const entry = manifest.get(file);
-    if (contentHash === undefined) return entry?.isOutdated === true;
+    const isOutdated = entry ? entry.isOutdated === true : this.departed.hasLeftOutdated(file);
+    if (contentHash === undefined) return isOutdated;
     const isMeant = ({ file: other, meta }: WaitingRevision) => other === file && meta?.contentHash === contentHash;
     const missed = this.departed.revisionWith(file, contentHash);
     const last = entry?.serverRevId ?? this.departed.leftWith(file);
     const isMissed = missed !== null && last !== null && isNewer(missed, last);
     if (isMissed || incoming.revisions().some(isMeant) || entry?.isOutdated) return true;
-    return missed === null ? undefined : false;
+    return missed === null ? isOutdated || undefined : false;
   }
 
   /**
@@ -1863,16 +1870,6 @@ async function isReplaced({ vault }: EngineInternals, entry: PresentEntry): Prom
   if (there === null) return false;
   if (entry.noteId !== null) return !(await hasNoteAt(vault.fs, entry.path, entry.noteId));
   return there.inode !== entry.inode && !isAsSeen(entry, there);
-}
-
-/**
- * Whether the vault has never had anything else of a file, wherever that lay until it left. Then whoever has moved it into a
- * shared folder began with that.
- */
-function isOnlyVersion({ versions, after, isCutShort }: FileHistory, contentHash: string): boolean {
-  const hasLeft = versions[0] === null || versions[0] === SHARED;
-  const known = hasLeft ? versions.slice(1) : versions;
-  return !isCutShort && after === undefined && known.length > 0 && known.every((version) => version === contentHash);
 }
 
 /** Whether something else had the place of a new note here before that could be written: then it is another file. */

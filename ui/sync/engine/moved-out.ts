@@ -30,7 +30,7 @@ import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { textAt } from "./moved-text";
 import { placeOfSame } from "./place-of-same";
-import { type FileHistory, NO_HISTORY } from "./remote";
+import { type FileHistory, isOnlyVersion, NO_HISTORY } from "./remote";
 import type { Versions } from "./shared-versions";
 
 /** The note may be on its way to its new place. */
@@ -367,7 +367,9 @@ export async function joinFromShare(engine: EngineInternals, from: string, entry
   const before = outside
     ? await remote.sharedContent(inFolder, file, { after: history.after!, path, bytes: outside })
     : known;
-  const begun = isAsItLeft ? await acceptedContent(engine, file, serverRevId) : before;
+  // Another device has moved it into the folder, and what the vault had until then never changed.
+  const isBegun = isAsItLeft || (!known && isOnlyVersion(history, file, baseHash!));
+  const begun = isBegun ? await acceptedContent(engine, file, serverRevId) : before;
   // Or they had all that lies here, before this device took in that the share has it.
   const last = isNextTo(await hashOf(left)) ? left : begun;
   // What lies outside may be a copy, which never had what the folder brought here later. After a start, nobody can tell.

@@ -91,6 +91,20 @@ export const SHARED = "shared";
 export const NO_HISTORY: FileHistory = { versions: [] };
 
 /**
+ * Whether the vault has never had anything else of a file, wherever that lay until it left. Then whoever has moved it into a
+ * shared folder began with that.
+ */
+export function isOnlyVersion(history: FileHistory, file: string, contentHash: string): boolean {
+  const { after, isCutShort } = history;
+  // What another file holds that has its old place by now tells nothing of it.
+  const begin = (history.file ?? file) === file ? 0 : Math.max(history.versions.indexOf(contentHash), 0);
+  const versions = history.versions.slice(begin);
+  const hasLeft = versions[0] === null || versions[0] === SHARED;
+  const known = hasLeft ? versions.slice(1) : versions;
+  return !isCutShort && after === undefined && known.length > 0 && known.every((version) => version === contentHash);
+}
+
+/**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to
  * files. How that is sealed, said and asked for, its remote knows.
  */

@@ -515,7 +515,7 @@ async function apply(engine: EngineInternals, one: Arriving): Promise<End> {
   await followMoved(engine, revision);
   await foreseeLineage(engine, revision);
   const names = new Set([path, knownAs(engine, item).path]);
-  if (revision.bytes === null) await rememberLeft(engine, file);
+  if (revision.bytes === null) await rememberLeft(engine, file, revision.parentRevId);
   if (moved) await rememberBrought(engine, revision);
   const before = manifest.get(file);
   const inTheWay = manifest.at(path);

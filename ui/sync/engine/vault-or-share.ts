@@ -724,8 +724,8 @@ async function agreedInShare(
     if (isAhead === undefined) return { ...agreed, theirs: "unknown" };
     return isAhead ? { ...agreed, bytes, theirs: "later" } : { ...agreed, theirs: "earlier" };
   }
-  const isJoined = agreedAt < 0 && !isGone && (await isJoinedThere(engine, revision, bytes, history));
-  if (isJoined) return { ...agreed, bytes, theirs: "later" };
+  const isLater = () => remote.isOutdatedInShare(file) || isJoinedThere(engine, revision, bytes, history);
+  if (agreedAt < 0 && !isGone && (await isLater())) return { ...agreed, bytes, theirs: "later" };
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
   if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
