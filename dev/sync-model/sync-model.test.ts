@@ -2608,6 +2608,42 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [0, "edit", 1589039509],
     ],
   ],
+  [
+    "a line stands once that others wrote in a note as somebody moved it out, above one like it that has gone since",
+    { devices: 2, indexed: [1] },
+    [
+      [1, "create", 381181131],
+      [0, "rest", 1240190173],
+      [0, "edit", 1863504652],
+      [0, "move", 770838988],
+      [1, "create", 208777130],
+      [0, "create", 368227921],
+      [0, "remove", 12792694],
+      [0, "set", 471816957],
+      [0, "retouch", 646008945],
+      [1, "create", 888180959],
+      [1, "edit", 648711963],
+      [0, "remove", 1314331526],
+      [1, "retouch", 1705516907],
+      [1, "edit", 437032655],
+    ],
+  ],
+  [
+    "a line stands once that two computers wrote in a note at the same place as a third one had deleted it",
+    { devices: 2, indexed: [0], swift: [0, 1] },
+    [
+      [1, "create", 1738638613],
+      [1, "remove", 1520136219],
+      [0, "rest", 1812614361],
+      [0, "join", 1636628712],
+      [2, "delete", 1645010673],
+      [0, "edit", 1748012358],
+      [2, "edit", 228956071],
+      [1, "delete", 768174389],
+      [0, "type", 368762225],
+      [2, "type", 2073147719],
+    ],
+  ],
 ])("once a folder is shared no longer, %s", async (_, setup, steps) => {
   const { problem, log } = await play(stoppingSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -68,6 +68,20 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
   ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
   ["added lines that one side has among others", "a\n", "a\n- b\n- x\n- c\n", "a\n- x\n", ["a\n- b\n- x\n- c\n"]],
   [
+    "the same at several places",
+    "# a\n\n# b\n\n# c\n",
+    "# a\nx1\ny1\n\n# b\nz1\n\n# c\nv1\n",
+    "# a\ny1\n\n# b\nz1\n\n# c\nv1\n",
+    ["# a\nx1\ny1\n\n# b\nz1\n\n# c\nv1\n"],
+  ],
+  [
+    "a new line that both have above one like it, which one side removed",
+    "a\nb1\n",
+    "a\nb10\nb1\n",
+    "a\nb10\n",
+    ["a\nb10\n"],
+  ],
+  [
     "a line written anew that one side has below its own",
     "x\na1\ny\n",
     "x\nb1\ny\n",

@@ -53,7 +53,8 @@ export interface TextMerge extends TypedTogether {
 /** Merges two versions of a text. The last line gets a line break if it hasn't one: see `endsLine`. */
 export function mergeTexts(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   // A line at the end is the same line once another follows it.
-  const [before, left, right] = [base === null ? null : linesOf(base), linesOf(ours), linesOf(theirs)];
+  const [left, right] = [linesOf(ours), linesOf(theirs)];
+  const before = base === null ? null : withTakenIn(linesOf(base), left, right);
   const typed = before && joinTyped(merged, before.join(""), left.join(""), right.join(""));
   if (typed != null) {
     merged.agree(typed);
@@ -64,6 +65,32 @@ export function mergeTexts(merged: TextMerge, base: string | null, ours: string,
     if (ok) merged.agree(ok.join(""));
     else mergeLines(merged, before && conflict.o.join(""), conflict.a.join(""), conflict.b.join(""));
   }
+}
+
+/**
+ * The base with the lines that both versions have added at one place, where one side has all that the other one wrote there: it
+ * has taken that in before. Compared by words, a part of such a line could be taken for something else, and it would stand twice.
+ */
+function withTakenIn(base: readonly string[], ours: readonly string[], theirs: readonly string[]): readonly string[] {
+  const [known, others] = [new Set(base), new Set(theirs)];
+  if (!ours.some((line) => others.has(line) && !known.has(line))) return base;
+  const changes = diffLists(base, theirs);
+  const taken = diffLists(base, ours).flatMap(({ before: [from, removed], after: [start, added] }) =>
+    changes.flatMap(({ before: [begin, gone], after: [first, count] }) => {
+      const at = Math.max(from, begin);
+      if (at > Math.min(from + removed, begin + gone)) return [];
+      const [one, other] = [ours.slice(start, start + added), theirs.slice(first, first + count)];
+      const [shorter, longer] = one.length <= other.length ? [one, other] : [other, one];
+      return HAS_WORDS.test(shorter.join("")) && hasAllOf(longer, shorter) ? [{ at, lines: shorter }] : [];
+    }),
+  );
+  let begun = 0;
+  const parts = taken.flatMap(({ at, lines }) => {
+    const from = begun;
+    begun = at;
+    return [...base.slice(from, at), ...lines];
+  });
+  return [...parts, ...base.slice(begun)];
 }
 
 /** Whether a merged text keeps the line break at its end. */
