@@ -527,7 +527,7 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       const base = begun ?? (isBefore ? null : await last());
       const merging = { path: to, base: base ?? new Uint8Array(), ours, theirs: there.bytes, acceptedIncoming: true };
       const merged = await mergeBeside({ ...merging, ...(!base && { isBaseUnknown: true }) }, handwriting);
-      if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
+      if (merged.kind === "conflict" || merged.localBackup) return false;
       // Another copy may always have been for everybody. Only of the very note has its owner taken the mark off.
       if (!isMoved && isHiddenNote(to, ours) && !isHiddenNote(to, merged.bytes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
@@ -541,7 +541,7 @@ export async function joinMoved(engine: EngineInternals, note: NoteMovedOut): Pr
       if (hasTaken) departed.keepJoined(entry.file, versions);
       if (isFromShare) departed.keepFollower(file, from, entry.file);
       if (merged.clashes) await askLater(engine, entry, merged.clashes, { ours, joined: merged.bytes });
-      else if (entry.clashes) {
+      if (entry.clashes) {
         // What was asked about gives way to what the note has by now.
         const [before, after] = await Promise.all(
           [there.bytes, merged.bytes].map(async (bytes) => ({ bytes, hash: await files.hashes.of(bytes) })),
