@@ -512,6 +512,7 @@ export class People {
       this.tell(device, `creates ${path}: ${word}`);
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
+      if (this.beginsToShare) this.replaceUnseen(device, path);
       this.attachments.take(device, path, word, this.devices());
       this.attachments.create(device, path, word);
       this.succeed(device, path, word);
@@ -1129,6 +1130,16 @@ export class People {
     if (idIn(text)) return;
     for (const gone of [...this.moves.values(), ...this.deletions]) {
       if (gone.device === device && gone.from === path) this.scatteredIds.add(gone.id);
+    }
+  }
+
+  /** Without an id, a new file has the place of one that another device already has there, and this one has yet to get. */
+  private replaceUnseen(device: ModelDevice, path: string): void {
+    if (idIn(device.disk.texts()[path]!)) return;
+    for (const { name, disk } of this.devices()) {
+      const text = disk.texts()[path];
+      if (name === device.name || text === undefined || idIn(text)) continue;
+      this.changes.push({ device, words: [...wordsIn(text), ...(this.removedFrom.get(name + path) ?? [])] });
     }
   }
 

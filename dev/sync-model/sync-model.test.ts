@@ -12580,6 +12580,19 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file stays deleted as its folder is shared, also if another device's storage was full just as it had come there",
+    ownerSync,
+    { devices: 2 },
+    [
+      [0, "connect", 1704539379],
+      [1, "connect", 1131912551],
+      [0, "create", 124318700],
+      [1, "work", 918657982],
+      [1, "trouble", 1149622219],
+      [0, "delete", 289211222],
+    ],
+  ],
+  [
     "a word stays removed from a note that two devices move out of the folder, one of them before it could hear of that",
     folderSync,
     { devices: 3 },

@@ -1453,6 +1453,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     const isAll = places.includes(ROOT);
     if (isAll) await engine.ignoreRules.load(engine.vault.fs);
+    // What the storage had no room to note of a file would be lost as that goes to a share, and the file a new one there.
+    await settleApplying(engine, engine.manifest.entries());
     const handedOver = await filesHandedOver(engine);
     await missDeleted(
       engine,
