@@ -14084,6 +14084,22 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note that another computer moves into a folder keeps its new words beside an older copy whose name differs in letter case",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [2, "create", 199097584],
+      [1, "rest", 716043670],
+      [1, "move", 1221266910],
+      [0, "trouble", 170842380],
+      [2, "kill", 169303660],
+      [0, "renew", 175481096],
+      [2, "copy", 1733141906],
+      [0, "pause", 1115375213],
+      [1, "edit", 908425891],
+    ],
+  ],
+  [
     "a note is one that the vault brings before a folder does that is shared no longer",
     stoppingSync,
     { devices: 3, indexed: [2], swift: [0, 1, 2] },

@@ -129,7 +129,10 @@ async function beforeForgotten(
 ): Promise<BeforeTwin> {
   const sharedHash = await hashOf(shared);
   const versions = [revision.meta, ...sinceDeletion(await context.lineageOf(revision))];
-  const isOnly = versions.every(({ contentHash }) => contentHash === sharedHash);
+  const isOnly = versions.every(
+    ({ contentHash, inShare = [] }) =>
+      contentHash === sharedHash && inShare.every((after) => isAfter({ after }, sharedHash)),
+  );
   return isOnly ? { base: shared, shared } : { base: new Uint8Array(), shared, isBaseUnknown: true };
 }
 
