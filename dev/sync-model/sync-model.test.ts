@@ -14632,6 +14632,21 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [2, "create", 2080037950],
     ],
   ],
+  [
+    "a private note goes on to show a new picture in a folder that has the old name of its own",
+    shareSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [1, "createLong", 1786127874],
+      [1, "rest", 1113729749],
+      [1, "move", 1112046512],
+      [1, "hide", 1133986258],
+      [0, "trouble", 9067590],
+      [1, "moveFolder", 150280345],
+      [1, "attach", 202199383],
+      [1, "edit", 306987471],
+    ],
+  ],
 ])("%s", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -39,7 +39,7 @@ export async function applyReferenceRewrite(
   { sessionId, names }: ReferenceRewriteOptions = {},
 ): Promise<void> {
   const path = pathAfterMoves(record.source.path, moves);
-  const edits = planned
+  const edits = (await withoutNewcomers(data, record, planned))
     .map(
       (edit) =>
         withoutFolders(data, record, edit, names) ?? fromRoot(data, record, path, withShortName(data, record, edit)),
@@ -60,6 +60,21 @@ export async function applyReferenceRewrite(
   } finally {
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+}
+
+/** A file that was missing, and has come since to where a link leads, is the one that this means. It hasn't moved. */
+async function withoutNewcomers(
+  { fs }: DataLayerInternals,
+  { references }: ReferenceRepairPlan["record"],
+  edits: readonly ReferenceRepairEdit[],
+): Promise<readonly ReferenceRepairEdit[]> {
+  const left: ReferenceRepairEdit[] = [];
+  for (const edit of edits) {
+    const entry = references.find(({ kind, raw }) => kind === edit.kind && raw === edit.before);
+    const missed = entry?.resolution === "missing" && entry.target.kind === "path" ? entry.target.path : null;
+    if (missed === null || (await fs.stat(missed))?.kind !== "file") left.push(edit);
+  }
+  return left;
 }
 
 /** What counts from the vault's root says so where another file would be found beside the note. */
