@@ -1,6 +1,7 @@
 import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
+import { TypingClock } from "../../kit/while-typing";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { routeKeyToMenus } from "../kit/autocomplete/menu-host";
 import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
@@ -12,8 +13,6 @@ import { openFieldLayer } from "./field-layer";
 import { commitFocusedControl, followValueEditor } from "./focused-control";
 import "./property-editor.css";
 
-/** A pause in typing this long commits the text. */
-const COMMIT_DELAY_MS = 400;
 /** Surfaces that an editor opens beside itself. It isn't left while the focus is in one. */
 const OWN_SURFACES = ".kit-popover, .quimbel-color-picker, .cm-tooltip";
 
@@ -33,7 +32,7 @@ interface ActiveEdit {
   readonly leaveKeys: () => void;
   /** The text that was committed last. */
   committed: string;
-  timer: ReturnType<typeof setTimeout> | undefined;
+  readonly clock: TypingClock;
 }
 
 class EditorHost implements PropertyEditorHost {
@@ -79,7 +78,7 @@ class EditorHost implements PropertyEditorHost {
       },
       // The editor has its own line ends.
       committed: view.state.doc.toString(),
-      timer: undefined,
+      clock: new TypingClock(() => this.handOver(edit)),
     };
     this.active = edit;
     placeCaret(view, options);
@@ -106,13 +105,7 @@ class EditorHost implements PropertyEditorHost {
 
   flush(): void {
     commitFocusedControl();
-    const edit = this.active;
-    if (!edit) return;
-    clearTimeout(edit.timer);
-    const text = edit.view.state.doc.toString();
-    if (edit.options.ytext || text === edit.committed) return;
-    edit.committed = text;
-    tell(() => edit.options.onCommit(text));
+    if (this.active) this.handOver(this.active);
   }
 
   isActive(target: HTMLElement): boolean {
@@ -127,8 +120,16 @@ class EditorHost implements PropertyEditorHost {
     this.listeners.abort();
   }
 
+  private handOver(edit: ActiveEdit): void {
+    edit.clock.stop();
+    const text = edit.view.state.doc.toString();
+    if (edit.options.ytext || text === edit.committed) return;
+    edit.committed = text;
+    tell(() => edit.options.onCommit(text));
+  }
+
   private tearDown(edit: ActiveEdit): void {
-    clearTimeout(edit.timer);
+    edit.clock.stop();
     this.active = null;
     edit.leaveKeys();
     edit.view.destroy();
@@ -181,8 +182,9 @@ class EditorHost implements PropertyEditorHost {
         if (!edit) return;
         options.onChange?.(state.doc.toString());
         if (ytext) return;
-        clearTimeout(edit.timer);
-        edit.timer = setTimeout(() => this.active === edit && this.flush(), COMMIT_DELAY_MS);
+        // Half a tag would be another one, so tags wait for a pause.
+        if (options.tagInputMode) edit.clock.stop();
+        edit.clock.typed();
       }),
       EditorView.domEventHandlers({
         blur: (_, view) => {

@@ -5,6 +5,7 @@ import { commandKey } from "../../../kit/command-key";
 import { copyTextAction } from "../../../kit/copy-text-action";
 import { hasOpenKeyLayer } from "../../../kit/key-layers";
 import { showToast } from "../../../kit/toast";
+import { TypingClock } from "../../../kit/while-typing";
 import { diffTextToEdits } from "../../../note/text/diff-text";
 import { mergeBodies } from "../../../note-session/merge-bodies";
 import { editorVault } from "../../kit/state-values";
@@ -36,14 +37,12 @@ interface TableEditSession {
   writtenSource: string;
   /** What of it stands in the note. Others may have changed the cell since. */
   saved: string;
-  saving: ReturnType<typeof setTimeout> | undefined;
+  readonly clock: TypingClock;
   readonly forget: () => void;
 }
 
 type Point = { readonly x: number; readonly y: number };
 
-/** How long a cell waits for more letters before the note gets them. */
-const SAVE_DELAY_MS = 500;
 /** Beyond this number of cells, laying out a table that fits its columns to their texts takes too long for a key. */
 const MAX_FITTED_CELLS = 400;
 /** In characters. */
@@ -188,6 +187,7 @@ export class TableGrid {
     const range = this.locate(this.element);
     if (range) this.view.dispatch({ selection: { anchor: range.from } });
     const original = this.textAt({ row, column });
+    const clock = new TypingClock(() => this.saveNow());
     const holder = buildElement("div", { class: "cm-table-cell-editor" });
     cell.classList.add("cm-table-cell-editing");
     releasePropertyFields(cell);
@@ -199,7 +199,7 @@ export class TableGrid {
       label: row < 0 ? `Header of column ${column + 1}` : `Row ${row + 1}, ${this.model.headers[column]}`,
       keys: this.keys,
       onBlur: () => this.handleBlur(),
-      onChange: () => this.saveSoon(),
+      onChange: () => clock.typed(),
       onLateFiles: (links) => this.addToCell(cell, links),
       ...(point && { point }),
     });
@@ -207,7 +207,7 @@ export class TableGrid {
     const forget = followValueEditor(() => this.saveNow());
     const { source } = this;
     const sources = { originalSource: source, writtenSource: source };
-    this.session = { cell, editor, original, ...sources, saved: original, saving: undefined, forget };
+    this.session = { cell, editor, original, ...sources, saved: original, clock, forget };
     cell.scrollIntoView?.({ block: "nearest", inline: "nearest" });
     return true;
   }
@@ -232,18 +232,11 @@ export class TableGrid {
     renderTableCell(session.cell, this.textAt(address), cellContext(this.view));
   }
 
-  private end({ editor, saving, forget }: TableEditSession): void {
-    clearTimeout(saving);
+  private end({ editor, clock, forget }: TableEditSession): void {
+    clock.stop();
     forget();
     this.session = null;
     editor.destroy();
-  }
-
-  private saveSoon(): void {
-    const { session } = this;
-    if (!session) return;
-    clearTimeout(session.saving);
-    session.saving = setTimeout(() => this.saveNow(), SAVE_DELAY_MS);
   }
 
   private saveNow(): void {
