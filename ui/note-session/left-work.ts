@@ -1,5 +1,6 @@
 import { sha256Hex } from "../../shared/json/digest";
 import { asPlainObject } from "../../shared/json/values";
+import type { TextName } from "../platform/device-stores";
 import { deviceTexts } from "../platform/device-texts";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 
@@ -17,7 +18,7 @@ export interface LeftWork {
  * the folder does: the window may have to end before.
  */
 export class KeptWork {
-  private readonly name: string;
+  private readonly name: TextName;
   private isKept = false;
   /** What this window has kept last. A save that fails is tried again and again. */
   private text = "";
@@ -74,10 +75,10 @@ export async function forgetLeftWork(noteId: string): Promise<void> {
   await deviceTexts.write(nameOf(noteId), null);
 }
 
-function nameOf(noteId: string): string {
-  return ofVault() + sha256Hex(noteId);
+function nameOf(noteId: string): TextName {
+  return `${ofVault()}${sha256Hex(noteId)}`;
 }
 
-function ofVault(): string {
+function ofVault(): TextName {
   return `${LEFT_WORK}${readDeviceKey(globalThis.localStorage, ACTIVE_VAULT_KEY) ?? ""}:`;
 }

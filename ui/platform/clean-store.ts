@@ -13,8 +13,7 @@ export async function cleanStore(): Promise<void> {
   const clear = globalThis.quimbelNative?.clearStore;
   if (!clear || localStorage.getItem(CLEAN_KEY) !== null) return;
   // What nobody has asked for yet moves now.
-  for (const name of await deviceTexts.names("quimbel"))
-    if (localStorage.getItem(name) !== null) await deviceTexts.read(name);
+  for (const name of await deviceTexts.names()) if (localStorage.getItem(name) !== null) await deviceTexts.read(name);
   localStorage.removeItem("quimbel:first-words");
   localStorage.setItem(CLEAN_KEY, "1");
   const kept = Object.entries({ ...localStorage });

@@ -1,3 +1,5 @@
+import type { DatabaseName } from "./device-stores";
+
 /**
  * A database of this device with one store. What a call writes is on the disk once it resolves. The connection is
  * opened by the first call, and given up when another window needs a newer version.
@@ -6,7 +8,7 @@ export class DeviceDatabase {
   private opening: Promise<IDBDatabase> | null = null;
 
   constructor(
-    private readonly name: string,
+    private readonly name: DatabaseName,
     private readonly store: string,
     private readonly factory: IDBFactory = indexedDB,
   ) {}

@@ -1,34 +1,25 @@
-import { type DeviceTextFiles, fileOfText, LAST_WORDS_TEXTS, textOfFile } from "../../shared/bridge/device-texts";
+import { type DeviceTextFiles, fileOfText, textOfFile } from "../../shared/bridge/device-texts";
 import { isErrorNamed } from "../../shared/fs/errors";
 import { WriteQueues } from "../../shared/write-queues";
+import { DEVICE_STORES, type PrivateFolderName, type TextName, type TextNames } from "./device-stores";
 
-/** Below the browser's private files. */
-const FOLDER = ".quimbel-texts";
+const FOLDER: PrivateFolderName = ".quimbel-texts";
 
-/** What is known of how people left the window: names of notes, what was searched for, values by which lists are grouped. */
-const WINDOW_TEXTS = [
-  "quimbel:workspace",
-  "quimbel:closed-tabs:",
-  "quimbel:last-note:",
-  "quimbel:recent:",
-  "quimbel:saved-view-groups:",
-  "quimbel:notes-list-collapse",
-  "quimbel:inbox-collapse:",
-];
+const ALL = Object.values(DEVICE_STORES).flatMap((store): readonly TextNames[] =>
+  "texts" in store ? store.texts : [],
+);
+const { window: windowStore, newRows, lastWords, translations, conversations } = DEVICE_STORES;
 
 /** What earlier versions kept in the browser's own store. */
-const MOVED = [
-  ...WINDOW_TEXTS,
-  "quimbel:new-rows:",
-  LAST_WORDS_TEXTS,
-  "quimbel-translations",
-  "quimbel-ai-asked",
-  "quimbel-ai-conversation:",
-  "quimbel-ai-current:",
-  "quimbel-ai-draft:",
-];
+const MOVED = [windowStore, newRows, lastWords, translations, conversations].flatMap(({ texts }) => [...texts]);
 
-const beginsWith = (name: string, prefixes: readonly string[]) => prefixes.some((prefix) => name.startsWith(prefix));
+const beginsWith = (name: string, prefixes: readonly TextNames[]): name is TextName =>
+  prefixes.some((prefix) => name.startsWith(prefix));
+
+/** Whether something is filed under a vault's key. Settings have that encoded in their names. */
+export function isOfVault(name: string, vaultKey: string): boolean {
+  return [vaultKey, encodeURIComponent(vaultKey)].some((key) => `${name}:`.includes(`:${key}:`));
+}
 
 /** What both a store of the browser and the texts of this device can do. */
 export type TextStore = Pick<Storage, "length" | "key" | "getItem" | "setItem" | "removeItem">;
@@ -41,7 +32,7 @@ export class DeviceTexts {
   private readonly queues = new WriteQueues();
   private readonly stores = new Map<string, OpenTexts>();
   /** What the disk doesn't have yet. */
-  readonly unwritten = new Map<string, string | null>();
+  readonly unwritten = new Map<TextName, string | null>();
 
   constructor(
     private readonly files: DeviceTextFiles,
@@ -50,7 +41,7 @@ export class DeviceTexts {
     private readonly old: TextStore | undefined = globalThis.localStorage,
   ) {}
 
-  async read(name: string): Promise<string | null> {
+  async read(name: TextName): Promise<string | null> {
     const old = beginsWith(name, MOVED) ? (this.old?.getItem(name) ?? null) : null;
     if (old !== null) {
       await this.write(name, old);
@@ -59,15 +50,17 @@ export class DeviceTexts {
     return this.queues.run(name, () => this.files.read(name));
   }
 
-  /** Those that begin so. */
-  async names(...prefixes: readonly string[]): Promise<readonly string[]> {
+  /** Those that begin so. Without a beginning, all. */
+  async names(...prefixes: readonly TextName[]): Promise<readonly TextName[]> {
     const old = Array.from({ length: this.old?.length ?? 0 }, (_, at) => this.old?.key(at) ?? "");
     const names = new Set([...(await this.files.names()), ...old.filter((name) => beginsWith(name, MOVED))]);
-    return [...names].filter((name) => beginsWith(name, prefixes));
+    return [...names]
+      .filter((name) => beginsWith(name, ALL))
+      .filter((name) => prefixes.length === 0 || prefixes.some((prefix) => name.startsWith(prefix)));
   }
 
   /** Null removes a text. Writes of one text come in their order. */
-  async write(name: string, text: string | null): Promise<void> {
+  async write(name: TextName, text: string | null): Promise<void> {
     this.unwritten.set(name, text);
     await this.queues.run(name, async () => {
       // A newer text may wait by then.
@@ -78,23 +71,23 @@ export class DeviceTexts {
   }
 
   /** The texts whose names begin with one of these, to be read and changed without waiting once they are loaded. */
-  store(prefixes: readonly string[]): OpenTexts {
+  store(prefixes: readonly TextNames[]): OpenTexts {
     const key = prefixes.join();
     const texts = this.stores.get(key) ?? new OpenTexts(this, prefixes, this.areShared);
     this.stores.set(key, texts);
     return texts;
   }
 
-  async open(prefixes: readonly string[]): Promise<TextStore> {
+  async open(prefixes: readonly TextNames[]): Promise<TextStore> {
     const texts = this.store(prefixes);
     await texts.load();
     return texts;
   }
 
-  /** Removes what is kept of one vault. */
-  async forgetVault(vaultKey: string): Promise<void> {
-    for (const name of await this.names("quimbel")) {
-      if (!`${name}:`.includes(`:${vaultKey}:`)) continue;
+  /** Removes those of one vault whose names begin so. */
+  async forgetVault(vaultKey: string, prefixes: readonly TextNames[]): Promise<void> {
+    for (const name of await this.names(...prefixes)) {
+      if (!isOfVault(name, vaultKey)) continue;
       for (const store of this.stores.values()) if (store.getItem(name) !== null) store.removeItem(name);
       await this.write(name, null);
     }
@@ -114,7 +107,7 @@ class OpenTexts implements TextStore {
 
   constructor(
     private readonly device: DeviceTexts,
-    private readonly prefixes: readonly string[],
+    private readonly prefixes: readonly TextNames[],
     /** They are read anew each time. */
     private readonly areShared: boolean,
   ) {}
@@ -132,7 +125,9 @@ class OpenTexts implements TextStore {
   private async readAll(): Promise<void> {
     if (this.areShared) this.changed.clear();
     const names = await this.device.names(...this.prefixes);
-    const read = new Map(await Promise.all(names.map(async (name) => [name, await this.device.read(name)] as const)));
+    const read = new Map<string, string | null>(
+      await Promise.all(names.map(async (name) => [name, await this.device.read(name)] as const)),
+    );
     for (const name of new Set([...this.texts.keys(), ...names])) {
       if (this.changed.has(name)) continue;
       const text = read.get(name) ?? null;
@@ -164,6 +159,7 @@ class OpenTexts implements TextStore {
   }
 
   private write(name: string, text: string | null): void {
+    if (!beginsWith(name, this.prefixes)) throw new TypeError(`Nobody would find ${name} again.`);
     this.changed.add(name);
     this.device.write(name, text).catch((error: unknown) => console.warn(`[device] ${name} could not be kept:`, error));
   }
@@ -216,4 +212,4 @@ export const deviceTexts = globalThis.quimbelNative
   : new DeviceTexts(new BrowserTextFiles(), true);
 
 /** How the window was left. The start loads it before it shows anything of it. */
-export const windowTexts = deviceTexts.store(WINDOW_TEXTS);
+export const windowTexts = deviceTexts.store(windowStore.texts);

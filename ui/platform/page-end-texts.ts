@@ -1,6 +1,7 @@
 import { blake3 } from "@noble/hashes/blake3.js";
 import { fromBase64, toBase64 } from "../../shared/base64";
 import { isErrorNamed } from "../../shared/fs/errors";
+import type { TextName } from "./device-stores";
 import type { DeviceTexts, TextStore } from "./device-texts";
 
 /** In the browser's store, with the page's number at the end. */
@@ -40,7 +41,7 @@ export class PageEndTexts {
   }
 
   /** Leaves texts by their names, in place of those that this page has left before. False when they aren't kept. */
-  leave(texts: ReadonlyMap<string, string | null>): boolean {
+  leave(texts: ReadonlyMap<TextName, string | null>): boolean {
     const { page } = this;
     if (!page) return texts.size === 0;
     const { store } = this.ports;
@@ -70,15 +71,15 @@ export class PageEndTexts {
       const id = name.slice(SEALED.length);
       if (!name.startsWith(SEALED) || id === this.page?.id) continue;
       const takeThese = async () => {
-        const [sealed, key] = [store.getItem(name), await texts.read(KEY + id)];
+        const [sealed, key] = [store.getItem(name), await texts.read(`${KEY}${id}`)];
         for (const [text, value] of sealed !== null && key !== null ? open(sealed, key) : []) {
           await texts.write(text, value);
         }
         store.removeItem(name);
-        await texts.write(KEY + id, null);
+        await texts.write(`${KEY}${id}`, null);
       };
       try {
-        await locks.request(KEY + id, { signal: AbortSignal.timeout(patience) }, takeThese);
+        await locks.request(`${KEY}${id}`, { signal: AbortSignal.timeout(patience) }, takeThese);
       } catch (error) {
         // As long as the page is there, it has the words itself.
         if (!isErrorNamed(error, "TimeoutError")) throw error;
@@ -90,7 +91,7 @@ export class PageEndTexts {
   whenOthersLeave(listener: () => void): void {
     window.addEventListener("storage", ({ key, newValue }) => {
       if (!key?.startsWith(SEALED) || newValue === null) return;
-      void this.ports.locks.request(KEY + key.slice(SEALED.length), () => {}).then(listener);
+      void this.ports.locks.request(`${KEY}${key.slice(SEALED.length)}`, () => {}).then(listener);
     });
   }
 
@@ -103,12 +104,12 @@ export class PageEndTexts {
         resolve();
         return new Promise<never>(() => {});
       };
-      locks.request(KEY + next.id, forGood).catch(reject);
+      locks.request(`${KEY}${next.id}`, forGood).catch(reject);
     });
-    await texts.write(KEY + next.id, toBase64(next.key));
+    await texts.write(`${KEY}${next.id}`, toBase64(next.key));
     const last = this.hasLeft ? next : this.page;
     if (!this.hasLeft) this.page = next;
-    if (last) await texts.write(KEY + last.id, null);
+    if (last) await texts.write(`${KEY}${last.id}`, null);
   }
 
   private async removeUnusedKeys(): Promise<void> {
@@ -132,7 +133,7 @@ function seal(text: string, key: Uint8Array): string {
 }
 
 /** Nothing of what is damaged. */
-function open(sealed: string, key: string): readonly (readonly [name: string, text: string | null])[] {
+function open(sealed: string, key: string): readonly (readonly [name: TextName, text: string | null])[] {
   try {
     const bytes = fromBase64(sealed);
     const text = mixed(bytes.subarray(NONCE_BYTES), bytes.subarray(0, NONCE_BYTES), fromBase64(key));

@@ -50,7 +50,7 @@ export const windowVault: VaultData = createVaultData({
   },
   dataLayerExtras: () => ({
     settings: settingsReader,
-    forgetNoteTexts: async (...note) => (await import("./forget-note-texts")).forgetNoteTexts(...note),
+    forgetNoteTexts: async (...note) => (await import("./kept-on-device")).forgetNoteTexts(...note),
     onTaskOccurrenceDone: tellOfDoneOccurrence,
     listSharedFolders: listOwnSharedFolders,
     onFilesLeftBehind: (reason) => {

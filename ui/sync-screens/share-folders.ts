@@ -2,7 +2,7 @@ import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { forgetSearchCache, searchIndex } from "../search/index/installed";
-import { forgetOnDevice, leaveForVault } from "../shell/navigation-drawer/switch-vault";
+import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
 import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { markSyncBindingDisconnected, readSyncBinding } from "../sync/runner/binding-file";
@@ -141,6 +141,7 @@ async function forgetCopy(folder: string, isListed: boolean): Promise<void> {
   // Nobody can delete the texts of a search that still runs.
   searchIndex.reset();
   if (!isListed) await getRecentVaults()!.forgetRecent(folder);
-  const forgotten = isListed ? forgetSearchCache(folder) : forgetOnDevice(localStorage, folder);
+  const { forgetOnDevice } = await import("../shell/kept-on-device");
+  const forgotten = isListed ? forgetSearchCache(folder) : forgetOnDevice(folder);
   await forgotten.catch((error: unknown) => console.warn("[sync] search still has texts of a removed copy", error));
 }

@@ -1,6 +1,7 @@
+import type { DatabaseName } from "../device-stores";
 import type { SecretStore } from "./secret-store";
 
-const DATABASE = "quimbel-secrets";
+const DATABASE: DatabaseName = "quimbel-secrets";
 const VERSION = 1;
 const RECORDS = "secrets";
 const INSTALL_KEY = "install-key";

@@ -39,10 +39,29 @@ export class KeptRow {
   }
 
   private readAll(): PlainObject {
-    try {
-      return asPlainObject(JSON.parse(this.texts.getItem(this.key) ?? "{}"));
-    } catch {
-      return {};
-    }
+    return readRows(this.texts, this.key);
+  }
+}
+
+/** Forgets what was being filled in under tables of notes that say nothing to anybody else by now. */
+export async function forgetKeptRows(noteIds: ReadonlySet<string>): Promise<void> {
+  const texts = await deviceTexts.open([NEW_ROWS_KEY_PREFIX]);
+  for (const name of Array.from({ length: texts.length }, (_, at) => texts.key(at)!)) {
+    const rows = Object.entries(readRows(texts, name));
+    const rest = rows.filter(([place]) => !isBelow(place, noteIds));
+    if (rest.length === 0) texts.removeItem(name);
+    else if (rest.length < rows.length) texts.setItem(name, JSON.stringify(Object.fromEntries(rest)));
+  }
+}
+
+function isBelow(place: string, noteIds: ReadonlySet<string>): boolean {
+  return [...noteIds].some((id) => place.startsWith(`[${JSON.stringify(id)},`));
+}
+
+function readRows(texts: TextStore, name: string): PlainObject {
+  try {
+    return asPlainObject(JSON.parse(texts.getItem(name) ?? "{}"));
+  } catch {
+    return {};
   }
 }

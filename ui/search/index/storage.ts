@@ -1,8 +1,9 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { sha256Hex } from "../../../shared/json/digest";
+import type { PrivateFolderName } from "../../platform/device-stores";
 
 /** Where the stored indexes lie: a folder for each vault of this device, in it one for each workspace. */
-const SEARCH_FOLDER = ".quimbel-search";
+const SEARCH_FOLDER: PrivateFolderName = ".quimbel-search";
 const CLEAR_LIMIT_MS = 30_000;
 const MOST_ATTEMPTS = 50;
 const RETRY_MS = 100;

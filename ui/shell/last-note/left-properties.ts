@@ -2,6 +2,7 @@ import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { showToast } from "../../kit/toast";
 import type { FrontmatterValue } from "../../note/text/records";
 import { classifyAcquisitionError } from "../../note-session/classify-error";
+import type { TextName } from "../../platform/device-stores";
 import { deviceTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
@@ -21,7 +22,7 @@ interface LeftProperty {
  * that is away. The answer ends that.
  */
 export function followLeftProperties(data: VaultDataLayer, vaultKey: string): () => void {
-  const name = LEFT_PROPERTIES + vaultKey;
+  const name = `${LEFT_PROPERTIES}${vaultKey}` as const;
   let left: readonly LeftProperty[] = [];
   const keep = () => {
     // What a locked note says lies nowhere in the clear.
@@ -50,7 +51,7 @@ export function followLeftProperties(data: VaultDataLayer, vaultKey: string): ()
   };
 }
 
-async function readLeft(name: string): Promise<readonly LeftProperty[]> {
+async function readLeft(name: TextName): Promise<readonly LeftProperty[]> {
   const text = await deviceTexts.read(name);
   const left: unknown = JSON.parse(text ?? "[]");
   return Array.isArray(left) ? left : [];

@@ -9,6 +9,7 @@ import { isRenamingOptions } from "../../note/properties/rename-option-values";
 import { flushNoteSessions, unsavedNoteTexts } from "../../note-session/note-sessions";
 import { flushOpenDocuments, hasUnsavedDocument } from "../../note-session/open-documents";
 import { restoreStore } from "../../platform/clean-store";
+import type { TextName } from "../../platform/device-stores";
 import { deviceTexts, windowTexts } from "../../platform/device-texts";
 import { PageEndTexts } from "../../platform/page-end-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -125,14 +126,14 @@ async function settleLeft(settle: (words: LeftWords) => Promise<boolean>): Promi
 }
 
 /** The name of those of the open vault, or how it begins. */
-function ownTexts(): string {
-  return LAST_WORDS_TEXTS + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
+function ownTexts(): TextName {
+  return `${LAST_WORDS_TEXTS}${readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? ""}`;
 }
 
 /** Keeps words for a note that can't be made yet. The next start makes it, unless they are forgotten by then. */
 export function keepWordsForNew(heading: string, words: string): { keep(words: string): void; forget(): void } {
   const noteId = crypto.randomUUID();
-  const name = `${ownTexts()}:${noteId}`;
+  const name: TextName = `${ownTexts()}:${noteId}`;
   const write = (text: string | null) => void deviceTexts.write(name, text).catch(console.warn);
   const keep = (typed: string) => {
     const left: LeftWords = { noteId, heading, before: "", typed, isNew: true };
@@ -156,7 +157,7 @@ export function whenPageLeavesWords(take: () => Promise<void>): void {
   openPageEnd()?.whenOthersLeave(() => void take().catch(console.warn));
 }
 
-async function readLeft(name: string): Promise<readonly LeftWords[]> {
+async function readLeft(name: TextName): Promise<readonly LeftWords[]> {
   const text = await deviceTexts.read(name);
   try {
     const words: unknown = JSON.parse(text ?? "[]");

@@ -44,7 +44,7 @@ it("leaves no conversation about a vault on the device that is removed from the 
     });
   await press("Remove Work from the list");
   await press("Remove");
-  const left = async () => [...Object.keys(localStorage), ...(await deviceTexts.names("quimbel"))];
+  const left = async () => [...Object.keys(localStorage), ...(await deviceTexts.names())];
   await vi.waitFor(async () => expect((await left()).join()).not.toMatch(/work-|:work\b/), { timeout: 2000 });
   expect((await left()).filter((key) => key.includes("home-"))).toHaveLength(2);
 });

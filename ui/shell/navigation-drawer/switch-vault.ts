@@ -1,7 +1,5 @@
 import { isVaultFolderGoneError } from "../../../shared/fs/errors";
 import { showConfirmDialog } from "../../kit/dialogs";
-import { deviceTexts, type TextStore, windowTexts } from "../../platform/device-texts";
-import { forgetSearchCache } from "../../search/index/installed";
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
@@ -27,7 +25,7 @@ export async function switchVault(
       }),
     onForget: async (key) => {
       await vaults.forgetRecent(key);
-      await forgetOnDevice(localStorage, key);
+      await (await import("../kept-on-device")).forgetOnDevice(key);
     },
     ...(vaults.revealRecent && { onReveal: vaults.revealRecent }),
     onRename: rename,
@@ -79,23 +77,4 @@ function startAnew(): void {
   writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
   writeDeviceKey(sessionStorage, SWITCHED_KEY, "1");
   location.reload();
-}
-
-/**
- * What the interface keeps of a vault outside its folder: its tabs, its recent notes, its conversations with the
- * assistant, and the texts that searches read.
- */
-export async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
-  const { forgetConversations, openConversations } = await import("../../ai/assistant/conversation-store");
-  const conversations = await openConversations();
-  const ownOf = (store: TextStore) =>
-    Array.from({ length: store.length }, (_, at) => store.key(at) ?? "").filter(
-      (name) => /^quimbel[:-]/.test(name) && name.endsWith(`:${vaultKey}`),
-    );
-  // Conversations don't say whose they are. The vault's tabs and its list of them do.
-  const records = [windowTexts, conversations].flatMap((store) => ownOf(store).map((name) => store.getItem(name)));
-  forgetConversations(conversations, (id) => records.join("\n").includes(id));
-  for (const name of ownOf(device)) device.removeItem(name);
-  await deviceTexts.forgetVault(vaultKey);
-  await forgetSearchCache(vaultKey);
 }

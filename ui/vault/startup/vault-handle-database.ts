@@ -1,3 +1,5 @@
+import type { DatabaseName } from "../../platform/device-stores";
+
 /** A vault folder that the browser build has opened. */
 export interface KnownVaultRecord {
   readonly key: string;
@@ -23,7 +25,7 @@ export const ACTIVE_FOLDER = "active-folder";
 /** The folder that holds one folder for each person who shares with the user. */
 export const SHARED_FOLDERS_PARENT = "shared-folders-parent";
 
-const DATABASE = "quimbel-vault-folders";
+const DATABASE: DatabaseName = "quimbel-vault-folders";
 const VERSION = 1;
 const HANDLES = "handles";
 const VAULTS = "vaults";

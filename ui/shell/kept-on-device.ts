@@ -1,0 +1,178 @@
+import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
+import { forgetLeftWork } from "../note-session/left-work";
+import { DEVICE_STORES, type DeviceStoreId } from "../platform/device-stores";
+import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform/device-texts";
+import { withoutFoldedGroups } from "../records/search/folded-groups";
+import { forgetKeptRows } from "../results/new-rows/kept-row";
+import { forgetSearchCache } from "../search/index/installed";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { fileKeyOf } from "../vault/index/path-rules";
+import { forgetLeftProperties } from "./last-note/left-properties";
+import { forgetLeftWords } from "./last-note/page-end";
+import { recentItems } from "./window-recents";
+import { openVaultData } from "./workspace-vault";
+
+/** A note that was locked or deleted for good. */
+export interface ForgottenNote {
+  readonly noteId: string;
+  /** Also the one that a file without an id was read under. */
+  readonly ids: ReadonlySet<string>;
+  /** The names of the properties that no other note has. */
+  readonly properties: readonly string[];
+  /** A locked note keeps its title, by which people find it. */
+  readonly isLocked: boolean;
+}
+
+type Duty<Subject> = ((subject: Subject) => unknown) | { readonly none: string };
+
+/** What is asked of everything that this device keeps of vaults. Who has nothing to do tells why. */
+interface StoreDuties {
+  /** Takes away what the note says, whichever vault it lies under. */
+  readonly forgetNote: Duty<ForgottenNote>;
+  /** Takes away all of a vault that somebody has removed from the list. */
+  readonly forgetVault: Duty<string>;
+  /** Offers what was left of notes of this vault while its folder lay in another place. */
+  readonly offerMoved: Duty<VaultDataLayer>;
+}
+
+/** For texts with the vault's key in their names. */
+const ofVault = (id: "lastWords" | "leftProperties" | "leftWork" | "conversations" | "window" | "newRows") => ({
+  forgetVault: (vaultKey: string) => deviceTexts.forgetVault(vaultKey, DEVICE_STORES[id].texts),
+});
+const NO_WORDS = { none: "Nothing that a note says is there." };
+const NO_VAULT = { none: "It doesn't say of which vault it is." };
+const NOT_LEFT = { none: "Nobody misses it in another place." };
+const BOUND = { none: "It belongs to the folder's place." };
+
+const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
+  lastWords: { ...ofVault("lastWords"), forgetNote: ({ ids }) => forgetLeftWords(ids), offerMoved: BOUND },
+  leftProperties: {
+    ...ofVault("leftProperties"),
+    forgetNote: ({ ids }) => forgetLeftProperties(ids),
+    offerMoved: BOUND,
+  },
+  leftWork: {
+    ...ofVault("leftWork"),
+    forgetNote: ({ noteId, isLocked }) => (isLocked ? null : forgetLeftWork(noteId)),
+    offerMoved: BOUND,
+  },
+  unsavedInk: {
+    forgetNote: { none: "Handwriting can't be locked." },
+    forgetVault: BOUND,
+    offerMoved: { none: "The page of handwritten notes looks for it." },
+  },
+  firstWords: {
+    // The start has handed them over, unless it went wrong.
+    forgetNote: () => deviceTexts.write(FIRST_WORDS_TEXT, null),
+    forgetVault: { none: "It is of the vault that is open." },
+    offerMoved: NOT_LEFT,
+  },
+  searchIndexes: { forgetNote: BOUND, forgetVault: forgetSearchCache, offerMoved: NOT_LEFT },
+  conversations: {
+    async forgetNote({ ids }) {
+      const { openConversations, withholdNotesEverywhere } = await import("../ai/assistant/conversation-store");
+      withholdNotesEverywhere(await openConversations(), (id) => ids.has(id));
+    },
+    forgetVault: forgetConversationsOf,
+    offerMoved: BOUND,
+  },
+  translations: {
+    forgetNote: async () => (await import("../ai/translation/language-tools")).forgetTranslations(),
+    forgetVault: async () => (await import("../ai/translation/language-tools")).forgetTranslations(),
+    offerMoved: NOT_LEFT,
+  },
+  window: { ...ofVault("window"), forgetNote: forgetInWindow, offerMoved: BOUND },
+  newRows: { ...ofVault("newRows"), forgetNote: ({ ids }) => forgetKeptRows(ids), offerMoved: BOUND },
+  pageEnds: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: NOT_LEFT },
+  settings: { forgetNote: NO_WORDS, forgetVault: forgetSettings, offerMoved: BOUND },
+  vaultStates: { forgetNote: NO_WORDS, forgetVault: BOUND, offerMoved: BOUND },
+  sync: {
+    forgetNote: { none: "All of it is sealed." },
+    forgetVault: { none: "It belongs to what the vault syncs with, which the folder may still do." },
+    offerMoved: { none: "The folder names what it syncs with." },
+  },
+  pluginData: {
+    forgetNote: { none: "Only the plug-in knows what it has kept." },
+    forgetVault: BOUND,
+    offerMoved: BOUND,
+  },
+  pluginPackages: { forgetNote: NO_WORDS, forgetVault: BOUND, offerMoved: BOUND },
+  secrets: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: BOUND },
+  knownFolders: { forgetNote: NO_WORDS, forgetVault: { none: "The list has removed it." }, offerMoved: BOUND },
+};
+
+type DutyOf<Name extends keyof StoreDuties> = Exclude<StoreDuties[Name], { readonly none: string }>;
+
+/** Asks it of all. Who fails keeps no other from it. */
+async function askAll<Name extends keyof StoreDuties>(name: Name, subject: Parameters<DutyOf<Name>>[0]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const { [name]: duty } of Object.values(STORE_DUTIES)) {
+    if (typeof duty !== "function") continue;
+    try {
+      await (duty as (subject: unknown) => unknown)(subject);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+/**
+ * Takes what a note says out of all that this device keeps beside the vault, as it is locked or deleted for good. Rejects
+ * when some of it is left.
+ */
+export async function forgetNoteTexts(noteId: string, path: string, properties: readonly string[]): Promise<void> {
+  const ids = new Set([noteId, fileKeyOf(path)]);
+  const isLocked = Boolean(openVaultData()?.getFile(noteId));
+  await askAll("forgetNote", { noteId, ids, properties, isLocked });
+  await deviceTexts.settled();
+  if (deviceTexts.unwritten.size > 0) throw new Error("Some texts of this device could not be written.");
+}
+
+/** Removes all that the interface keeps of a vault outside of its folder. */
+export function forgetOnDevice(vaultKey: string): Promise<void> {
+  return askAll("forgetVault", vaultKey);
+}
+
+/** Conversations don't say whose they are. The vault's tabs and its list of them do. */
+async function forgetConversationsOf(vaultKey: string): Promise<void> {
+  const { forgetConversations, openConversations } = await import("../ai/assistant/conversation-store");
+  const conversations = await openConversations();
+  const records = [windowTexts, conversations].flatMap((store) =>
+    namesIn(store).flatMap((name) => (isOfVault(name, vaultKey) ? [store.getItem(name)] : [])),
+  );
+  forgetConversations(conversations, (id) => records.join("\n").includes(id));
+  await deviceTexts.forgetVault(vaultKey, DEVICE_STORES.conversations.texts);
+}
+
+function forgetSettings(vaultKey: string): void {
+  for (const name of namesIn(localStorage)) if (isOfVault(name, vaultKey)) localStorage.removeItem(name);
+}
+
+function forgetInWindow({ ids, properties, isLocked }: ForgottenNote): void {
+  forgetFoldedGroups(new Set(properties));
+  if (isLocked) return;
+  for (const { key, params } of recentItems.loadRecentItems()) {
+    if (Object.values(params).some((value) => ids.has(String(value)))) recentItems.removeRecentItem(key);
+  }
+}
+
+/** Lists that no note remembers keep with the window which of their groups are folded away. */
+function forgetFoldedGroups(properties: ReadonlySet<string>): void {
+  for (const name of namesIn(windowTexts)) {
+    const text = windowTexts.getItem(name)!;
+    if (!text.includes("collapsedByGroup")) continue;
+    try {
+      const state: unknown = JSON.parse(text);
+      const next = withoutFoldedGroups(state, properties);
+      if (next !== state) windowTexts.setItem(name, JSON.stringify(next));
+    } catch {
+      // Nobody can read a damaged one.
+      windowTexts.removeItem(name);
+    }
+  }
+}
+
+function namesIn(store: TextStore): readonly string[] {
+  return Array.from({ length: store.length }, (_, at) => store.key(at) ?? "");
+}
