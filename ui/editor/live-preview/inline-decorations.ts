@@ -7,6 +7,7 @@ import { whenShown } from "../../kit/when-shown";
 import { normalizeLinkAddress } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import { findWebAddresses } from "../../note/locale/web-addresses";
+import { findHighlights } from "../../note/text/highlights";
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
@@ -14,7 +15,7 @@ import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
-import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
+import { readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import {
   isAssetLinkTarget,
   isImageTarget,
@@ -348,12 +349,11 @@ class InlineDrawing {
   }
 
   private drawHighlights(): void {
-    if (!this.text.includes("==")) return;
-    for (const match of this.withoutVerbatim().matchAll(new RegExp(HIGHLIGHT_PATTERN, "g"))) {
-      if (match[1]!.includes("\n")) continue;
-      const from = this.from + match.index;
-      const markupTo = from + match[0].length;
-      const { color, markerLength } = readHighlightColorMarker(this.text, match.index + match[0].length);
+    const verbatim = this.verbatim.map(({ from, to }) => ({ from: from - this.from, to: to - this.from }));
+    for (const highlight of findHighlights(this.text, verbatim)) {
+      const from = this.from + highlight.from;
+      const markupTo = this.from + highlight.to;
+      const { color, markerLength } = readHighlightColorMarker(this.text, highlight.to);
       const to = markupTo + markerLength;
       const mark = Decoration.mark({
         class: color ? "cm-highlight cm-highlight--colored" : "cm-highlight",
@@ -372,17 +372,6 @@ class InlineDrawing {
       this.hide(from, from + 2);
       this.hide(markupTo - 2, markupTo);
     }
-  }
-
-  /** The text with blanks in place of code and formulas, which may stand within highlighted words. */
-  private withoutVerbatim(): string {
-    let text = "";
-    for (const { from, to } of this.verbatim) {
-      const start = Math.max(from - this.from, text.length);
-      text += this.text.slice(text.length, start);
-      text += " ".repeat(Math.max(0, Math.min(to - this.from, this.text.length) - start));
-    }
-    return text + this.text.slice(text.length);
   }
 
   private drawFootnotes(): void {

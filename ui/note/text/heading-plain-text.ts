@@ -1,5 +1,7 @@
 import { parser, Strikethrough } from "@lezer/markdown";
 import { cleanHeadingText } from "./headings";
+import { withoutHighlights } from "./highlights";
+import { findCodeSpans } from "./inline-code";
 
 const headingParser = parser.configure([Strikethrough]);
 
@@ -26,10 +28,8 @@ const WORDS = /^[\p{L}\p{N} ]*$/u;
 export function headingPlainText(text: string): string {
   const heading = cleanHeadingText(text);
   if (WORDS.test(heading)) return heading.replace(/\s+/g, " ").trim();
-  const source = `# ${heading
-    .slice(0, MAX_PARSED)
-    .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1")
-    .replace(/==([^=]+)==/g, "$1")}`;
+  const words = heading.slice(0, MAX_PARSED).replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1");
+  const source = `# ${withoutHighlights(words, findCodeSpans(words))}`;
   let plain = "";
   let at = 0;
   headingParser.parse(source).iterate({

@@ -1,10 +1,11 @@
+import { findHighlights, withoutHighlights } from "../../../note/text/highlights";
 import type { TextRange } from "../contracts/view-modes";
+import { readHighlightColorMarker } from "../markdown/highlight-markup";
 
 /** The formats whose signs stand around words. */
 export type InlineMarkupKind = "bold" | "italic" | "strikethrough" | "highlight" | "code";
 
-/** Highlighted text, with the colour that may follow it. */
-const HIGHLIGHT = /==((?:[^=]|=(?!=))+)==(?:<!--quimbel-highlight:[^<>]*-->)?/g;
+const COLOR_MARKER = /<!--quimbel-highlight:[^<>]*-->/g;
 
 /** Each pair of signs with the text between them, the longest signs first, and the end of such a pair. */
 const PAIRS: readonly (readonly [pair: RegExp, end: RegExp])[] = [
@@ -42,7 +43,7 @@ export function stripInlineMarkup(text: string): string {
     let stripped = words;
     for (let depth = 0, before = ""; before !== stripped && depth < MAX_DEPTH; depth += 1) {
       before = stripped;
-      stripped = stripLines(stripped.replace(HIGHLIGHT, "$1"), PAIRS);
+      stripped = stripLines(stripHighlights(stripped), PAIRS);
     }
     return stripped;
   });
@@ -52,7 +53,7 @@ export function stripInlineMarkup(text: string): string {
 export function stripMarkupOf(text: string, kind: InlineMarkupKind): string {
   return aroundVerbatim(text, kind === "code", (words) => {
     if (kind === "code") return words;
-    return kind === "highlight" ? words.replace(HIGHLIGHT, "$1") : stripLines(words, PAIRS_OF[kind]);
+    return kind === "highlight" ? stripHighlights(words) : stripLines(words, PAIRS_OF[kind]);
   });
 }
 
@@ -66,8 +67,12 @@ export interface MarkupRange extends TextRange {
 export function findMarkup(line: string, kind: InlineMarkupKind): MarkupRange[] {
   if (kind === "code") return findVerbatim(line).filter(({ from }) => line[from] === "`");
   const words = line.replace(VERBATIM, (whole) => "\uE000".repeat(whole.length));
-  const pairs = kind === "highlight" ? [HIGHLIGHT] : PAIRS_OF[kind].map(([pair]) => pair);
-  return pairs.flatMap((pair) =>
+  if (kind === "highlight") {
+    return findHighlights(words).map((highlight) => {
+      return { ...highlight, to: highlight.to + readHighlightColorMarker(words, highlight.to).markerLength };
+    });
+  }
+  return PAIRS_OF[kind].flatMap(([pair]) =>
     Array.from(words.matchAll(pair), ({ 0: whole, 1: content = "", index }) => {
       const contentFrom = index + whole.indexOf(content, 1);
       const contentTo = contentFrom + content.length;
@@ -77,6 +82,10 @@ export function findMarkup(line: string, kind: InlineMarkupKind): MarkupRange[] 
       return { from, contentFrom: isBoth ? contentFrom + 1 : contentFrom, contentTo, to: index + whole.length };
     }),
   );
+}
+
+function stripHighlights(text: string): string {
+  return withoutHighlights(text).replace(COLOR_MARKER, "");
 }
 
 /** Code and links, which can have a format only as a whole. */

@@ -1,11 +1,8 @@
 import type { EditorState } from "@codemirror/state";
 import { type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
-import {
-  buildHighlightColorMarker,
-  HIGHLIGHT_PATTERN,
-  type HighlightRange,
-  readHighlightColorMarker,
-} from "../markdown/highlight-markup";
+import { findHighlights } from "../../../note/text/highlights";
+import { findCodeSpans } from "../../../note/text/inline-code";
+import { buildHighlightColorMarker, type HighlightRange, readHighlightColorMarker } from "../markdown/highlight-markup";
 import { getStructureIndex } from "../structure/structure-index";
 import { type HighlightColorPicker, openHighlightColorPicker } from "./color-picker";
 
@@ -137,12 +134,11 @@ function highlightFrom(
   from: number,
 ): Pick<HighlightRange, "from" | "markupTo" | "markerLength"> | null {
   const line = state.doc.lineAt(from);
-  const match = new RegExp(HIGHLIGHT_PATTERN, "y");
-  match.lastIndex = from - line.from;
-  const [markup] = match.exec(line.text) ?? [];
-  if (markup === undefined) return null;
-  const { markerLength } = readHighlightColorMarker(line.text, from - line.from + markup.length);
-  return { from, markupTo: from + markup.length, markerLength };
+  const start = from - line.from;
+  const highlight = findHighlights(line.text, findCodeSpans(line.text)).find((found) => found.from === start);
+  if (!highlight) return null;
+  const { markerLength } = readHighlightColorMarker(line.text, highlight.to);
+  return { from, markupTo: line.from + highlight.to, markerLength };
 }
 
 /** A pair that has nothing to close on its line begins a highlight. Three signs and more are a rule or code. */
@@ -153,10 +149,9 @@ function findHighlightOpening(state: EditorState): HighlightOpening | null {
   const before = line.text.slice(0, main.head - line.from);
   if (!/(?:^|[^=])==$/.test(before) || line.text[before.length] === "=") return null;
   if (getStructureIndex(state).fenced[line.number - 1]) return null;
-  const finished = before
-    .slice(0, -2)
-    .replace(new RegExp(HIGHLIGHT_PATTERN, "g"), "")
-    .replace(/`[^`]*`/g, "");
-  if (finished.includes("==") || finished.includes("`")) return null;
-  return { from: main.head - 2, to: main.head };
+  const code = findCodeSpans(before);
+  const isInCode = before.replace(/`[^`]*`/g, "").includes("`");
+  // Whether it would be one once words follow and are closed.
+  const isOpening = findHighlights(`${before}a==`, code).at(-1)?.contentFrom === before.length;
+  return isInCode || !isOpening ? null : { from: main.head - 2, to: main.head };
 }

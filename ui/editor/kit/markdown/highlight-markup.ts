@@ -1,4 +1,6 @@
 import { normalizeHexColor } from "../../../note/properties/color";
+import { findHighlights } from "../../../note/text/highlights";
+import { findCodeSpans } from "../../../note/text/inline-code";
 
 /** The colour marker behind a highlight: an invisible comment. */
 export interface HighlightMarker {
@@ -27,9 +29,6 @@ export interface HighlightRange extends HighlightMarker {
   readonly text: string;
 }
 
-/** A text between two pairs of "=" that holds no such pair itself. */
-export const HIGHLIGHT_PATTERN = /==((?:[^=]|=(?!=))+)==/;
-
 const MARKER = /<!--quimbel-highlight:([^<>]{0,40}?)-->/y;
 
 export function normalizeHighlightColor(value: unknown): string | null {
@@ -52,12 +51,12 @@ export function readHighlightColorMarker(text: string, position: number): Highli
 /** Reads a text that is one highlight and nothing else. */
 export function parseHighlightMarkup(value: unknown): HighlightMarkup | null {
   const source = String(value ?? "");
-  const match = HIGHLIGHT_PATTERN.exec(source);
-  if (match?.index !== 0) return null;
-  const markupLength = match[0].length;
+  const [highlight] = findHighlights(source);
+  if (highlight?.from !== 0) return null;
+  const { contentFrom, contentTo, to: markupLength } = highlight;
   const marker = readHighlightColorMarker(source, markupLength);
   if (markupLength + marker.markerLength !== source.length) return null;
-  return { text: match[1]!, ...marker, markupLength, sourceLength: source.length };
+  return { text: source.slice(contentFrom, contentTo), ...marker, markupLength, sourceLength: source.length };
 }
 
 /** The highlight of a line that holds the selection. `lineStart` is the line's offset in the document. */
@@ -68,13 +67,15 @@ export function findHighlightAtSelection(
   selectionTo: number,
 ): HighlightRange | null {
   if (selectionFrom >= selectionTo) return null;
-  for (const match of line.matchAll(new RegExp(HIGHLIGHT_PATTERN, "g"))) {
-    const from = lineStart + match.index;
-    const markupTo = from + match[0].length;
-    if (from + 2 > selectionFrom || selectionTo > markupTo - 2) continue;
-    const marker = readHighlightColorMarker(line, match.index + match[0].length);
-    const to = markupTo + marker.markerLength;
-    return { from, to, markupTo, contentFrom: from + 2, contentTo: markupTo - 2, text: match[1]!, ...marker };
+  for (const highlight of findHighlights(line, findCodeSpans(line))) {
+    const contentFrom = lineStart + highlight.contentFrom;
+    const contentTo = lineStart + highlight.contentTo;
+    if (contentFrom > selectionFrom || selectionTo > contentTo) continue;
+    const marker = readHighlightColorMarker(line, highlight.to);
+    const markupTo = lineStart + highlight.to;
+    const text = line.slice(highlight.contentFrom, highlight.contentTo);
+    const from = lineStart + highlight.from;
+    return { from, to: markupTo + marker.markerLength, markupTo, contentFrom, contentTo, text, ...marker };
   }
   return null;
 }

@@ -5,7 +5,8 @@ import {
   NO_DEFINITIONS,
 } from "../../../note/links/link-definitions";
 import { WIKILINK_SOURCE } from "../../../note/links/wikilinks";
-import { BacktickRuns, type TextSpan } from "../../../note/text/inline-code";
+import { findHighlights } from "../../../note/text/highlights";
+import { BacktickRuns, findCodeSpans, type TextSpan } from "../../../note/text/inline-code";
 import { findInlineMathRegions, type MathRegion } from "../../../note/text/inline-math";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
 import { type FormatSigns, readFormatSigns } from "../markdown/format-signs";
@@ -77,8 +78,8 @@ const MAX_ADDRESS_NESTING = 32;
 const MOST_OPEN = 20;
 const MOST_SIGNS = 6;
 
-/** The signs of highlights may stand anywhere. */
-const BOTH: FormatSigns = { opens: true, closes: true };
+const NEITHER: FormatSigns = { opens: false, closes: false };
+const UNFINISHED_SIGNS = /(?<![*_~=`])[*_~=`]+$/;
 const NO_COLOR = { color: null, markerLength: 0 };
 
 /** Signs that begin formatted words if others close them. */
@@ -105,6 +106,9 @@ class InlineMarkupScanner {
   private nextAddress: number;
   private addressEnd = 0;
 
+  /** What the signs of highlights do, by where they stand. Made when the first are met. */
+  private highlightSigns: Map<number, FormatSigns> | null = null;
+
   private readonly markup: InlineMarkup[] = [];
   private readonly open: OpenSigns[] = [];
 
@@ -123,7 +127,7 @@ class InlineMarkupScanner {
   scan(): MarkedText {
     const { text, isUnfinished } = this;
     // The last signs may still become others.
-    const to = isUnfinished ? text.replace(/(?<![*_~=`])[*_~=`]+$/, "").length : text.length;
+    const to = isUnfinished ? text.replace(UNFINISHED_SIGNS, "").length : text.length;
     for (let at = 0; ; ) {
       NEXT_SIGN.lastIndex = at;
       const next = NEXT_SIGN.exec(text);
@@ -179,7 +183,7 @@ class InlineMarkupScanner {
     const length = end - at;
     const isPair = sign === "~" || sign === "=";
     if (isPair ? length !== 2 : length > MOST_SIGNS) return end;
-    const { opens, closes } = sign === "=" ? BOTH : readFormatSigns(this.text, at, end);
+    const { opens, closes } = sign === "=" ? this.readHighlightSigns(at) : readFormatSigns(this.text, at, end);
     let from = at;
     while (closes && from < end) {
       const index = this.findOpen(sign, length, opens);
@@ -191,6 +195,21 @@ class InlineMarkupScanner {
       this.open.push({ from, to: end, length, closes, before: this.markup.length });
     }
     return Math.max(end, this.markup.at(-1)?.to ?? 0);
+  }
+
+  private readHighlightSigns(at: number): FormatSigns {
+    if (!this.highlightSigns) {
+      const { text, isUnfinished } = this;
+      const verbatim = [...findCodeSpans(text), ...this.math.values()].sort((a, b) => a.from - b.from);
+      // What is still open will be closed.
+      const whole = isUnfinished ? `${text.replace(UNFINISHED_SIGNS, "")}==` : text;
+      this.highlightSigns = new Map();
+      for (const { from, contentTo } of findHighlights(whole, verbatim)) {
+        this.highlightSigns.set(from, { opens: true, closes: false });
+        this.highlightSigns.set(contentTo, { opens: false, closes: true });
+      }
+    }
+    return this.highlightSigns.get(at) ?? NEITHER;
   }
 
   /** The place of the last open signs that closing ones belong to, or -1. */

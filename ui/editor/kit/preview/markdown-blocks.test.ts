@@ -66,3 +66,10 @@ it.each([
 ])("reads code without what its list sets it in: %j", (text, content) => {
   expect(parseMarkdownBlocks(text)).toContainEqual(expect.objectContaining({ type: "code", content }));
 });
+
+it.each([
+  ["# Learning C#", "Learning C#"],
+  ["## Closed ##", "Closed"],
+])("keeps what belongs to a heading's words: %s", (line, content) => {
+  expect(parseMarkdownBlocks(line)[0]).toMatchObject({ type: "heading", content });
+});

@@ -1,6 +1,7 @@
 import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
+import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { classifyDisplayMathLine, endsParagraph, matchDisplayMathOpener } from "../../../note/text/inline-math";
 import { endsTable, isDrawableTable, splitTableRow } from "../../../note/text/table-row";
 
@@ -251,10 +252,7 @@ class BlockParser {
   private heading(line: string): MarkdownBlock | null {
     const match = HEADING.exec(line);
     if (!match) return null;
-    let end = match[2]!.trimEnd().length;
-    const text = match[2]!;
-    while (end > 0 && text[end - 1] === "#") end -= 1;
-    return this.take(1, { type: "heading", level: match[1]!.length, content: text.slice(0, end).trimEnd() });
+    return this.take(1, { type: "heading", level: match[1]!.length, content: parseAtxHeadingLine(line)?.text ?? "" });
   }
 
   private isTableStart(at: number): boolean {

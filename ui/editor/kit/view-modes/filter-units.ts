@@ -1,9 +1,9 @@
 import type { EditorState } from "@codemirror/state";
 import { type SyntaxNode, Tree } from "@lezer/common";
+import { findHighlights } from "../../../note/text/highlights";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
 import type { ContentFilterCriterion, TextRange } from "../contracts/view-modes";
 import { parseCalloutLine } from "../markdown/callouts";
-import { HIGHLIGHT_PATTERN } from "../markdown/highlight-markup";
 import { matchesOutsideRanges } from "../structure/fenced-lines";
 
 export interface UnitTag {
@@ -48,7 +48,6 @@ const EXCLUDED = new Set([
   "Comment",
   "CommentBlock",
 ]);
-const highlightPattern = new RegExp(HIGHLIGHT_PATTERN, "g");
 
 /** Cuts a note into paragraphs, list items and quotes, and reads what filters ask for. */
 export function segmentContentUnits(state: EditorState, tree: Tree): ContentBlock[] {
@@ -136,12 +135,13 @@ function readText(state: EditorState, node: SyntaxNode, blockFrom: number): Pick
     excluded.push({ from, to });
     return false;
   });
+  const within = ({ from, to }: TextRange) => ({ from: from - node.from, to: to - node.from });
   const collect = (pattern: RegExp, kind: UnitTag["kind"]) =>
     [...new Set(Array.from(matchesOutsideRanges(pattern, text, node.from, excluded), (match) => match[1]!))].map(
       (tag): UnitTag => ({ tag, kind }),
     );
   return {
     tags: [...collect(inlineTagPattern, "tag"), ...collect(inlineMentionPattern, "mention")],
-    hasHighlight: mayHaveHighlight && !matchesOutsideRanges(highlightPattern, text, node.from, excluded).next().done,
+    hasHighlight: mayHaveHighlight && findHighlights(text, excluded.map(within)).length > 0,
   };
 }
