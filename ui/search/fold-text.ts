@@ -17,6 +17,11 @@ const WIDE = /[\uff10-\uff19\uff41-\uff5a]/g;
 const WIDER_BY = 0xfee0;
 /** The vowels of Hebrew and Arabic, which most texts leave out. */
 const VOWEL_POINTS = /[\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u064b-\u0652\u0670]/g;
+/** Arabic letters that carry a hamza or a madda, which many people don't type, and the joining alef. */
+const CARRIERS = /[\u0622-\u0626\u0671]/g;
+const HAMZAS = /[\u0653-\u0655]/g;
+/** Katakana half as wide as others, with the marks that make another sound of the one before. */
+const NARROW_KANA = /[\uff66-\uff9f]+/g;
 /** Hyphens that only show where a word may be broken, and signs that nobody sees. */
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 const APOSTROPHES = /[\u02bc\u2018\u2019]/g;
@@ -39,6 +44,9 @@ export function foldText(text: string): string {
     .replace(QUOTES, '"')
     .replace(HYPHENS, "-")
     .normalize("NFC")
+    .replace(CARRIERS, (letter) => (letter === "\u0671" ? "\u0627" : letter.normalize("NFD")[0]!))
+    .replace(HAMZAS, "")
+    .replace(NARROW_KANA, (run) => run.normalize("NFKC"))
     .replace(ACCENTED, (run) => run.normalize("NFD").replace(ACCENTS, "").normalize("NFC"))
     .replace(SPECIAL, (letter) => PLAIN_LETTERS[letter]!)
     .replace(WIDE, (sign) => String.fromCharCode(sign.charCodeAt(0) - WIDER_BY));
@@ -46,15 +54,20 @@ export function foldText(text: string): string {
 
 /** Where a place in the folded text stands in the text itself. */
 export function unfoldPosition(text: string, folded: number): number {
-  let at = 0;
+  let from = 0;
   let passed = 0;
-  for (const step of [MANY, 1]) {
-    while (at < text.length) {
-      const { length } = foldText(text.slice(at, at + step));
-      if (passed + length > folded) break;
-      passed += length;
-      at += step;
-    }
+  while (from < text.length) {
+    const { length } = foldText(text.slice(from, from + MANY));
+    if (passed + length > folded) break;
+    passed += length;
+    from += MANY;
   }
-  return Math.min(at, text.length);
+  // Signs that join the one before make nothing longer, so this looks at texts that begin at the same place.
+  let [low, high] = [from, Math.min(from + MANY, text.length)];
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (passed + foldText(text.slice(from, middle)).length > folded) high = middle - 1;
+    else low = middle;
+  }
+  return Math.min(low, text.length);
 }

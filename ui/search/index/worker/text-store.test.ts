@@ -18,6 +18,7 @@ const NOTES: Readonly<Record<string, readonly [title: string, content: string]>>
   book: ["A typeset page", "We don\u2019t take the \u201cDonau\u00addampf\u2011boot\u201d."],
   // The accents stand beside their letters, as some systems write them.
   coffee: ["Cafe\u0301", "Un re\u0301sume\u0301 pris a\u0300 l'I\u0307stanbul. ひか\u3099し"],
+  reader: ["Reader", "ｶﾞｲﾄﾞﾌﾞｯｸ と, قرأ أحمد"],
   light: ["IŞIK", "Der Fluß, ２０２４ im Ｗｉｎｄ. \u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd!"],
 };
 const documentOf = (id: string, revision = "1"): SearchDocument => {
@@ -89,6 +90,8 @@ it.each([
   ["\u05e9\u05dc\u05d5\u05dd", ["light"], "<mark>\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd</mark>!"],
   ["2024", ["light"], "<mark>２０２４</mark> im"],
   ["wind", ["light"], "<mark>Ｗｉｎｄ</mark>."],
+  ["قرا احمد", ["reader"], "<mark>قرأ أحمد</mark>"],
+  ["ガイドブック", ["reader"], "<mark>ｶﾞｲﾄﾞﾌﾞｯｸ</mark> と"],
   ["donaudampf-boot", ["book"], "<mark>Donau\u00addampf\u2011boot</mark>"],
 ])("finds letters and signs however they are written, and marks all of them: %s", (query, found, shown) => {
   expect(find(query)).toEqual(found);

@@ -11,7 +11,7 @@ import { stripIndexMarkers } from "../strip-markers";
 import { parseTextExpression, type TextExpression, trigramQuestion } from "./text-expression";
 
 /** Raise it when the tables or what stands in them change: a store of another version is emptied. */
-const VERSION = 6;
+const VERSION = 7;
 
 /**
  * `trigrams` tells which texts hold some three letters in a row, in any script. Whether these belong together, the
