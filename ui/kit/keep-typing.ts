@@ -1,5 +1,6 @@
 import { focusableElements } from "./focus";
 import { hasOpenKeyLayer } from "./key-layers";
+import { writesWithAlt } from "./option-letters";
 import { showToast } from "./toast";
 
 /** Besides the letters. */
@@ -41,7 +42,8 @@ export function keepTyping({
     if (latest !== typed || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
     const { key } = event;
     const isHeld = key.length === 1 || EDITING_KEYS.test(key) || (holdsEscape && key === "Escape");
-    if (!isHeld || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+    const isCommand = (event.ctrlKey || event.metaKey || event.altKey) && !writesWithAlt(event);
+    if (!isHeld || isCommand || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
     typed.push(event);

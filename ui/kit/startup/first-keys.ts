@@ -2,6 +2,7 @@ import { isTouchPlatform } from "../../platform/touch-platform";
 import { shellActions } from "../../records/workspace/shell-actions";
 import { afterKeptTyping, keepTyping } from "../keep-typing";
 import { hasOpenKeyLayer } from "../key-layers";
+import { writesWithAlt } from "../option-letters";
 
 let handOver: ((hasCome: boolean) => void) | null = null;
 
@@ -21,7 +22,7 @@ export function keepFirstKeys(): void {
 /** Until the shell hears commands, they wait among the letters: what follows one is meant for where it leads. */
 function keepCommand(event: KeyboardEvent): void {
   const { altKey, ctrlKey, metaKey, key } = event;
-  const isText = !(altKey || ctrlKey || metaKey) || event.getModifierState("AltGraph");
+  const isText = !(altKey || ctrlKey || metaKey) || writesWithAlt(event);
   if (isText || /^(Alt|Control|Meta|Shift)$/.test(key) || shellActions.handleGlobalKeydown) return;
   // The event itself may be one that the browser was kept from answering, which counts as dealt with.
   afterKeptTyping(() => shellActions.handleGlobalKeydown?.(new KeyboardEvent(event.type, event)));

@@ -35,6 +35,18 @@ export const BOOTSTRAP_SCRIPT = `
     const take = methodOf(Event, "preventDefault");
     const dataOf = readerOf(MessageEvent, "data");
     const send = port.postMessage.bind(port);
+    const [toLower, toUpper, includes] = ["toLowerCase", "toUpperCase", "includes"].map((name) =>
+      methodOf(String, name),
+    );
+    const fieldOf = methodOf(Element, "closest");
+    const page = document;
+    const focusedOf = readerOf(Document, "activeElement");
+    const writes = (key, usual) => {
+      if (key.length !== 1 || includes(usual, key)) return false;
+      if (toLower(key) === toUpper(key) && !(key >= "!" && key <= "~")) return false;
+      const focused = focusedOf(page);
+      return focused !== null && fieldOf(focused, "input, textarea, select, [contenteditable]") !== null;
+    };
     let presses = {};
     port.onmessage = (event) => {
       presses = dataOf(event);
@@ -49,7 +61,9 @@ export const BOOTSTRAP_SCRIPT = `
       const altKey = hasAlt(event);
       const shiftKey = hasShift(event);
       const metaKey = hasMeta(event);
-      if (!presses[code + " " + ctrlKey + " " + altKey + " " + shiftKey + " " + metaKey]) return;
+      const press = presses[code + " " + ctrlKey + " " + altKey + " " + shiftKey + " " + metaKey];
+      // On a Mac, Option writes letters that some languages need. The text names those for which nobody presses it.
+      if (!press || (press !== true && writes(keyOf(event), press))) return;
       take(event);
       send({ code, key: keyOf(event), ctrlKey, altKey, shiftKey, metaKey, repeat: isRepeated(event) });
     });

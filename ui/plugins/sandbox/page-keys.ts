@@ -1,5 +1,5 @@
 import type { Disposable } from "../../records/plugin-api/method-types";
-import { type KeyPress, pressesOf } from "../../shell/shortcuts/combos";
+import { type KeyCombo, type KeyPress, pressesOf } from "../../shell/shortcuts/combos";
 import type { ShortcutRegistry } from "../../shell/shortcuts/shortcut-registry";
 
 /** What a page in a cage tells of a key, beside the combination. */
@@ -13,7 +13,7 @@ const CLOSE_TAB = "Mod+W";
  * there, as if they had been pressed at the page's frame.
  */
 export class PageKeys {
-  constructor(private readonly shortcuts: Pick<ShortcutRegistry, "list" | "subscribe">) {}
+  constructor(private readonly shortcuts: Pick<ShortcutRegistry, "list" | "subscribe" | "usualLettersOf">) {}
 
   /** The port is for the page's own bootstrap: no other code may press keys here. */
   connect(frame: HTMLElement): Disposable & { readonly port: MessagePort } {
@@ -33,12 +33,15 @@ export class PageKeys {
     };
   }
 
-  /** As the bootstrap names them. */
-  private presses(): Readonly<Record<string, true>> {
-    const combos = [CLOSE_TAB, ...this.shortcuts.list().flatMap(({ combo }) => combo ?? [])];
-    const names = combos.flatMap(pressesOf).map(({ code, ctrlKey, altKey, shiftKey, metaKey }) => {
-      return `${code} ${ctrlKey} ${altKey} ${shiftKey} ${metaKey}`;
+  /** As the bootstrap names them, with the characters that the registry gives for a press that may be text. */
+  private presses(): Readonly<Record<string, true | string>> {
+    const named = (combo: KeyCombo, usual: string | null) =>
+      pressesOf(combo).map(({ code, ctrlKey, altKey, shiftKey, metaKey }) => {
+        return [`${code} ${ctrlKey} ${altKey} ${shiftKey} ${metaKey}`, usual ?? true] as const;
+      });
+    const actions = this.shortcuts.list().flatMap(({ id, combo }) => {
+      return combo ? named(combo, this.shortcuts.usualLettersOf(id)) : [];
     });
-    return Object.fromEntries(names.map((name) => [name, true]));
+    return Object.fromEntries([...actions, ...named(CLOSE_TAB, null)]);
   }
 }

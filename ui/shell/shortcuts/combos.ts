@@ -1,4 +1,5 @@
 import { latinLetterOf } from "../../kit/command-key";
+import { isMac, usualOptionLetters } from "../../kit/option-letters";
 
 /** A key combination as it is stored: modifiers in a fixed order, then the key, joined by "+", as in "Mod+Shift+F". */
 export type KeyCombo = string;
@@ -109,6 +110,11 @@ export function formatCombo(combo: KeyCombo, mac: boolean = isMac()): string {
   return [...symbols, parts.at(-1)!].map((part) => MAC_SYMBOLS[part] ?? part).join("");
 }
 
-function isMac(): boolean {
-  return /Mac|iP(?:hone|ad|od)/.test(globalThis.navigator?.platform ?? "");
+/**
+ * What Option writes with the keys of a combination on an American keyboard, for combinations that may write text on
+ * others: a Polish "ń" or a French "|". Null for all other combinations.
+ */
+export function optionLettersOf(combo: KeyCombo): string | null {
+  const [, key] = /^Alt\+(?:Shift\+)?(.)$/.exec(combo) ?? [];
+  return key === undefined || !isMac() ? null : usualOptionLetters(key);
 }

@@ -1,4 +1,6 @@
-import { isShortcutCombo, type KeyCombo, shortcutComboFromEvent } from "./combos";
+import { isInField } from "../../kit/in-field";
+import { isOptionText } from "../../kit/option-letters";
+import { isShortcutCombo, type KeyCombo, optionLettersOf, shortcutComboFromEvent } from "./combos";
 
 export interface ShortcutEntry {
   readonly id: string;
@@ -112,7 +114,19 @@ export class ShortcutRegistry {
     // What an input method composes, or AltGr writes, is text.
     if (event.isComposing || event.getModifierState?.("AltGraph")) return null;
     const combo = shortcutComboFromEvent(event);
-    return combo && this.actionOf(combo);
+    const action = combo && this.actionOf(combo);
+    if (!action) return null;
+    const usual = this.usualLettersOf(action);
+    return usual !== null && isOptionText(event.key, usual) && isInField(event.target) ? null : action;
+  }
+
+  /**
+   * The characters with which an action's keys start it in a text, on a Mac where Option with these keys writes others.
+   * Null where they always do: that is so for what the user has chosen.
+   */
+  usualLettersOf(id: string): string | null {
+    const combo = this.overrides.has(id) ? null : this.getCombo(id);
+    return combo && optionLettersOf(combo);
   }
 
   /** The action that has a combination now. */

@@ -99,6 +99,37 @@ describe("the registry", () => {
   });
 });
 
+describe("Option on a Mac", () => {
+  const onMac = () => vi.spyOn(navigator, "platform", "get").mockReturnValue("MacIntel");
+  const pressIn = (element: Element, code: string, held: string, key: string) => {
+    const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+    let action: string | null = null;
+    element.addEventListener("keydown", (event) => (action = registry.match(event as KeyboardEvent)), { once: true });
+    element.dispatchEvent(press(code, held, { key }));
+    return action;
+  };
+
+  it.each([
+    ["a Polish ń", "KeyN", "a", "ń", null],
+    ["a French |", "KeyL", "as", "|", null],
+    ["an American ~, which waits for its letter", "KeyN", "a", "Dead", "new-note"],
+    ["an American π", "KeyP", "a", "π", "toggle-pin-tab"],
+    ["a Spanish º", "KeyM", "a", "º", "move-note"],
+  ])("writes %s in a field, or starts a shortcut", (_, code, held, key, action) => {
+    onMac();
+    expect(pressIn(document.createElement("textarea"), code, held, key)).toBe(action);
+    expect(pressIn(document.createElement("button"), code, held, key)).not.toBeNull();
+  });
+
+  it("starts what the user has chosen for it", () => {
+    onMac();
+    const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+    expect([registry.usualLettersOf("new-note"), registry.usualLettersOf("quick-open")]).toEqual(["Nn", null]);
+    registry.assign("open-search", "Alt+K");
+    expect(registry.usualLettersOf("open-search")).toBeNull();
+  });
+});
+
 describe("the window's keys", () => {
   const setUp = (handlers: Record<string, () => unknown>, closeOnEscape = () => false) => {
     const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
