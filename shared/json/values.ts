@@ -30,6 +30,15 @@ export function readNumber(value: unknown): number {
       : Number(value);
 }
 
+/**
+ * Whether a number keeps all digits of a whole one that is written there. It has room for 15, and for some that are longer;
+ * of the others it makes something else. Texts that are no whole numbers lose nothing here.
+ */
+export function keepsDigits(text: string): boolean {
+  const whole = /^\s*[+-]?0*(\d{16,})\s*$/.exec(text)?.[1];
+  return whole === undefined || String(Number(whole)) === whole;
+}
+
 /** The one order of names in everything that is hashed, merged or compared between devices: UTF-16 code units. */
 export function compareText(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;

@@ -111,6 +111,8 @@ function cellXml(place: string, value: TabularCell, { valueType }: TabularExport
   const style = valueType === "text" ? STYLE.text : 0;
   if (typeof value === "string") return textCell(place, value, style);
   if (typeof value === "boolean") return `<c r="${place}" s="${style}" t="b"><v>${value ? 1 : 0}</v></c>`;
+  // Spreadsheet programs put zeros in place of all digits behind the fifteenth.
+  if (typeof value === "number" && /^-?\d{16,}$/.test(String(value))) return textCell(place, String(value), STYLE.text);
   if (typeof value === "number" && Number.isFinite(value)) return `<c r="${place}" s="${style}"><v>${value}</v></c>`;
   return `<c r="${place}" s="${style}"/>`;
 }

@@ -1,6 +1,6 @@
 import { datedValue, dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
-import { parseNumberText } from "../../note/properties/number-text";
+import { numberTextProblem, parseHeldNumber, parseNumberText } from "../../note/properties/number-text";
 import { ownValue } from "../../note/properties/plain-data";
 import { readReference } from "../../note/properties/services";
 import { isChecked, readYesNo } from "../../note/yes-no";
@@ -51,7 +51,7 @@ const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
   number: {
     problemOf: numberProblem,
     read(value) {
-      const number = typeof value === "string" ? parseNumberText(value) : Number.NaN;
+      const number = typeof value === "string" ? parseHeldNumber(value) : Number.NaN;
       return Number.isNaN(number) ? value : number;
     },
   },
@@ -118,6 +118,15 @@ export function formatFieldDate({ dateFormat, dateCustomFormat }: PropertyFieldS
 /** Says what is wrong with a value for its property, or null. An empty value is always fine. */
 export function validateFieldValue(field: PropertyFieldSpec, value: unknown): string | null {
   return value === null || value === undefined || value === "" ? null : valueKindOf(field).problemOf(value, field);
+}
+
+/** The number that somebody typed for a property, and what is wrong with it. */
+export function readTypedNumber(
+  field: PropertyFieldSpec,
+  text: string,
+): { readonly number: number | ""; readonly problem: string | null } {
+  const number = parseNumberText(text);
+  return { number, problem: numberTextProblem(text) ?? validateFieldValue(field, number) };
 }
 
 function numberProblem(value: unknown, { min, max }: PropertyFieldSpec): string | null {

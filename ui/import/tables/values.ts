@@ -1,3 +1,5 @@
+import { keepsDigits } from "../../../shared/json/values";
+
 /** A single value, by which rows and notes find each other. */
 export type TabularScalar = string | number | boolean;
 
@@ -14,7 +16,7 @@ const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/;
 /** The number that a text is, in the one form that is read without guessing; null for any other. */
 export function parseDecimal(text: string): number | null {
   const trimmed = text.trim();
-  const value = DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN;
+  const value = DECIMAL.test(trimmed) && keepsDigits(trimmed) ? Number(trimmed) : Number.NaN;
   // Adding 0 turns -0 into 0.
   return Number.isFinite(value) ? value + 0 : null;
 }

@@ -1,3 +1,4 @@
+import { keepsDigits } from "../../../shared/json/values";
 import {
   endOfPlain,
   findClosingQuote,
@@ -521,7 +522,8 @@ export function readScalar(text: string): null | boolean | number | string {
   if (text === "null" || text === "~") return null;
   // The numbers of the format are those of the language, which alone reads an empty text as one.
   const number = Number(text);
-  return Number.isNaN(number) || text === "" ? text : number;
+  // An article's long number would be another one.
+  return Number.isNaN(number) || text === "" || !keepsDigits(text) ? text : number;
 }
 
 export function newMap(): FrontmatterMap {

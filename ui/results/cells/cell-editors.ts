@@ -2,8 +2,7 @@ import { datedValue, isDayKey } from "../../../shared/day-keys";
 import { editorServices } from "../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
-import { chosenValue, textOf } from "../../editor/properties/controls/control";
-import { createNumberInput, numberFieldText } from "../../editor/properties/controls/number-input";
+import { chosenValue, numberFieldText, textOf } from "../../editor/properties/controls/control";
 import {
   isHalfTyped,
   toInputDate,
@@ -11,15 +10,15 @@ import {
   toStoredDateTime,
   toStoredDay,
 } from "../../editor/properties/date-times";
-import { validateFieldValue } from "../../editor/properties/field-values";
+import { readTypedNumber } from "../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../editor/properties/list-property-picker";
 import { optionLabel } from "../../editor/properties/option-label";
 import { createPropertyControlAdapter } from "../../editor/properties/property-control-adapter";
 import { attachInlineCellEditor } from "../../editor/properties/property-editor-host";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { buildElement } from "../../kit/build-element";
+import { createNumberInput } from "../../kit/number-input";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
-import { parseNumberText } from "../../note/properties/number-text";
 import { type PictureVault, uploadImageAsset } from "../../note-actions/image-asset-upload";
 import { placeCaretAtPoint } from "./caret-place";
 import "./cells.css";
@@ -152,8 +151,7 @@ function editNumber(request: CellEditRequest): CellEditor {
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
     if (input.value === untouched) return { value };
-    const number = parseNumberText(input.value);
-    const problem = validateFieldValue(field, number);
+    const { number, problem } = readTypedNumber(field, input.value);
     input.setCustomValidity(problem ?? "");
     if (problem) input.reportValidity();
     return problem ? undefined : { value: number };

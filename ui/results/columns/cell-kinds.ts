@@ -1,4 +1,5 @@
 import { dayKeyOfValue } from "../../../shared/day-keys";
+import { keepsDigits } from "../../../shared/json/values";
 import { imageValuePath } from "../../editor/properties/reference-candidates";
 import type { TabularCell, TabularValueType } from "../../import/tabular-export";
 import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
@@ -82,7 +83,7 @@ function titlesOf(value: unknown, _: PropertyDefinition, noteId: string): string
 export function numberCell(value: unknown): TabularCell {
   if (isEmptyValue(value)) return null;
   const number = Number(value);
-  return Number.isFinite(number) ? number : plainText(value);
+  return Number.isFinite(number) && keepsDigits(String(value)) ? number : plainText(value);
 }
 
 /** The day of a date. People also write words there, which stay whole. */

@@ -1,9 +1,10 @@
 import { editorServices } from "../../editor/kit/services";
 import { createTagInput } from "../../editor/kit/tag-input";
 import { parseTagListText } from "../../editor/kit/tag-list";
-import { createNumberInput, numberFieldText } from "../../editor/properties/controls/number-input";
+import { numberFieldText } from "../../editor/properties/controls/control";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
+import { createNumberInput } from "../../kit/number-input";
 import { parseNumberText } from "../../note/properties/number-text";
 import { type FilterForm, isRangeOperator } from "../../search/filters/operators";
 import { displayText } from "../../search/formulas/values";

@@ -1,3 +1,5 @@
+import { keepsDigits } from "../../../shared/json/values";
+import { MANY_DIGITS } from "../../note/properties/number-text";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
 import { numberOf } from "../dates/match";
@@ -62,6 +64,7 @@ function numberProblem({ operator, value, value2 }: FieldComparison): string {
   if (!NUMBER_OPERATORS.has(operator)) return "Choose a valid number operator.";
   const first = numberOf(value);
   if (first === null) return "Enter a finite number.";
+  if (![value, value2].every((text) => keepsDigits(String(text)))) return MANY_DIGITS;
   if (operator !== "between") return "";
   const last = numberOf(value2);
   if (last === null) return "Enter a finite end number.";

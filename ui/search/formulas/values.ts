@@ -43,8 +43,7 @@ export function displayText(value: unknown): string {
   if (typeof value === "string") return value;
   if (typeof value === "boolean") return value ? "true" : "false";
   if (isEmptyValue(value)) return "";
-  // Fifteen digits hide what binary fractions add: 0.1 + 0.2 reads as 0.3.
-  if (typeof value === "number") return String(Number(value.toPrecision(15)));
+  if (typeof value === "number") return String(withoutTraces(value));
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : dayKeyOf(calendarDayNumber(value));
   if (Array.isArray(value)) return value.map(displayText).join(", ");
   if (!isPlainObject(value)) return String(value);
@@ -56,7 +55,12 @@ export function displayText(value: unknown): string {
 /** The same on screen, where numbers stand as the fields have them in which they are typed. */
 export function shownText(value: unknown): string {
   const isNumber = typeof value === "number" && !Number.isNaN(value);
-  return isNumber ? showNumber(Number(value.toPrecision(15))) : displayText(value);
+  return isNumber ? showNumber(withoutTraces(value)) : displayText(value);
+}
+
+/** Fifteen digits hide what binary fractions add: 0.1 + 0.2 reads as 0.3. A whole number of more digits has none. */
+function withoutTraces(value: number): number {
+  return Math.abs(value) < 1e15 ? Number(value.toPrecision(15)) : value;
 }
 
 /** The values of a list, or the one value, as texts. */

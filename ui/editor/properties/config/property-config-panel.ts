@@ -1,12 +1,12 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField, createSelect } from "../../../kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../../kit/number-input";
 import type { PropertyDefinition, PropertyType, Theme } from "../../../note/properties/definition";
 import { isFormulaProperty } from "../../../note/properties/derived";
 import { fieldKindOf } from "../../../note/properties/field-kinds";
 import { OFFERED_TYPES, PROPERTY_KINDS, propertyKindOf } from "../../../note/properties/kinds";
 import { listOptionsOf } from "../../../note/properties/list-options";
-import { parseNumberText } from "../../../note/properties/number-text";
 import { copyPlain, ownValue } from "../../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../../note/properties/property-keys";
 import {
@@ -18,7 +18,7 @@ import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } fro
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
-import { createNumberInput, numberFieldText } from "../controls/number-input";
+import { numberFieldText } from "../controls/control";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";
 import { createConditionalSection, type EditedRule, editableRules } from "./conditional-section";
 import { createNameField, type KnownProperty } from "./name-field";
@@ -326,8 +326,8 @@ class ConfigPanel {
     const input = createNumberInput(limits, { class: "kit-input" });
     input.value = numberFieldText(draft[key]);
     input.addEventListener("input", () => {
-      const number = parseNumberText(input.value);
-      if (number === "" || Number.isNaN(number)) delete draft[key];
+      const number = numberIn(input);
+      if (number === null) delete draft[key];
       else draft[key] = number;
     });
     return createField(name, input);

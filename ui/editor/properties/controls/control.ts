@@ -1,4 +1,5 @@
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
+import { showNumber } from "../../../note/properties/number-text";
 import { isNested } from "../../../note/properties/value-text";
 import type { PropertyControlOptions } from "../contracts";
 
@@ -34,6 +35,11 @@ export function textOf(value: unknown): string {
   return Object.entries(value)
     .map(([key, member]) => `${key}: ${textOf(member)}`)
     .join(", ");
+}
+
+/** What a field for numbers shows of a value. One of another program that is no number stays as it is. */
+export function numberFieldText(value: unknown): string {
+  return typeof value === "number" && Number.isFinite(value) ? showNumber(value) : textOf(value);
 }
 
 /** What a picker gives back: who chooses again what stands there leaves it as it is, also a list that it shows as text. */

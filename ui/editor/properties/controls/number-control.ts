@@ -1,7 +1,6 @@
-import { parseNumberText } from "../../../note/properties/number-text";
-import { validateFieldValue } from "../field-values";
-import type { CreateControl } from "./control";
-import { createNumberInput, numberFieldText } from "./number-input";
+import { createNumberInput } from "../../../kit/number-input";
+import { readTypedNumber } from "../field-values";
+import { type CreateControl, numberFieldText } from "./control";
 import { createTypedInput } from "./typed-input";
 
 export const createNumberControl: CreateControl = ({ container, field, value, onChange, options, name }) => {
@@ -13,8 +12,7 @@ export const createNumberControl: CreateControl = ({ container, field, value, on
     options,
     show: numberFieldText,
     take(text) {
-      const number = parseNumberText(text);
-      const problem = validateFieldValue(field, number);
+      const { number, problem } = readTypedNumber(field, text);
       options.onError?.(problem ? new Error(problem) : null);
       if (problem) return null;
       onChange(number);
