@@ -1,8 +1,7 @@
-import { execFileSync } from "node:child_process";
-import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { filesWith } from "./words-on-disk";
 
 it("leaves no word of a note on the disk that was there at the start, and gives it back for its password", async () => {
   const application = await Application.start({
@@ -122,21 +121,3 @@ it("locks a note that a canvas and another note show, and takes it off both with
   await page.getByText("Locked notes are locked.").waitFor();
   for (const shown of [heading, embed, cardText]) await shown.waitFor({ state: "detached" });
 });
-
-/** Also in binary files, in both ways in which the browser stores texts. */
-function filesWith(word: string, folders: readonly string[], tries = 5): string[] {
-  const pattern = `${word}|${[...word].join("\\x00")}`;
-  try {
-    const found = execFileSync("grep", ["-rlaP", pattern, ...folders], { encoding: "utf8" });
-    return found
-      .trim()
-      .split("\n")
-      .map((file) => path.basename(file));
-  } catch (error) {
-    // It ends with 1 when there is none.
-    if ((error as { status?: number }).status === 1) return [];
-    // The browser may have thrown away a file of its own while it was being read.
-    if (tries > 1) return filesWith(word, folders, tries - 1);
-    throw error;
-  }
-}

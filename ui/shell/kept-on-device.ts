@@ -5,11 +5,15 @@ import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform
 import { withoutFoldedGroups } from "../records/search/folded-groups";
 import { forgetKeptRows } from "../results/new-rows/kept-row";
 import { forgetSearchCache } from "../search/index/installed";
+import { clearOtherSearchIndexes } from "../search/index/storage";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileKeyOf } from "../vault/index/path-rules";
+import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
 import { forgetLeftProperties } from "./last-note/left-properties";
 import { forgetLeftWords } from "./last-note/page-end";
+import type { RecentVaults } from "./vault-folder";
 import { recentItems } from "./window-recents";
+import { activeVaultKey } from "./window-vault";
 import { openVaultData } from "./workspace-vault";
 
 /** A note that was locked or deleted for good. */
@@ -67,7 +71,12 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
     forgetVault: { none: "It is of the vault that is open." },
     offerMoved: NOT_LEFT,
   },
-  searchIndexes: { forgetNote: BOUND, forgetVault: forgetSearchCache, offerMoved: NOT_LEFT },
+  searchIndexes: {
+    // That of the open vault follows its notes by itself.
+    forgetNote: () => clearOtherSearchIndexes([ownIdentity()]),
+    forgetVault: forgetSearchCache,
+    offerMoved: NOT_LEFT,
+  },
   conversations: {
     async forgetNote({ ids }) {
       const { openConversations, withholdNotesEverywhere } = await import("../ai/assistant/conversation-store");
@@ -132,6 +141,25 @@ export async function forgetNoteTexts(noteId: string, path: string, properties: 
 /** Removes all that the interface keeps of a vault outside of its folder. */
 export function forgetOnDevice(vaultKey: string): Promise<void> {
   return askAll("forgetVault", vaultKey);
+}
+
+function ownIdentity(): string {
+  return openVaultData()?.getPersonalPluginVaultIdentity() ?? activeVaultKey();
+}
+
+/** A vault that nobody has opened for so long is read anew for its next search. */
+const UNUSED_MS = 30 * 24 * 60 * 60 * 1000;
+/** Set once the indexes are gone in which earlier versions left notes that were locked after a move of their vault. */
+const CLEAN_INDEXES_KEY = "quimbel-clean-indexes";
+
+/** Deletes the search indexes of vaults that are gone, or that nobody opens any more. */
+export async function dropUnusedIndexes(vaults: RecentVaults | null): Promise<void> {
+  const isClean = readDeviceKey(localStorage, CLEAN_INDEXES_KEY) !== null;
+  // The private folder of a browser doesn't know when it was open.
+  const isUsed = ({ lastOpened }: { lastOpened: number }) => lastOpened === 0 || lastOpened > Date.now() - UNUSED_MS;
+  const used = isClean ? ((await vaults?.listRecent()) ?? []).filter(isUsed) : [];
+  await clearOtherSearchIndexes([ownIdentity(), ...used.map(({ identity }) => identity)]);
+  writeDeviceKey(localStorage, CLEAN_INDEXES_KEY, "1");
 }
 
 /** Conversations don't say whose they are. The vault's tabs and its list of them do. */

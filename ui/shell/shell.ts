@@ -524,6 +524,7 @@ function listenToTheWindow(): void {
       .then(() => offerWords(refused.take()))
       .catch(tellOfWords);
     refused.takeMoved(data).then(offerWords).catch(tellOfWords);
+    requestIdleCallback(() => void tidyDevice().catch(console.warn));
     finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));
     return () => {
       for (const end of endings) end();
@@ -553,6 +554,11 @@ function listenToTheWindow(): void {
   window.addEventListener("quimbel:set-theme", (event) => {
     switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);
   });
+}
+
+async function tidyDevice(): Promise<void> {
+  const { dropUnusedIndexes } = await import("./kept-on-device");
+  await dropUnusedIndexes(getRecentVaults());
 }
 
 /** Nearly no start has any. */

@@ -14,7 +14,21 @@ export function searchStorageFolder(localIdentity: string, workspace: string): s
 
 /** Workers share this lock while their store is open. Who deletes stores takes it alone. */
 export function searchStorageLock(localIdentity: string): string {
-  return `quimbel-search:${sha256Hex(localIdentity)}`;
+  return storageLock(sha256Hex(localIdentity));
+}
+
+const storageLock = (vault: string) => `quimbel-search:${vault}`;
+/** Windows share it as long as they search a vault. Their workers end whenever there is nothing to do. */
+const windowLock = (vault: string) => `quimbel-search-window:${vault}`;
+
+/** Keeps other windows from deleting the index that this one searches. The answer ends that. */
+export function keepSearchIndex(localIdentity: string): () => void {
+  let letGo = () => {};
+  const released = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  void globalThis.navigator?.locks?.request(windowLock(sha256Hex(localIdentity)), { mode: "shared" }, () => released);
+  return letGo;
 }
 
 /** Deletes the stored index of a workspace, or of all workspaces of a vault. */
@@ -34,6 +48,30 @@ export async function clearSearchIndexStorage(localIdentity: string, workspace?:
       if (!isErrorNamed(error, "NotFoundError")) throw error;
     }
   });
+}
+
+/**
+ * Deletes the stored indexes of all vaults of this device but these, and those that are searched in another window. A
+ * vault that was moved has left its texts under its old place, and nobody knows which that was.
+ */
+export async function clearOtherSearchIndexes(localIdentities: readonly string[]): Promise<void> {
+  const { locks, storage } = globalThis.navigator ?? {};
+  if (!locks || typeof storage?.getDirectory !== "function") return;
+  const kept = new Set(localIdentities.map(sha256Hex));
+  try {
+    const stores = await (await storage.getDirectory()).getDirectoryHandle(SEARCH_FOLDER);
+    const others: string[] = [];
+    for await (const { name } of stores.values()) if (!kept.has(name)) others.push(name);
+    for (const vault of others) {
+      await locks.request(windowLock(vault), { ifAvailable: true }, async (lock) => {
+        if (!lock) return;
+        const signal = AbortSignal.timeout(CLEAR_LIMIT_MS);
+        await locks.request(storageLock(vault), { signal }, () => removeOnceFree(stores, vault));
+      });
+    }
+  } catch (error) {
+    if (!isErrorNamed(error, "NotFoundError")) throw error;
+  }
 }
 
 /** A worker that was ended may hold its files for a moment longer. */

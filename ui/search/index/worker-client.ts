@@ -5,7 +5,7 @@ import { type SearchErrorCode, searchError } from "./errors";
 import { MESSAGE_BYTES, SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
 import type { SearchTextStore } from "./ports";
 import { type ManifestRecord, type PreviewRecord, type SearchDocument, type SearchSource, sizeOf } from "./records";
-import { clearSearchIndexStorage } from "./storage";
+import { clearSearchIndexStorage, keepSearchIndex } from "./storage";
 import type { SearchWorkerArgs, SearchWorkerMethod, SearchWorkerReply, SearchWorkerResult } from "./worker/protocol";
 
 type WorkerLike = Pick<Worker, "postMessage" | "terminate" | "onmessage" | "onerror">;
@@ -38,12 +38,14 @@ export class SearchWorkerClient implements SearchTextStore {
   private readonly candidates = new Map<string, string>();
   /** What they were sent as, while nothing has changed since. */
   private sentRows: readonly SearchSource[] | null = null;
+  private readonly letGo: () => void;
 
   constructor(
     private readonly localIdentity: string,
     private readonly workspace = "personal",
     private readonly ports: SearchWorkerPorts = {},
   ) {
+    this.letGo = keepSearchIndex(localIdentity);
     this.tail = this.start().catch(() => {});
   }
 
@@ -109,6 +111,7 @@ export class SearchWorkerClient implements SearchTextStore {
 
   dispose(): void {
     this.disposed = true;
+    this.letGo();
     this.stop();
   }
 
