@@ -32,10 +32,10 @@ import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/records/ai/prov
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openFromPage, pageViewOptions } from "../../ui/shell/page-host";
-import { activeVaultKey } from "../../ui/shell/window-vault";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { becameWithheld } from "../../ui/vault/index/withheld";
+import { activeVaultKey } from "../../ui/vault/startup/page-vault";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";

@@ -2,12 +2,12 @@ import { countOf } from "../../shared/count-of";
 import { asPlainObject } from "../../shared/json/values";
 import type { ImportRoutineRunRecord } from "../../ui/import-jobs/records";
 import {
-  ACTIVE_VAULT_KEY,
   type DeviceStore,
   IMPORT_RUNS_KEY_PREFIX,
   readDeviceKey,
   writeDeviceKey,
 } from "../../ui/vault/startup/device-keys";
+import { activeVaultKey } from "../../ui/vault/startup/page-vault";
 import { OUTCOME_LABELS } from "./automation";
 
 /** What nobody has seen happen: the notes that a run has changed, the rows that it left out, and why it failed. */
@@ -58,6 +58,6 @@ export class LastRuns {
   }
 
   private get key(): string {
-    return IMPORT_RUNS_KEY_PREFIX + (readDeviceKey(this.store, ACTIVE_VAULT_KEY) ?? "");
+    return IMPORT_RUNS_KEY_PREFIX + activeVaultKey();
   }
 }

@@ -10,10 +10,10 @@ import { queryForFolder } from "../../ui/search/language/folder-query";
 import { shellCommands } from "../../ui/shell/commands";
 import { pageViewOptions } from "../../ui/shell/page-host";
 import { offerVault } from "../../ui/shell/vault-page";
-import { activeVaultKey } from "../../ui/shell/window-vault";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { getSettings, onChange as onSettingsChange } from "../../ui/vault/settings/settings";
+import { activeVaultKey } from "../../ui/vault/startup/page-vault";
 import { InboxPresentation } from "./presentation";
 import "./inbox.css";
 

@@ -27,10 +27,12 @@ async function prepareBrowser(
     const page = browser.pages()[0]!;
     page.setDefaultTimeout(PATIENCE_MS);
     // Nobody is there to press in the browser's own dialog.
-    await page.addInitScript((isPhone) => {
+    await browser.addInitScript((isPhone) => {
       if (isPhone) return void Reflect.deleteProperty(window, "showDirectoryPicker");
-      const pick = async () =>
-        (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
+      const pick = async () => {
+        const name = document.documentElement.dataset["folderToPick"] ?? "My notes";
+        return (await navigator.storage.getDirectory()).getDirectoryHandle(name, { create: true });
+      };
       Object.assign(window, { showDirectoryPicker: pick });
     }, options.isMobile === true);
     await prepare(page);
@@ -126,6 +128,65 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await again.getByRole("button", { name: "Pressed 1" }).waitFor();
   await again.getByRole("button", { name: "Switch vault" }).click();
   await again.getByRole("dialog").getByText("My notes").first().waitFor();
+});
+
+it("keeps the vaults of two tabs apart: what was typed last goes into its own, and each tab opens its own again", async () => {
+  const start = await prepareBrowser();
+  const { browser, page: home } = await start();
+  const textsOf = (page: Page, folder: string) =>
+    page.evaluate(async (name) => {
+      const texts: string[] = [];
+      const read = async (within: FileSystemDirectoryHandle) => {
+        for await (const entry of within.values()) {
+          if (entry.kind === "directory") await read(entry);
+          else texts.push(await (await entry.getFile()).text().catch(() => ""));
+        }
+      };
+      await read(await (await navigator.storage.getDirectory()).getDirectoryHandle(name));
+      return texts.join("\n");
+    }, folder);
+  const openVault = async (page: Page) => {
+    await page.getByRole("button", { name: "Switch vault" }).click();
+    const text = await page.getByRole("dialog").locator("[aria-current]").innerText();
+    await page.keyboard.press("Escape");
+    return text;
+  };
+  await pickVault(home);
+  await home.getByRole("button", { name: "+ New Note" }).click();
+  await home.getByRole("textbox", { name: "Title" }).fill("Diary");
+  await home.keyboard.press("Enter");
+  const diary = home.getByRole("textbox", { name: "Note text" });
+  await diary.click();
+  await home.keyboard.type("A xylophone");
+  await expect.poll(() => textsOf(home, "My notes")).toContain("A xylophone");
+
+  const work = await browser.newPage();
+  work.setDefaultTimeout(PATIENCE_MS);
+  await work.goto(home.url());
+  await work.getByRole("textbox", { name: "Note text" }).getByText("A xylophone").waitFor();
+  await work.evaluate(() => Object.assign(document.documentElement.dataset, { folderToPick: "Work" }));
+  await work.getByRole("button", { name: "Switch vault" }).click();
+  await work.getByRole("button", { name: "Open another folder…" }).click();
+  await work.getByText("No note selected").waitFor();
+  expect(await openVault(home)).toContain("My notes");
+  await home.reload();
+  await diary.getByText("A xylophone").waitFor();
+  expect([await openVault(home), await openVault(work)]).toEqual([
+    expect.stringContaining("My notes"),
+    expect.stringContaining("Work"),
+  ]);
+
+  await diary.press("Control+End");
+  await home.keyboard.type(" for Ann");
+  await home.close({ runBeforeUnload: true });
+  // The other tab goes on, and looks for what that one has left.
+  await work.reload();
+  await work.getByText("No note selected").waitFor();
+  await work.getByRole("button", { name: "Switch vault" }).click();
+  await work.getByRole("dialog").getByText("My notes").first().click();
+  await work.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
+  await expect.poll(() => textsOf(work, "My notes")).toContain("A xylophone for Ann");
+  expect(await textsOf(work, "Work")).not.toContain("xylophone");
 });
 
 const PHONE = { viewport: { width: 390, height: 740 }, hasTouch: true, isMobile: true };

@@ -6,13 +6,8 @@ import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../vault/index/records";
 import { isWithheld } from "../vault/index/withheld";
 import { encodeForWikilink } from "../vault/references/repair-plan";
-import {
-  ACTIVE_VAULT_KEY,
-  type DeviceStore,
-  LINKED_TYPE_KEY_PREFIX,
-  readDeviceKey,
-  writeDeviceKey,
-} from "../vault/startup/device-keys";
+import { type DeviceStore, LINKED_TYPE_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 
 /** What a new note is made from: a file of the vault that is no note. */
 export interface LinkedNoteSource {
@@ -47,7 +42,7 @@ export function noteLinkedToNote(
   note: NoteMeta,
   { store = localStorage }: { readonly store?: DeviceStore } = {},
 ): NewFileDialogOptions {
-  const key = LINKED_TYPE_KEY_PREFIX + (readDeviceKey(store, ACTIVE_VAULT_KEY) ?? "");
+  const key = LINKED_TYPE_KEY_PREFIX + activeVaultKey();
   const remembered = readDeviceKey(store, key) ?? "";
   const isOffered = getNoteTypeRegistry().isCreatable(remembered) && !UNLINKED_TYPES.includes(remembered);
   return {

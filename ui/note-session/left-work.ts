@@ -2,7 +2,7 @@ import { sha256Hex } from "../../shared/json/digest";
 import { asPlainObject } from "../../shared/json/values";
 import type { TextName } from "../platform/device-stores";
 import { deviceTexts } from "../platform/device-texts";
-import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 
 /** Begins the names of the texts that hold it. The vault's key follows. */
 const LEFT_WORK = "quimbel:left-work:";
@@ -80,5 +80,5 @@ function nameOf(noteId: string): TextName {
 }
 
 function ofVault(): TextName {
-  return `${LEFT_WORK}${readDeviceKey(globalThis.localStorage, ACTIVE_VAULT_KEY) ?? ""}:`;
+  return `${LEFT_WORK}${activeVaultKey()}:`;
 }

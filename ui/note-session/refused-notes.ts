@@ -5,12 +5,12 @@ import { parseFrontmatter } from "../note/text/frontmatter-reader";
 import { UNSAVED_BASE_SOURCE, UNSAVED_SOURCE } from "../records/history/version-name";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import {
-  ACTIVE_VAULT_KEY,
   type DeviceStore,
   REFUSED_NOTES_KEY_PREFIX,
   readDeviceKey,
   writeDeviceKey,
 } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { mergeBodies } from "./merge-bodies";
 
 /** The notes of the open vault whose files didn't take their last words. Their History has them, also after a crash. */
@@ -67,7 +67,7 @@ export class RefusedNotes {
   }
 
   private key(): string {
-    return REFUSED_NOTES_KEY_PREFIX + (readDeviceKey(this.store(), ACTIVE_VAULT_KEY) ?? "");
+    return REFUSED_NOTES_KEY_PREFIX + activeVaultKey();
   }
 }
 

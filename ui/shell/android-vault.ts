@@ -7,6 +7,7 @@ import { getSafPlugin } from "../vault/android/saf-plugin";
 import { AndroidStorageRuntime } from "../vault/android/storage-runtime-state";
 import { AndroidVaultBindings } from "../vault/android/vault-bindings";
 import { chooseAndroidVaultFolder } from "../vault/android/vault-folder-choice";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import type { AndroidVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
@@ -34,7 +35,7 @@ export const androidVault: AndroidVaultPort = {
   store,
   bindings,
   runtime: new AndroidStorageRuntime(),
-  onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
+  onUnreachable: createUnreachableFilesNotice({ store: localStorage, vaultKey: activeVaultKey, showToast }),
   async onOpening(binding) {
     try {
       const { bindAndroidExternalFileOpen } = await import("../viewers/android-external-open");

@@ -12,6 +12,7 @@ import {
   writeDeviceKey,
 } from "../vault/startup/device-keys";
 import { KnownVaults } from "../vault/startup/known-vaults";
+import { activeVaultKey, pageVault } from "../vault/startup/page-vault";
 import type { BrowserVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { type KnownVaultRecord, openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
@@ -22,12 +23,19 @@ type FolderPicker = (options: { readonly mode: "readwrite" }) => Promise<FileSys
 
 const picker = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker;
 const database = openVaultHandleDatabase();
-const vaults = new KnownVaults({ database, store: localStorage, state: new DeviceStateStore(), forgetSearchCache });
+const vaults = new KnownVaults({
+  database,
+  store: localStorage,
+  page: pageVault,
+  state: new DeviceStateStore(),
+  forgetSearchCache,
+});
 
 /** Where the vault of a plain browser is. */
 export const browserVaultFolder = new BrowserVaultFolder({
   database,
   vaults,
+  page: pageVault,
   window,
   ...(picker && { pickFolder: () => picker.call(window, { mode: "readwrite" }) }),
   privateStorageRoot: () => navigator.storage.getDirectory(),
@@ -38,9 +46,9 @@ export const browserVault: BrowserVaultPort = {
   isPrivateStorageActive: () => browserVaultFolder.isPrivateStorageActive(),
   openPrivateStorageVaultFolder: () => browserVaultFolder.openPrivateStorageVaultFolder(),
   getGrantedVaultFolder: () => browserVaultFolder.getGrantedVaultFolder(),
-  getActiveVaultKey: () => vaults.getActiveVaultKey(),
+  getActiveVaultKey: () => pageVault.next || null,
   isAllowed,
-  onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
+  onUnreachable: createUnreachableFilesNotice({ store: localStorage, vaultKey: activeVaultKey, showToast }),
 };
 
 const PRIVATE_STORAGE = { identity: "browser-opfs:default", displayName: "This browser" };
@@ -113,8 +121,10 @@ function selectionOf({ key, displayName }: KnownVaultRecord) {
 function isPrivateStorageRequested(): boolean {
   return (
     new URLSearchParams(topAddress()).get("storage") === "opfs" ||
-    readDeviceKey(localStorage, PRIVATE_STORAGE_KEY) !== null ||
-    readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === "opfs-dev"
+    (pageVault.ofTab === null
+      ? readDeviceKey(localStorage, PRIVATE_STORAGE_KEY) !== null ||
+        readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === "opfs-dev"
+      : pageVault.ofTab === "")
   );
 }
 

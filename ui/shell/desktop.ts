@@ -18,6 +18,7 @@ import { registerReminderNotifier } from "../routines/reminders/notification-pla
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { leaveFirstWords, typedAheadIsHandedOver } from "./last-note/show-ahead";
 import { newNoteAheadIsWritten } from "./new-note-ahead/new-note-ahead";
@@ -33,7 +34,7 @@ export function isDesktop(): boolean {
 /** Makes the desktop's folders, files and quiet way to quit available to the interface. */
 export async function startDesktopPlatform(): Promise<AppInfo | null> {
   const { getDesktopAppInfo, initDesktopPlatform } = await import("../platform/desktop/desktop-platform");
-  const tellOfUnreachable = createUnreachableFilesNotice({ store: localStorage, showToast });
+  const tellOfUnreachable = createUnreachableFilesNotice({ store: localStorage, vaultKey: activeVaultKey, showToast });
   await initDesktopPlatform({
     store: localStorage,
     createFs: (identity) => new DesktopVaultFs(identity, undefined, tellOfUnreachable),

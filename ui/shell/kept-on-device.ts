@@ -9,11 +9,11 @@ import { clearOtherSearchIndexes } from "../search/index/storage";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileKeyOf } from "../vault/index/path-rules";
 import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { forgetLeftProperties } from "./last-note/left-properties";
 import { forgetLeftWords } from "./last-note/page-end";
 import type { RecentVaults } from "./vault-folder";
 import { recentItems } from "./window-recents";
-import { activeVaultKey } from "./window-vault";
 import { openVaultData } from "./workspace-vault";
 
 /** A note that was locked or deleted for good. */

@@ -40,6 +40,7 @@ import {
   readDeviceKey,
   TOLD_OFFERS_KEY,
 } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { VAULT_FOLDER_CHANGED, VAULT_STORAGE_RECOVERED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
@@ -95,7 +96,7 @@ import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { trackVisualViewportHeight } from "./viewport-height";
 import { recentItems } from "./window-recents";
-import { activeVaultKey, windowVault } from "./window-vault";
+import { windowVault } from "./window-vault";
 import {
   builtPages,
   isThereAgain,

@@ -1,5 +1,4 @@
 import { expect, it, vi } from "vitest";
-import { ACTIVE_VAULT_KEY } from "../vault/startup/device-keys";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 
 it("says once of each file that can't be shown, in each vault", () => {
@@ -11,9 +10,11 @@ it("says once of each file that can't be shown, in each vault", () => {
     setItem: (key: string, value: string) => void stored.set(key, value),
     removeItem: (key: string) => void stored.delete(key),
   };
+  let vaultKey = "one";
   const start = () =>
     createUnreachableFilesNotice({
       store,
+      vaultKey: () => vaultKey,
       showToast: ({ message, detail }) => void told.push(`${message} ${detail?.text}`),
     });
   const hear = (...listings: string[][]) => {
@@ -27,7 +28,7 @@ it("says once of each file that can't be shown, in each vault", () => {
   ]);
   expect(hear(["Caf\uFFFD.md"])).toEqual([]);
   expect(hear(["Caf\uFFFD.md", "n\uFFFD.txt"])).toEqual([expect.stringContaining("“n\uFFFD.txt”")]);
-  store.setItem(ACTIVE_VAULT_KEY, "two");
+  vaultKey = "two";
   expect(hear(["Caf\uFFFD.md"])).toHaveLength(1);
 
   const links = Array.from({ length: 2000 }, (_, index) => `link ${index}`);

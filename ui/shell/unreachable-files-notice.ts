@@ -1,5 +1,5 @@
 import type { ToastOptions } from "../kit/toast";
-import { ACTIVE_VAULT_KEY, type DeviceStore, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
+import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
 
 /** A vault is listed folder by folder. One message tells of all that is found. */
 const SETTLE_MS = 2000;
@@ -32,6 +32,8 @@ const REASONS = {
 
 export interface UnreachableFilesPorts {
   readonly store: DeviceStore;
+  /** Tells the vaults of this device apart. */
+  readonly vaultKey: () => string;
   showToast(options: ToastOptions): void;
 }
 
@@ -52,7 +54,7 @@ export function createUnreachableFilesNotice(
 
   const tell = (why: keyof typeof REASONS) => {
     const { toldKey, one, many } = REASONS[why];
-    const key = `${toldKey}${readDeviceKey(ports.store, ACTIVE_VAULT_KEY)}`;
+    const key = `${toldKey}${ports.vaultKey()}`;
     const told = new Set(readDeviceKey(ports.store, key)?.split("\n"));
     const paths = told.size < MAX_REMEMBERED ? [...found[why]].filter((path) => !told.has(path)) : [];
     found[why].clear();

@@ -4,6 +4,7 @@ import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/vault-files";
 import { appSettings } from "../vault/settings/settings";
 import { type SettingsVault, VaultSettingsSync } from "../vault/settings/vault-sync";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 
 let vault: SettingsVault | null = null;
@@ -16,6 +17,7 @@ export const vaultSettings = new VaultSettingsSync({
     return vault;
   },
   store: localStorage,
+  vaultKey: activeVaultKey,
   generalPath: GENERAL_SETTINGS_PATH,
   stylePath: STYLE_SETTINGS_PATH,
   onUnsaved: (error) =>

@@ -1,5 +1,5 @@
 import { windowTexts } from "../platform/device-texts";
-import { activeVaultKey } from "./window-vault";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { RecentItems } from "./workspace-renderer/recent-items";
 
 /** What was opened last in each vault. */

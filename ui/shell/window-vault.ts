@@ -12,7 +12,7 @@ import { createVaultData, type VaultData } from "../vault/data-layer/open-vault"
 import { settingsReader } from "../vault/settings/settings";
 import { createSourceWriteRuntime } from "../vault/source-writes/source-write-runtime";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
-import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import { activeVaultKey, pageVault } from "../vault/startup/page-vault";
 import { isDesktop } from "./desktop";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { tellOfStorage } from "./storage-notice";
@@ -32,6 +32,7 @@ export const windowVault: VaultData = createVaultData({
   requestVaultFolder,
   createSourceWriteRuntime,
   onFilesReady(fs) {
+    pageVault.hold();
     getGlobalSyncHandle().openFolder(fs);
     void showLastNoteAhead(fs);
   },
@@ -178,9 +179,4 @@ function tellOfUnfinishedInkWork(notes: readonly string[]): void {
     ...(notes.length > 0 && { detail: { label: "Which notes?", text: notes.join("\n") } }),
     duration: 0,
   });
-}
-
-/** Tells the vaults of this device apart, for what the interface keeps for each. */
-export function activeVaultKey(): string {
-  return readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "";
 }

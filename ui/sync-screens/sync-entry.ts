@@ -7,7 +7,7 @@ import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import type { WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { getRecentVaults } from "../shell/vault-folder";
-import { activeVaultKey, windowVault } from "../shell/window-vault";
+import { windowVault } from "../shell/window-vault";
 import { AccountApiClient } from "../sync/account/account-client";
 import { DeviceSessionStore } from "../sync/account/auth-session-store";
 import { HttpRequester } from "../sync/account/http-requester";
@@ -38,6 +38,7 @@ import { getWorkspaceScope, requireVaultData, setActiveWorkspaceContext } from "
 import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
+import { activeVaultKey } from "../vault/startup/page-vault";
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
 import { askHowToJoin } from "./ask-how-to-join";
 import { offerMissingFiles } from "./missing-files";

@@ -4,9 +4,9 @@ import { compareText } from "../../shared/json/values";
 import { createJoinedNotice } from "../kit/joined-notice";
 import { showToast } from "../kit/toast";
 import { getRecentVaults } from "../shell/vault-folder";
-import { activeVaultKey } from "../shell/window-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { readDeviceKey, TAKEN_OUT_KEY_PREFIX, writeDeviceKey } from "../vault/startup/device-keys";
+import { activeVaultKey } from "../vault/startup/page-vault";
 
 /** Files of a folder leave it one after the other. */
 const TOGETHER_MS = 1000;

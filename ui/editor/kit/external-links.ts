@@ -11,12 +11,8 @@ import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
-import {
-  ACTIVE_VAULT_KEY,
-  ALLOWED_LINKS_KEY_PREFIX,
-  readDeviceKey,
-  writeDeviceKey,
-} from "../../vault/startup/device-keys";
+import { ALLOWED_LINKS_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import { activeVaultKey } from "../../vault/startup/page-vault";
 import "./external-links.css";
 
 /** What a person decided about links of one scheme. */
@@ -77,7 +73,7 @@ function readConfirmed(): readonly string[] {
 }
 
 function confirmedKey(): string {
-  return ALLOWED_LINKS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
+  return ALLOWED_LINKS_KEY_PREFIX + activeVaultKey();
 }
 
 /** Asks about a scheme, once for all links of it that are pressed meanwhile. */

@@ -1,11 +1,11 @@
 import { asPlainObject } from "../../../shared/json/values";
 import {
-  ACTIVE_VAULT_KEY,
   type DeviceStore,
   PROPERTY_RENAMES_KEY_PREFIX,
   readDeviceKey,
   writeDeviceKey,
 } from "../../vault/startup/device-keys";
+import { activeVaultKey } from "../../vault/startup/page-vault";
 
 /** The renames that left notes with the old key of a property: the new key by the old one. */
 export type UnfinishedRenames = Pick<Map<string, string>, "get" | "delete"> & {
@@ -14,7 +14,7 @@ export type UnfinishedRenames = Pick<Map<string, string>, "get" | "delete"> & {
 
 /** Those of the open vault. Whoever stops a rename, or loses power during one, can go on with it another day. */
 export function keptRenames(store: DeviceStore): UnfinishedRenames {
-  const key = PROPERTY_RENAMES_KEY_PREFIX + (readDeviceKey(store, ACTIVE_VAULT_KEY) ?? "");
+  const key = PROPERTY_RENAMES_KEY_PREFIX + activeVaultKey();
   const read = () => {
     try {
       return new Map(Object.entries(asPlainObject(JSON.parse(readDeviceKey(store, key) ?? "null"))));

@@ -1,12 +1,13 @@
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { deviceTexts, type TextStore } from "../../platform/device-texts";
-import { ACTIVE_VAULT_KEY, NEW_ROWS_KEY_PREFIX, readDeviceKey } from "../../vault/startup/device-keys";
+import { NEW_ROWS_KEY_PREFIX } from "../../vault/startup/device-keys";
+import { activeVaultKey } from "../../vault/startup/page-vault";
 import type { SearchView } from "../contract/view";
 import type { FieldValues } from "./defaults";
 
 /** What somebody was filling in under a table when they left it. This device keeps it until the table is shown again. */
 export class KeptRow {
-  private readonly key = NEW_ROWS_KEY_PREFIX + (readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "");
+  private readonly key = NEW_ROWS_KEY_PREFIX + activeVaultKey();
 
   private constructor(
     private readonly view: Pick<SearchView, "config" | "options">,

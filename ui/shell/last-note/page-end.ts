@@ -13,7 +13,7 @@ import type { TextName } from "../../platform/device-stores";
 import { deviceTexts, windowTexts } from "../../platform/device-texts";
 import { PageEndTexts } from "../../platform/page-end-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
+import { activeVaultKey } from "../../vault/startup/page-vault";
 import { openVaultData } from "../workspace-vault";
 import { isTypedAhead, keptWordsPath, putIntoNote, type TypedAhead, wordsTypedAhead } from "./kept-words";
 
@@ -127,7 +127,7 @@ async function settleLeft(settle: (words: LeftWords) => Promise<boolean>): Promi
 
 /** The name of those of the open vault, or how it begins. */
 function ownTexts(): TextName {
-  return `${LAST_WORDS_TEXTS}${readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? ""}`;
+  return `${LAST_WORDS_TEXTS}${activeVaultKey()}`;
 }
 
 /** Keeps words for a note that can't be made yet. The next start makes it, unless they are forgotten by then. */

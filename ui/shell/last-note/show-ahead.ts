@@ -5,7 +5,7 @@ import { windowTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { listStateRecords } from "../../vault/data-layer/writing/state-records";
-import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
+import { activeVaultKey } from "../../vault/startup/page-vault";
 import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
 import { openVaultData } from "../workspace-vault";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
@@ -23,7 +23,7 @@ interface NoteToShow {
   readonly leafId: string;
 }
 
-const ports = { store: windowTexts, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
+const ports = { store: windowTexts, vaultKey: activeVaultKey };
 const isStarting = () => startupProgress.snapshot().status === "loading";
 
 let picture: LastNotePicture | null = null;

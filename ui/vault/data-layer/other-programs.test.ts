@@ -132,7 +132,7 @@ async function changeSettings(data: Data, patch: Parameters<SettingsStore["updat
   const store = { getItem: () => null, setItem: () => {}, removeItem: () => {} };
   const settings = new SettingsStore({ store, applyStyle: () => {}, announce: () => {} });
   const paths = { generalPath: GENERAL_SETTINGS_PATH, stylePath: STYLE_SETTINGS_PATH };
-  const sync = new VaultSettingsSync({ settings, store, openVault: async () => data, ...paths });
+  const sync = new VaultSettingsSync({ settings, store, vaultKey: () => "", openVault: async () => data, ...paths });
   await sync.initVaultGeneralSync();
   await sync.initVaultStyleSync();
   settings.updateSettings(patch);

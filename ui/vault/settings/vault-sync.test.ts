@@ -48,26 +48,37 @@ function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, devi
     putNoteTypeDefs: vi.fn(async () => {}),
   } satisfies SettingsVault;
   const onUnsaved = vi.fn();
+  const vaultKey = { current: "a" };
   const sync = new VaultSettingsSync({
     settings,
     store,
+    vaultKey: () => vaultKey.current,
     openVault: async () => vault,
     generalPath: "general.json",
     stylePath: "style.json",
     onUnsaved,
   });
-  return { settings, vault, writes, sync, onUnsaved, held, entries, changed: (path: string) => watchers.get(path)?.() };
+  return {
+    settings,
+    vault,
+    writes,
+    sync,
+    onUnsaved,
+    held,
+    entries,
+    vaultKey,
+    changed: (path: string) => watchers.get(path)?.(),
+  };
 }
 
 it.each([
   ["the same vault, which lost its file", "a", "monday"],
   ["another vault", "b", "sunday"],
 ])("opens %s without settings after one that has some", async (_, next, weekStart) => {
-  const { sync, settings, held, entries } = open({ general: { "general.weekStart": "monday" } });
-  entries.set("quimbel-active-vault", "a");
+  const { sync, settings, held, vaultKey } = open({ general: { "general.weekStart": "monday" } });
   await sync.initVaultGeneralSync();
   held.general = null;
-  entries.set("quimbel-active-vault", next);
+  vaultKey.current = next;
   await sync.initVaultGeneralSync();
   expect(settings.getSettings().general.weekStart).toBe(weekStart);
   expect(held.general?.["general.weekStart"]).toBe(next === "a" ? "monday" : undefined);

@@ -1,5 +1,5 @@
 import { hasOwn } from "../../../shared/json/values";
-import { ACTIVE_VAULT_KEY, type DeviceStore, readDeviceKey, writeDeviceKey } from "../startup/device-keys";
+import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../startup/device-keys";
 import type { AiDefaultMode, GeneralSections, StyleSettings } from "./app-settings";
 import {
   extractLegacyTypeFolderSettings,
@@ -40,6 +40,8 @@ export interface VaultSettingsPorts {
   openVault(): Promise<SettingsVault>;
   /** Strings kept on this device. */
   readonly store: DeviceStore;
+  /** Tells the vaults of this device apart. */
+  readonly vaultKey: () => string;
   readonly generalPath: string;
   readonly stylePath: string;
   /** What was set is only on this device so far. */
@@ -69,6 +71,8 @@ const SETTINGS_OWNER_KEY_PREFIX = "quimbel:settings-of:";
 export class VaultSettingsSync {
   private readonly general: VaultMirror;
   private readonly style: VaultMirror;
+  /** The parts that are known to be those of the open vault. */
+  private readonly claimed = new Set<"general" | "style">();
 
   constructor(private readonly ports: VaultSettingsPorts) {
     const { settings } = ports;
@@ -89,6 +93,10 @@ export class VaultSettingsSync {
       complete: (flat) => flattenStyleForVault(styleFromVaultFlat(flat)),
       onUnsaved: (error) => ports.onUnsaved?.(error),
     });
+    // Another tab may have put those of its own vault there meanwhile.
+    settings.onChange(() => {
+      for (const part of this.claimed) this.claim(part);
+    });
     settings.installMirrors({ writeGeneral: () => this.general.exchange(), writeStyle: () => this.style.exchange() });
   }
 
@@ -96,6 +104,7 @@ export class VaultSettingsSync {
     const { settings } = this.ports;
     const mirror = this.general;
     const isCurrent = mirror.pause();
+    this.claimed.delete("general");
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
       read: async () => unlessEmptied(await vault.getVaultGeneralSettings()),
@@ -140,6 +149,7 @@ export class VaultSettingsSync {
     const { settings } = this.ports;
     const mirror = this.style;
     const isCurrent = mirror.pause();
+    this.claimed.delete("style");
     const vault = await this.ports.openVault();
     const file: MirrorFile = {
       read: async () => unlessEmptied(await vault.getVaultStyleSettings()),
@@ -190,14 +200,15 @@ export class VaultSettingsSync {
 
   /** A vault without settings begins with the usual ones, not with those of the vault that was open before. */
   private areOfOtherVault(part: "general" | "style"): boolean {
-    const { store } = this.ports;
+    const { store, vaultKey } = this.ports;
     const owner = readDeviceKey(store, SETTINGS_OWNER_KEY_PREFIX + part);
-    return owner !== null && owner !== readDeviceKey(store, ACTIVE_VAULT_KEY);
+    return owner !== null && owner !== vaultKey();
   }
 
   private claim(part: "general" | "style"): void {
-    const { store } = this.ports;
-    writeDeviceKey(store, SETTINGS_OWNER_KEY_PREFIX + part, readDeviceKey(store, ACTIVE_VAULT_KEY));
+    const { store, vaultKey } = this.ports;
+    this.claimed.add(part);
+    writeDeviceKey(store, SETTINGS_OWNER_KEY_PREFIX + part, vaultKey());
   }
 
   private legacyAiMode(): AiDefaultMode | null {

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { KnownVaults } from "./known-vaults";
+import type { PageVault } from "./page-vault";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED, type VaultFolderChoice } from "./vault-folder";
 import { ACTIVE_FOLDER, SHARED_FOLDERS_PARENT, type VaultHandleDatabase } from "./vault-handle-database";
 
@@ -14,6 +15,7 @@ interface FolderPermissions {
 export interface BrowserVaultFolderPorts {
   readonly database: VaultHandleDatabase;
   readonly vaults: KnownVaults;
+  readonly page: PageVault;
   readonly window: EventTarget;
   /** The browser's folder picker in read-write mode; missing where it has none. */
   readonly pickFolder?: () => Promise<FileSystemDirectoryHandle>;
@@ -48,14 +50,14 @@ export class BrowserVaultFolder {
   /** Whether a folder can be used without asking the person. */
   async hasVaultFolder(): Promise<boolean> {
     if (this.current && (await isGranted(this.current).catch(() => false))) return true;
-    const stored = await this.ports.database.getHandle(ACTIVE_FOLDER);
+    const stored = await this.lastFolder();
     return stored !== null && (await isGranted(stored).catch(() => false));
   }
 
   /** The folder, if it may be used without asking and is still there. */
   async getGrantedVaultFolder(): Promise<FileSystemDirectoryHandle | null> {
     if (this.current) return this.current;
-    const stored = await this.ports.database.getHandle(ACTIVE_FOLDER);
+    const stored = await this.lastFolder();
     if (!stored || !(await isGranted(stored)) || !(await isReadable(stored))) return null;
     this.current = stored;
     await this.remember(stored, this.ports.vaults.getActiveVaultKey() === null);
@@ -64,7 +66,14 @@ export class BrowserVaultFolder {
 
   /** The folder in use, granted or not. */
   async peekVaultFolder(): Promise<FileSystemDirectoryHandle | null> {
-    return this.current ?? (await this.ports.database.getHandle(ACTIVE_FOLDER).catch(() => null));
+    return this.current ?? (await this.lastFolder().catch(() => null));
+  }
+
+  /** That of this tab, before it was loaded anew, or else the one that was chosen last in any. */
+  private async lastFolder(): Promise<FileSystemDirectoryHandle | null> {
+    const { database, vaults, page } = this.ports;
+    const own = page.ofTab && (await vaults.getKnownVault(page.ofTab));
+    return own ? own.handle : database.getHandle(ACTIVE_FOLDER);
   }
 
   async openPrivateStorageVaultFolder(): Promise<FileSystemDirectoryHandle> {
@@ -80,6 +89,7 @@ export class BrowserVaultFolder {
       (await existingFolder(root, EARLIER_PRIVATE_FOLDER)) ??
       (await root.getDirectoryHandle(PRIVATE_FOLDER, { create: true }));
     this.privateStorage = true;
+    this.ports.page.stayWith("");
     return this.current;
   }
 
@@ -140,6 +150,7 @@ export class BrowserVaultFolder {
     try {
       const { key } = await this.ports.vaults.recordVault(handle);
       if (activate) this.ports.vaults.setActiveVaultKey(key);
+      else this.ports.page.stayWith(key);
     } catch (error) {
       console.warn("The vault's folder could not be added to the known vaults", error);
     }

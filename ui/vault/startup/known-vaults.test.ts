@@ -1,8 +1,10 @@
 import { IDBFactory } from "fake-indexeddb";
 import { describe, expect, it } from "vitest";
 import { MemoryStateStore } from "../../platform/test-state-store";
+import type { DeviceStore } from "./device-keys";
 import { KnownVaults } from "./known-vaults";
 import { memoryHandleDatabase } from "./memory-handle-database";
+import { PageVault } from "./page-vault";
 import { ACTIVE_FOLDER, openVaultHandleDatabase } from "./vault-handle-database";
 
 function folder(name: string, id: string): FileSystemDirectoryHandle {
@@ -15,13 +17,15 @@ function setUp(stored: Record<string, string> = {}) {
   const state = new MemoryStateStore();
   const forgotten: string[] = [];
   let clock = 0;
+  const store: DeviceStore = {
+    getItem: (key) => keys.get(key) ?? null,
+    setItem: (key, value) => void keys.set(key, value),
+    removeItem: (key) => void keys.delete(key),
+  };
   const vaults = new KnownVaults({
     database,
-    store: {
-      getItem: (key) => keys.get(key) ?? null,
-      setItem: (key, value) => void keys.set(key, value),
-      removeItem: (key) => void keys.delete(key),
-    },
+    store,
+    page: new PageVault(store, store),
     state,
     async forgetSearchCache(key) {
       if (key === "locked") throw new Error("cache in use");

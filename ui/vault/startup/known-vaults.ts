@@ -1,17 +1,12 @@
 import type { IStateStore } from "../../platform/state-store";
-import {
-  ACTIVE_VAULT_KEY,
-  type DeviceStore,
-  readDeviceKey,
-  SYNC_META_KEY,
-  VAULT_KEY_PREFIXES,
-  writeDeviceKey,
-} from "./device-keys";
+import { type DeviceStore, SYNC_META_KEY, VAULT_KEY_PREFIXES, writeDeviceKey } from "./device-keys";
+import type { PageVault } from "./page-vault";
 import { ACTIVE_FOLDER, type KnownVaultRecord, type VaultHandleDatabase } from "./vault-handle-database";
 
 export interface KnownVaultsPorts {
   readonly database: VaultHandleDatabase;
   readonly store: DeviceStore;
+  readonly page: PageVault;
   readonly state: Pick<IStateStore, "delete">;
   /** Removes what search keeps on this device for a vault. */
   forgetSearchCache(vaultKey: string): Promise<void>;
@@ -76,24 +71,24 @@ export class KnownVaults {
 
   /** Removes what this device knows of a vault. Its folder stays as it is. */
   async forgetVault(key: string): Promise<void> {
-    const { store } = this.ports;
+    const { store, page } = this.ports;
     await this.ports.forgetSearchCache(key);
     await this.ports.database.deleteVault(key);
-    if (this.getActiveVaultKey() === key) this.clearActiveVaultKey();
+    page.forget(key);
     for (const prefix of VAULT_KEY_PREFIXES) writeDeviceKey(store, prefix + key, null);
     await this.ports.state.delete(key, SYNC_META_KEY);
   }
 
   getActiveVaultKey(): string | null {
-    return readDeviceKey(this.ports.store, ACTIVE_VAULT_KEY);
+    return this.ports.page.key || null;
   }
 
   setActiveVaultKey(key: string): void {
-    writeDeviceKey(this.ports.store, ACTIVE_VAULT_KEY, key);
+    this.ports.page.choose(key);
   }
 
   clearActiveVaultKey(): void {
-    writeDeviceKey(this.ports.store, ACTIVE_VAULT_KEY, null);
+    this.ports.page.choose("");
   }
 
   /** Two folders may share a name, and then must not share a key: sync files its state under it. */

@@ -8,12 +8,12 @@ import { withRenamedFilterOptions } from "../../../records/search/saved-views";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { isFormerVault } from "../../../vault/data-layer/workspace-scope";
 import {
-  ACTIVE_VAULT_KEY,
   type DeviceStore,
   OPTION_RENAMES_KEY_PREFIX,
   readDeviceKey,
   writeDeviceKey,
 } from "../../../vault/startup/device-keys";
+import { activeVaultKey } from "../../../vault/startup/page-vault";
 
 /** The new values of a property's options, by the old ones. They are meant as one step. */
 interface OptionRenames {
@@ -81,7 +81,7 @@ async function renameInSavedViews(
 
 /** What the open vault has of them, by ids. A vault that opens meanwhile has its own. */
 function unfinishedRenames(store: DeviceStore) {
-  const place = OPTION_RENAMES_KEY_PREFIX + (readDeviceKey(store, ACTIVE_VAULT_KEY) ?? "");
+  const place = OPTION_RENAMES_KEY_PREFIX + activeVaultKey();
   const read = (): readonly (readonly [id: string, renames: OptionRenames])[] => {
     try {
       const stored = Object.entries(asPlainObject(JSON.parse(readDeviceKey(store, place) ?? "null")));
