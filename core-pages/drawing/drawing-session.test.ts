@@ -84,7 +84,7 @@ afterEach(() => void vi.useRealTimers());
 it("writes once the pen rests, and nothing where all is as it was", async () => {
   const { session, disk, draw, said, ids } = await openDrawing(scene(el("a")));
   draw(el("a"), el("b"));
-  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS - 1);
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS / 2);
   draw(el("a"), el("b"), el("c"));
   await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS - 1);
   expect(disk.writes).toBe(0);
@@ -96,13 +96,17 @@ it("writes once the pen rests, and nothing where all is as it was", async () => 
   expect([disk.writes, said.at(-1), session.isSaved]).toEqual([1, "Saved", true]);
 });
 
-it("writes now and then while the pen doesn't rest", async () => {
+it.each([
+  ["each second", 0, 9],
+  ["more seldom where that takes long", 2 * MAX_WAIT_MS, 2],
+])("writes while the pen doesn't rest: %s", async (_, takes, writes) => {
   const { disk, draw } = await openDrawing(scene());
-  for (let strokes = 1; strokes <= 50; strokes += 1) {
+  disk.beforeWrite = () => new Promise((resolve) => setTimeout(resolve, takes));
+  for (let strokes = 1; strokes <= 200; strokes += 1) {
     draw(el("a", strokes));
     await vi.advanceTimersByTimeAsync(MAX_WAIT_MS / 20);
   }
-  expect(disk.writes).toBe(2);
+  expect(disk.writes).toBe(writes);
 });
 
 it("joins what others drew with strokes that aren't saved yet, and shows both", async () => {

@@ -49,8 +49,8 @@ export interface DrawingSessionPorts {
 }
 
 export const SAVE_DELAY_MS = 650;
-/** Who draws on and on would lose all of it with the power. */
-export const MAX_WAIT_MS = 10_000;
+/** Who draws or types on and on would lose all of it with the power. */
+export const MAX_WAIT_MS = 1000;
 /** A failed save is tried again after these pauses, and then with the last of them. */
 const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000];
 /** Another program may be in the middle of writing the file. After that it is overwritten, and History keeps it. */
@@ -71,6 +71,8 @@ export class DrawingSession {
   /** When the oldest change that isn't saved was made. */
   private dirtySince: number | null = null;
   private saving: Promise<void> | null = null;
+  /** After a save it rests for as long as that took, or a large drawing would be written all the time. */
+  private restsUntil = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private failures = 0;
   /** What an earlier window could not save is on the screen. */
@@ -117,7 +119,8 @@ export class DrawingSession {
     if (!this.saving) this.ports.onStatus("Unsaved", "");
     const now = performance.now();
     this.dirtySince ??= now;
-    this.schedule(Math.max(0, Math.min(SAVE_DELAY_MS, this.dirtySince + MAX_WAIT_MS - now)));
+    const latest = Math.max(this.dirtySince + MAX_WAIT_MS, this.restsUntil);
+    this.schedule(Math.max(0, Math.min(SAVE_DELAY_MS, latest - now)));
   }
 
   /** The scene as it is on the screen. */
@@ -170,9 +173,11 @@ export class DrawingSession {
   private async save(): Promise<void> {
     const { onStatus } = this.ports;
     onStatus("Saving", "");
+    const since = performance.now();
     try {
       for (let tries = 1; !(await this.writeNewest(tries < MOST_OVERTAKEN)); tries += 1);
       this.failures = 0;
+      this.restsUntil = 2 * performance.now() - since;
       this.ports.work.forget();
     } catch (error) {
       this.isDirty = true;

@@ -52,7 +52,7 @@ export interface NotePropertyPortOptions {
   readonly writeProperty: (
     noteId: string,
     key: string,
-    value: FrontmatterValue,
+    value: FrontmatterValue | undefined,
     request: PropertyWriteRequest,
   ) => Promise<{ readonly status: "written" } | { readonly status: "conflict"; readonly current: unknown }>;
   /** Tells what a key is in this vault, and when that changes. The window's registry by default. */
@@ -85,7 +85,7 @@ class NotePropertyPort implements PropertyPort {
   /** The latest write of each key that isn't through yet. */
   private readonly writing = new Map<string, Promise<PropertyWriteResult>>();
   /** What was last written here under each key. */
-  private readonly written = new Map<string, FrontmatterValue>();
+  private readonly written = new Map<string, FrontmatterValue | undefined>();
   private readonly listeners = new Set<(event: PropertyPortEvent) => void>();
   private readonly endings: (() => void)[];
   private readonly definitions: PropertyDefinitionSource;
@@ -173,7 +173,11 @@ class NotePropertyPort implements PropertyPort {
   subscribeSchema: PropertyPort["subscribe"] = (listener, { emitCurrent = false } = {}) =>
     this.listen(only("schema", listener), emitCurrent ? "schema" : null);
 
-  async write(key: string, value: FrontmatterValue, options: PropertyWriteOptions = {}): Promise<PropertyWriteResult> {
+  async write(
+    key: string,
+    value: FrontmatterValue | undefined,
+    options: PropertyWriteOptions = {},
+  ): Promise<PropertyWriteResult> {
     const refusal = this.refusalOf(key);
     if (refusal) return { status: "rejected", error: new PropertyPortError(refusal, key) };
     // Of two values given in quick succession the second counts, also when the port is released before its turn.
@@ -192,7 +196,7 @@ class NotePropertyPort implements PropertyPort {
   /** Never rejects. */
   private async send(
     key: string,
-    value: FrontmatterValue,
+    value: FrontmatterValue | undefined,
     { source = "inline", expected }: PropertyWriteOptions,
     currentValue: FrontmatterValue | undefined,
   ): Promise<PropertyWriteResult> {

@@ -41,7 +41,11 @@ export interface NoteHeaderOptions {
   >;
   readonly onError: (message: string) => void;
   /** Goes on with a value that isn't in the note, since somebody else has changed that or its file can't be written. */
-  readonly onUnwritten: (key: string, value: FrontmatterValue, reason: "changed-elsewhere" | "failed") => void;
+  readonly onUnwritten: (
+    key: string,
+    value: FrontmatterValue | undefined,
+    reason: "changed-elsewhere" | "failed",
+  ) => void;
 }
 
 export interface NoteHeader {
@@ -199,7 +203,11 @@ class Header implements NoteHeader {
     };
   }
 
-  async write(key: string, value: FrontmatterValue, expected?: PropertyWriteOptions["expected"]): Promise<void> {
+  async write(
+    key: string,
+    value: FrontmatterValue | undefined,
+    expected?: PropertyWriteOptions["expected"],
+  ): Promise<void> {
     const port = this.options.getPort();
     // While another value is on its way, the one from before it is a change, too.
     if (!port || (!port.pending(key) && jsonEqual(port.get(key), value))) return;
@@ -329,6 +337,8 @@ class TextEntry implements Entry {
     textEl.replaceChildren(editorEl);
     textEl.classList.add("note-header-text--editing");
     const expected = { revision: port.snapshot().revision, value: port.get(key) };
+    /** The note has a part of what is being typed. */
+    let isWritten = false;
     attachInlineCellEditor(
       options.host,
       this.text,
@@ -337,8 +347,14 @@ class TextEntry implements Entry {
         sourceNoteId: options.noteId,
         propertyPort: port,
         onCommit: (next: string) => {
+          isWritten = true;
           this.display.textContent = next || this.placeholder;
           void this.header.write(key, next, expected);
+        },
+        onCancel: () => {
+          if (!isWritten) return;
+          this.display.textContent = this.text || this.placeholder;
+          void this.header.write(key, expected.value, expected);
         },
         onDetached: () => {
           this.isInUse = false;

@@ -227,7 +227,7 @@ export class PaneProperties {
   }
 
   /** Goes on with a value that was changed in the note's header, and that the note didn't take. */
-  takeUnwritten(key: string, given: FrontmatterValue, reason: "changed-elsewhere" | "failed"): void {
+  takeUnwritten(key: string, given: FrontmatterValue | undefined, reason: "changed-elsewhere" | "failed"): void {
     const held = this.values[key];
     const value = inKindOf(held, given) as FrontmatterValue;
     if (reason === "changed-elsewhere") {
@@ -258,7 +258,9 @@ export class PaneProperties {
       return;
     }
     const before = this.values[key];
-    const value = inKindOf(before, given) as FrontmatterValue | undefined;
+    // Half of a number may have been written as a text meanwhile.
+    const [first = before] = this.own.get(key) ?? [];
+    const value = inKindOf(first, given) as FrontmatterValue | undefined;
     const isOutdated = this.outdated.has(key);
     const shown = this.outdated.get(key);
     this.outdated.delete(key);

@@ -96,7 +96,9 @@ export interface PropertyEditOptions {
   readonly propertyPort?: PropertyPort | null;
   /** Edited directly: nothing is committed then. */
   readonly ytext?: SharedText | null;
+  /** Also while somebody types on. */
   readonly onCommit: (text: string) => void;
+  /** The text from before counts again, also where another one was committed meanwhile. */
   readonly onCancel?: () => void;
   readonly onChange?: (text: string) => void;
   readonly onDetached?: () => void;

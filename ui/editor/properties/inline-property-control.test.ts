@@ -55,7 +55,33 @@ function setUp() {
   };
 }
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+it("writes half a text of somebody who types on, and the old one again on Escape", async () => {
+  vi.useFakeTimers();
+  const { input, answers, write, type, changeElsewhere } = setUp();
+  answers.push({ status: "written", revision: 2 }, { status: "written", revision: 3 });
+  type("half a");
+  vi.advanceTimersByTime(600);
+  type("half a wo");
+  vi.advanceTimersByTime(600);
+  expect(write).toHaveBeenCalledExactlyOnceWith("room", "half a wo", expect.anything());
+  expect([document.activeElement, input.value]).toEqual([input, "half a wo"]);
+  const giveUp = () => input.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  giveUp();
+  expect(write).toHaveBeenLastCalledWith("room", "A", expect.anything());
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(write).toHaveBeenCalledTimes(2);
+
+  // Whoever has given up sees again what others write.
+  type("b");
+  giveUp();
+  changeElsewhere("C");
+  expect(input.value).toBe("C");
+});
 
 it("keeps what was typed when the property changed elsewhere, until the person decides", async () => {
   const { root, input, answers, write, changeElsewhere, type, enter, press, binding } = setUp();

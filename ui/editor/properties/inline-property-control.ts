@@ -1,5 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import { showToast } from "../../kit/toast";
+import { whileTyping } from "../../kit/while-typing";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
 import type { PropertyPort, PropertyWriteOptions, PropertyWriteResult } from "../kit/contracts/property-port";
@@ -39,9 +41,11 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
   let isFocused = false;
   let isPending = false;
   let isUnresolved = false;
+  /** The note has half of what is being typed. */
+  let isHalfWritten = false;
   let isDestroyed = false;
   /** What wasn't saved, until the person says what to do with it. */
-  let undecided: { readonly value: FrontmatterValue; readonly reason: string } | null = null;
+  let undecided: { readonly value: FrontmatterValue | undefined; readonly reason: string } | null = null;
 
   const control = createPropertyControlAdapter(root, field, port.get(key), commit, {
     ...context,
@@ -51,6 +55,11 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
       if (error) root.dataset["propertyError"] = error.message;
       else if (!isUnresolved) delete root.dataset["propertyError"];
       context.onError?.(error);
+    },
+    onCancel() {
+      if (isHalfWritten) void write(base.values[key], expectedNow());
+      else if (isDirty && !isPending && !isUnresolved) showStored();
+      context.onCancel?.();
     },
   });
   root.append(feedback);
@@ -92,15 +101,29 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     isDirty = true;
   }
 
-  function commit(_: string, value: unknown): void {
-    beginChange();
-    const expected = { revision: base.revision, value: base.values[key] };
-    void write(value as FrontmatterValue, expected);
+  /** Half of a number would be a text. */
+  const mayBeHalf = () => fieldKindOf(field).isText && !["number", "boolean"].includes(typeof base.values[key]);
+  const stopHandingOver = whileTyping(root, () => {
+    const input = root.querySelector<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
+    if (!input || !isDirty || isPending || isUnresolved || !mayBeHalf()) return;
+    isHalfWritten = true;
+    // What is wrong with it is told once the text is whole.
+    void port.write(key, input.value, { source: "inline", expected: expectedNow() });
+  });
+
+  function expectedNow(): NonNullable<Expected> {
+    return { revision: base.revision, value: base.values[key] };
   }
 
-  async function write(value: FrontmatterValue, expected?: Expected): Promise<void> {
+  function commit(_: string, value: unknown): void {
+    beginChange();
+    void write(value as FrontmatterValue, expectedNow());
+  }
+
+  async function write(value: FrontmatterValue | undefined, expected?: Expected): Promise<void> {
     if (isPending || isDestroyed) return;
     isPending = true;
+    isHalfWritten = false;
     isUnresolved = true;
     clearFeedback();
     const unblock = block();
@@ -151,7 +174,7 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
 
   function tell(
     kind: "conflict" | "error",
-    value: FrontmatterValue,
+    value: FrontmatterValue | undefined,
     error: Error,
     actions: readonly HTMLElement[],
   ): void {
@@ -164,8 +187,8 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
   }
 
   /** A value that found no way into the note, once its field is gone. */
-  function tellLost(value: FrontmatterValue, reason: string): void {
-    const text = typeof value === "string" ? value : JSON.stringify(value);
+  function tellLost(value: FrontmatterValue | undefined, reason: string): void {
+    const text = typeof value === "string" ? value : JSON.stringify(value ?? "");
     showToast({
       message: `“${field.label || key}” was not saved. ${reason}`,
       detail: { label: "Show what was typed", text },
@@ -209,6 +232,7 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
       // It may have been scrolled away while somebody was typing.
       if (isDirty && !isPending && !isUnresolved) control.commit();
       isDestroyed = true;
+      stopHandingOver();
       if (undecided) tellLost(undecided.value, undecided.reason);
       stopListening();
       listeners.abort();

@@ -103,6 +103,30 @@ it("hands over what is being typed after a pause, and when the window is hidden"
   expect(editor().state.doc.toString()).toBe("ab");
 });
 
+it("hands over half a text of somebody who types without a pause, and takes it back with the rest", () => {
+  vi.useFakeTimers();
+  const { query, onChange } = openControl({}, undefined, { host: openHost() });
+  const type = () => {
+    for (const text of ["a", "ab", "abc", "abcd"]) {
+      write(text);
+      vi.advanceTimersByTime(400);
+    }
+  };
+  press(query(".prop-field"), " ");
+  type();
+  expect(onChange).toHaveBeenLastCalledWith("p", "abc");
+  press(editor().contentDOM, "Escape");
+  expect(onChange).toHaveBeenLastCalledWith("p", undefined);
+
+  // Half a tag is another one.
+  const onCommit = vi.fn();
+  openHost().attach(document.body, { tagInputMode: true, onCommit });
+  type();
+  expect(onCommit).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  expect(onCommit).toHaveBeenCalledExactlyOnceWith("abcd");
+});
+
 it("hands over a number that is being typed when its page goes", () => {
   const host = openHost();
   const { query, onChange } = openControl({ type: "number" }, 1, { host });

@@ -121,6 +121,8 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
   function startEditing(caret: Pick<PropertyEditOptions, "caretCoords" | "selectionRange">): void {
     if (readOnly || place) return;
     display.hidden = true;
+    const before = value;
+    let handedOver: string | null = null;
     place = buildElement("div", { class: "prop-field-edit" });
     openLink.before(place);
     // Otherwise one text field would stand within another.
@@ -133,17 +135,24 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
       tagInputMode: options.tagInputMode ?? false,
       ...(options.ariaLabel && { label: options.ariaLabel }),
       ...caret,
-      onCommit(text) {
-        value = text;
-        options.onCommit(text);
+      onCommit: take,
+      onCancel() {
+        // Half of the text may be in the note. What others have written there since stays.
+        if (handedOver !== null && value === handedOver) take(before);
+        options.onCancel?.();
       },
-      onCancel: options.onCancel,
       onChange(text) {
         setAddress(text);
         options.onChange?.(text);
       },
       onDetached: endEditing,
     });
+
+    function take(text: string): void {
+      value = text;
+      handedOver = text;
+      options.onCommit(text);
+    }
   }
 
   function endEditing(): void {

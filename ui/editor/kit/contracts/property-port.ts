@@ -53,7 +53,8 @@ export interface PropertyPort {
   readonly subscribeProperties: Subscribe;
   readonly subscribeAuthority: Subscribe;
   readonly subscribeSchema: Subscribe;
-  write(key: string, value: FrontmatterValue, options?: PropertyWriteOptions): Promise<PropertyWriteResult>;
+  /** Without a value, the property leaves the note. */
+  write(key: string, value: FrontmatterValue | undefined, options?: PropertyWriteOptions): Promise<PropertyWriteResult>;
   release(): void;
 }
 

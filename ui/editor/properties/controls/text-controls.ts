@@ -4,13 +4,14 @@ import { editorServices } from "../../kit/services";
 import { createTagInput } from "../../kit/tag-input";
 import { formatTagListText, parseTagListText, reparseTagListText } from "../../kit/tag-list";
 import { createPropertyField } from "../property-field";
-import { type CreateControl, textOf } from "./control";
+import { type CreateControl, chosenValue, textOf } from "./control";
 import { createTypedInput } from "./typed-input";
 
 /** Text that shows as Markdown in a row of its own; within a line of text it is a plain field. */
 export const createTextControl: CreateControl = (request) => {
   const { container, field, value, onChange, options, name } = request;
   if (options.renderer === "inline" || options.renderer === "creation") return createPlainText(request);
+  let held = value;
   const textField = createPropertyField({
     host: options.host!,
     value,
@@ -20,12 +21,16 @@ export const createTextControl: CreateControl = (request) => {
     sourceNoteId: options.sourceNoteId,
     ariaLabel: name,
     onHoverWikilink: options.onHoverWikilink,
-    onCommit: onChange,
+    // Whoever takes back what was typed leaves a property that wasn't there away.
+    onCommit: (text) => onChange(chosenValue(text, held)),
     onCancel: options.onCancel,
   });
   container.append(textField.el);
   return {
-    update: (next) => textField.setValue(next),
+    update(next) {
+      held = next;
+      textField.setValue(next);
+    },
     focus: () => textField.el.focus(),
     focusRange: (from, to) => textField.focusRange(from, to),
     destroy: () => textField.destroy(),
