@@ -2,6 +2,7 @@ import { EditorState, type Extension, type Range, StateEffect, type Transaction 
 import { Decoration, EditorView, type WidgetType } from "@codemirror/view";
 import type { TextRange } from "./contracts/view-modes";
 import { listHiddenRanges } from "./hidden-ranges";
+import { lasting } from "./lasting-widgets";
 
 /** Asks everything that is drawn in place of text to be drawn anew, as after a change outside the editor. */
 export const refreshDecorations = StateEffect.define<null>();
@@ -42,7 +43,7 @@ export function caretEdge(state: EditorState, { from, to }: TextRange): "from" |
 export function drawBlock(state: EditorState, range: TextRange, widget: WidgetType): Range<Decoration>[] {
   const edge = caretEdge(state, range);
   const block = Decoration.replace({
-    widget,
+    widget: lasting(widget),
     block: true,
     inclusiveStart: edge !== "from",
     inclusiveEnd: edge !== "to",

@@ -3,6 +3,7 @@ import { EditorView, tooltips } from "@codemirror/view";
 import { closingMarkerEscape } from "./closing-marker";
 import { editContextCaret } from "./edit-context-caret";
 import { editorKeyBindings } from "./key-bindings";
+import { lastingWidgets } from "./lasting-widgets";
 import { noteMarkdown } from "./markdown/language";
 import type { KitEntries } from "./positions";
 import { keepReadOnlyText } from "./read-only";
@@ -16,6 +17,7 @@ export const kitEntries: KitEntries = {
   history: () => history(),
   keyBindings: editorKeyBindings,
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
+  lastingWidgets,
   lineWrapping: EditorView.lineWrapping,
   tooltips: () => [tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }), aboveWindows],
 };

@@ -23,6 +23,7 @@ export const KIT_POSITIONS = [
   "blockCommandKeys",
   "keyBindings",
   "markdownLanguage",
+  "lastingWidgets",
   "syntaxHighlighting",
   "formattingKeys",
   "lineWrapping",

@@ -4,6 +4,7 @@ import { Decoration, type DecorationSet, Direction, EditorView, keymap, type Wid
 import { blockRangeFilter, caretEdge, drawBlock, isDecorationRefresh, roomBesideBlocks } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
+import { lasting } from "../kit/lasting-widgets";
 import { getStructureIndex } from "../kit/structure/structure-index";
 import { followBlockNodes } from "./block-nodes";
 
@@ -70,7 +71,7 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
       if (options.isRevealed(state, entry)) {
         if (options.sourceMark && from < to) ranges.push(options.sourceMark.range(from, to));
       } else if (block) ranges.push(...drawBlock(state, entry, options.createWidget(state, entry)));
-      else ranges.push(Decoration.replace({ widget: options.createWidget(state, entry) }).range(from, to));
+      else ranges.push(Decoration.replace({ widget: lasting(options.createWidget(state, entry)) }).range(from, to));
     }
     return {
       entries,

@@ -1,10 +1,11 @@
 import { type EditorState, type Extension, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import { lasting } from "../kit/lasting-widgets";
 
 /** Shows a page's own element above the first line or below the last one, scrolling with the text. */
 export function edgeBlock(element: HTMLElement, edge: "top" | "bottom"): Extension {
   const widget = Decoration.widget({
-    widget: new ContainerWidget(element),
+    widget: lasting(new ContainerWidget(element)),
     block: true,
     side: edge === "top" ? -1 : 1,
   });

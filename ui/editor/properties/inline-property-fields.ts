@@ -7,6 +7,7 @@ import type { TextSpan } from "../../note/text/inline-code";
 import { type PropertyToken, scanPropertyTokens } from "../../note/text/property-tokens";
 import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
+import { lasting } from "../kit/lasting-widgets";
 import {
   editorPropertyControls,
   editorPropertyPort,
@@ -67,7 +68,7 @@ function drawFields({ state, visibleRanges }: EditorView, focusPanelRow?: (key: 
       if (!field) continue;
       const readOnly = state.readOnly || state.facet(propertyFieldsReadOnly) || port.authority() !== "writable";
       const widget = new InlinePropertyFieldWidget(token, field, port, readOnly, context, focusPanelRow);
-      ranges.push(Decoration.replace({ widget }).range(token.from, token.to));
+      ranges.push(Decoration.replace({ widget: lasting(widget) }).range(token.from, token.to));
     }
   }
   return Decoration.set(ranges, true);

@@ -1,5 +1,5 @@
 import { EditorState, type Extension, Prec, RangeSet, StateField, type Transaction } from "@codemirror/state";
-import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view";
+import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
 import { type ColumnsRename, columnsIdsOf, renameTakenColumns } from "../../../note/structure/column-edits";
 import type { ColumnsDocument, ColumnsRegion } from "../../../note/structure/columns-document";
 import type { SourceRange } from "../../../note/text/source-lines";
@@ -10,7 +10,6 @@ import { textHiders } from "../../kit/hidden-ranges";
 import { explainRefusedEdits, refuseEdit } from "../../kit/refused-edits";
 import { editorColumnsController } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
-import { installRegionFocusKeeper } from "./focus-keeper";
 import { ColumnsRegionWidget } from "./region-widget";
 import "./columns.css";
 
@@ -23,7 +22,6 @@ export function columnsExtension(controller: ColumnsController | null): Extensio
     explainRefusedEdits,
     roomBesideColumns,
     columnsField,
-    ViewPlugin.define((view) => ({ destroy: installRegionFocusKeeper(view.contentDOM) })),
     Prec.high(
       EditorView.domEventHandlers({
         keydown: (event, view) => view.state.facet(editorColumnsController)?.handleParentArrow(view, event) === true,

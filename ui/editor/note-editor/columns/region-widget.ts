@@ -23,11 +23,6 @@ export function unregisterRegionElement(controller: ColumnsController, element: 
 
 /** What an element was drawn for. Another layout needs another element; another text doesn't. */
 const drawnLayouts = new WeakMap<HTMLElement, string>();
-const destroyed = new WeakSet<Node>();
-
-export function isRegionElement(node: Node): node is HTMLElement {
-  return node instanceof HTMLElement && drawnLayouts.has(node) && !destroyed.has(node);
-}
 
 /** Stands in place of a region's text. The controller fills it with the columns and their own editors. */
 export class ColumnsRegionWidget extends WidgetType {
@@ -79,20 +74,11 @@ export class ColumnsRegionWidget extends WidgetType {
   /** The controller follows the text itself, so the element stays, and with it the caret in a column. */
   override updateDOM(element: HTMLElement): boolean {
     if (drawnLayouts.get(element) !== this.layout) return false;
-    const focused = element.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     this.describe(element);
-    if (focused) {
-      queueMicrotask(() => {
-        const holder = document.activeElement;
-        const isFree = !holder || holder === document.body || holder === document.documentElement;
-        if (focused.isConnected && isFree) focused.focus({ preventScroll: true });
-      });
-    }
     return true;
   }
 
   override destroy(element: HTMLElement): void {
-    destroyed.add(element);
     unregisterRegionElement(this.controller, element);
     this.controller.unmountRegion(element);
   }

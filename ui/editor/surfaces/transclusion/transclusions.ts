@@ -12,6 +12,7 @@ import { allowsBlockWidget } from "../../kit/block-widgets";
 import { caretPosition, movesCaret } from "../../kit/caret";
 import { DrawnLines } from "../../kit/drawn-lines";
 import { transclusionTargetOf } from "../../kit/images/image-markup";
+import { lasting } from "../../kit/lasting-widgets";
 import { isAssetLinkTarget } from "../../kit/preview/asset-links";
 import { askLinkPolicy } from "../../kit/preview/wikilinks";
 import {
@@ -87,7 +88,7 @@ function buildTransclusionDecorations(view: TextInView): DecorationSet {
       const parts = { target, ...(heading && { heading }), ...(block && { block }) };
       const behavior = linkPolicy && hostNoteId ? askLinkPolicy(linkPolicy, hostNoteId, parts) : null;
       const widget = new TransclusionWidget({ ...place, reference, behavior });
-      ranges.push(Decoration.replace({ widget }).range(from, to));
+      ranges.push(Decoration.replace({ widget: lasting(widget) }).range(from, to));
     }
   }
   return Decoration.set(ranges);

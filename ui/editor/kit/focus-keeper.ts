@@ -1,5 +1,5 @@
-import { buildElement } from "../../../kit/build-element";
-import { isRegionElement } from "./region-widget";
+import { buildElement } from "../../kit/build-element";
+import "./focus-keeper.css";
 
 /** How long an element may be out of the text before it is gone for good. */
 const PARKING_MS = 200;
@@ -10,10 +10,10 @@ interface Parked {
 }
 
 /**
- * Keeps the focus in a column while the text around it is drawn anew. The editor takes such an element out and
+ * Keeps the focus in a drawn block while the text around it is drawn anew. The editor takes such an element out and
  * puts it back, and that alone would end the typing in it. The answer undoes the patch.
  */
-export function installRegionFocusKeeper(container: HTMLElement): () => void {
+export function installFocusKeeper(container: HTMLElement, isDrawn: (child: Node) => child is HTMLElement): () => void {
   const { body } = container.ownerDocument;
   // Moves a node without tearing down what lives in it: focus, selection, frames. Not every browser can.
   if (!body || typeof container.moveBefore !== "function") return () => {};
@@ -21,12 +21,12 @@ export function installRegionFocusKeeper(container: HTMLElement): () => void {
   let parking: HTMLElement | null = null;
 
   function park<T extends Node>(child: T): T {
-    if (!isRegionElement(child) || child.parentNode !== container || !child.contains(document.activeElement)) {
+    if (!isDrawn(child) || child.parentNode !== container || !child.contains(document.activeElement)) {
       return Node.prototype.removeChild.call(container, child) as T;
     }
     const selection = readSelection(child);
     if (!parking) {
-      parking = buildElement("div", { class: "columns-region-parking", "aria-hidden": "true" });
+      parking = buildElement("div", { class: "cm-widget-parking", "aria-hidden": "true" });
       body.append(parking);
     }
     parking.moveBefore(child, null);

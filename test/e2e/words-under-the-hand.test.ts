@@ -1,0 +1,131 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+/** Stands where the words go that somebody types. */
+const HAND = "§";
+
+interface Place {
+  readonly name: string;
+  /** What stands in the note, between the lines "First" and "Last". */
+  readonly text: string;
+  /** Other files, by path. */
+  readonly files?: Readonly<Record<string, string>>;
+  /** Puts the caret to where the words go. */
+  readonly enter: (page: Page) => Promise<void>;
+}
+
+interface Change {
+  readonly name: string;
+  readonly file: string;
+  readonly make: (text: string) => string;
+  /** Shows in the window once the change has arrived there. */
+  readonly sign: string;
+}
+
+const note = (id: string, body: string) => `---\nid: ${id}\n---\n${body}`;
+
+const clickEnd = (text: string) => async (page: Page) => {
+  await page.getByText(text, { exact: true }).last().click();
+  await page.keyboard.press("End");
+};
+
+const OTHER = note("other", `Opening\n\n# Clothes\n\nsocks${HAND}\n\n# Papers\n\nPassport\n`);
+
+const PLACES: readonly Place[] = [
+  { name: "a paragraph", text: `words${HAND}`, enter: clickEnd("words") },
+  { name: "an embedded note", text: "![[Other]]", files: { "Other.md": OTHER }, enter: clickEnd("socks") },
+  { name: "an embedded section", text: "![[Other#Clothes]]", files: { "Other.md": OTHER }, enter: clickEnd("socks") },
+  {
+    name: "an embedded block",
+    text: "![[Other#^sock]]",
+    files: { "Other.md": note("other", `Opening\n\nsocks${HAND} ^sock\n`) },
+    enter: clickEnd("socks"),
+  },
+  {
+    name: "a table",
+    text: `| Task | Who |\n| --- | --- |\n| Pack${HAND} | Ann |`,
+    enter: clickEnd("Pack"),
+  },
+  {
+    name: "the second of two equal embeds",
+    text: "![[Other#Clothes]]\n\n![[Other#Clothes]]",
+    files: { "Other.md": OTHER },
+    enter: clickEnd("socks"),
+  },
+];
+
+const CHANGES: readonly Change[] = [
+  {
+    name: "a paragraph comes in right above",
+    file: "Plan.md",
+    make: (text) => text.replace("First\n\n", "First\n\nNew above\n\n"),
+    sign: "New above",
+  },
+  {
+    name: "a line comes in right above",
+    file: "Plan.md",
+    make: (text) => text.replace("New above\n\n", "New above\n\nTight\n"),
+    sign: "Tight",
+  },
+  {
+    name: "a paragraph comes in right below",
+    file: "Plan.md",
+    make: (text) => text.replace("\n\nLast", "\n\nNew below\n\nLast"),
+    sign: "New below",
+  },
+  {
+    name: "the heading gets another name",
+    file: "Plan.md",
+    make: (text) => text.replace("# Days", "# Weeks"),
+    sign: "Weeks",
+  },
+];
+
+const withoutHeader = (text: string) => text.replace(/^---\n.*?\n---\n/s, "");
+
+/** Tables are written with other blanks between their bars. */
+const read = async (application: Application, file: string) =>
+  withoutHeader((await application.read(file)) ?? "")
+    .replace(/ +/g, " ")
+    .replace(/-{3,}/g, "---");
+
+it.each(PLACES)(
+  "keeps each word that is typed without a pause into $name while another program writes around it",
+  async ({ text, files = {}, enter }) => {
+    const stored: Record<string, string> = {
+      "Plan.md": note("plan", `# Days\n\nFirst\n\n${text}\n\nLast\n`),
+      ...files,
+    };
+    const without = Object.entries(stored).map(([file, content]) => [file, content.replace(HAND, "")]);
+    const application = await Application.visit(Object.fromEntries(without));
+    const { page } = application;
+    await page.getByRole("treeitem", { name: "Plan" }).first().click();
+    await enter(page);
+
+    let typed = "";
+    let count = 0;
+    const type = async (words: number) => {
+      for (let word = 0; word < words; word += 1) {
+        count += 1;
+        typed += ` w${count}`;
+        await page.keyboard.type(` w${count}`);
+      }
+    };
+    for (const { name, file, make, sign } of CHANGES) {
+      await type(3);
+      stored[file] = make(stored[file]!);
+      await writeFile(path.join(application.vault, file), make((await application.read(file))!));
+      const shown = page.getByText(sign, { exact: true }).first();
+      while (!(await shown.isVisible())) await type(1);
+      await type(4);
+      for (const [path, content] of Object.entries(stored)) {
+        await expect
+          .poll(() => read(application, path), { message: `${name}: ${path}` })
+          .toBe(withoutHeader(content).replace(HAND, typed));
+      }
+    }
+  },
+);
