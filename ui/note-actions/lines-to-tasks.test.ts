@@ -107,7 +107,7 @@ it.each([
 
 it("takes along the footnotes that a column has at the end of its note", async () => {
   const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary"), "Plan.md": noteText("p", "Plan") });
-  const part = { text: () => "One[^1]\n\n[^1]: two", from: () => 0 };
+  const part = { text: () => "One[^1]\n\n[^1]: two", undo: null, from: () => 0 };
   const view = openMarkedEditor("One[^1]", editorSourceNoteId.of("d"), editorVault.of(data), editorNotePart.of(part));
   const destination = { ...plan, heading: null, placement: "top", replaceWithLink: true } as const;
   await performSelectionExtraction(

@@ -1,7 +1,7 @@
 import { diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
-import { TRANSACTION_ORIGINS } from "../vault/live/transaction-origins";
+import { TRANSACTION_ORIGINS, type TransactionOriginName } from "../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
 import { LastWordsKeeper } from "./last-words-keeper";
@@ -209,10 +209,11 @@ export class FileBacking {
       this.takeIn(fileBody);
       return true;
     },
-    applyBody: (text, base) => {
+    applyBody: (text, base, isUndoStep = false) => {
       const next = liveBodyText(text);
       this.fileNowHolds(next);
-      if (sameInFile(this.mergeIn(liveBodyText(base), next), next)) this.settleIfSaved();
+      const origin = TRANSACTION_ORIGINS[isUndoStep ? "step" : "merge"];
+      if (sameInFile(this.mergeIn(liveBodyText(base), next, origin), next)) this.settleIfSaved();
       else this.scheduleSave();
     },
     editBody: (text) => {
@@ -418,10 +419,10 @@ export class FileBacking {
   }
 
   /** Makes the change from `base` to `next` in the text as it is now, and gives the result. */
-  private mergeIn(base: string, next: string): string {
+  private mergeIn(base: string, next: string, origin: TransactionOriginName): string {
     const typed = this.owner.body.text;
     const merged = mergeBodies(base, typed, next);
-    this.owner.body.applyEdits(diffTextToEdits(typed, merged), TRANSACTION_ORIGINS.merge);
+    this.owner.body.applyEdits(diffTextToEdits(typed, merged), origin);
     return merged;
   }
 

@@ -17,6 +17,7 @@ it("shows the first text again when others take back what was typed here", async
           vault={null}
           content={{ text }}
           noteId="a"
+          notePart={null}
           onContentChange={onContentChange}
           onLeave={() => {}}
         />,

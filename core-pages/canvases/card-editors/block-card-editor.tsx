@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import type { NotePart } from "../../../ui/editor/kit/contracts/note-part";
 import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
@@ -11,6 +12,7 @@ export interface CanvasBlockCardEditorProps {
   /** Another object whenever others have changed the text, even if it was the same once before. */
   readonly content: { readonly text: string };
   readonly noteId: string;
+  readonly notePart: NotePart | null;
   readonly onContentChange: (text: string) => void;
   /** The person is done: Escape, where the editor has no use for it, or a press on the board. */
   readonly onLeave: () => void;
@@ -18,7 +20,7 @@ export interface CanvasBlockCardEditorProps {
 
 /** Edits a copy of a block's text inside its card. What becomes of the changes is the card's. */
 export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
-  const { vault, noteId, content } = props;
+  const { vault, noteId, notePart, content } = props;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorView | null>(null);
   const newest = useRef(props);
@@ -33,6 +35,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
       vault,
       content: first.current.text,
       noteId,
+      notePart,
       frontmatter: { title: "", type: "note" },
       initialReadOnly: getReadingMode(),
       isolatedContent: true,
@@ -44,7 +47,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
       editor.current = null;
       created.destroy();
     };
-  }, [vault, noteId]);
+  }, [vault, noteId, notePart]);
 
   useEffect(() => {
     const current = editor.current;

@@ -1,10 +1,13 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { createPortal } from "react-dom";
+import { createPortal, flushSync } from "react-dom";
+import { UndoManager } from "yjs";
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
 import type { HoverCallback } from "../../../ui/editor/kit/contracts/link-hover";
+import type { NotePart } from "../../../ui/editor/kit/contracts/note-part";
 import { mountMarkdownPreviewSurface } from "../../../ui/editor/surfaces/preview/markdown-preview-surface";
 import type { NoteProjection } from "../../../ui/editor/surfaces/projection/contracts";
+import { notePartOf } from "../../../ui/editor/surfaces/projection/note-part";
 import { openNoteProjection } from "../../../ui/editor/surfaces/projection/open-projection";
 import { markInteractiveNoDrag } from "../../../ui/item-card/preview-blocks";
 import { keepTyping } from "../../../ui/kit/keep-typing";
@@ -234,13 +237,12 @@ function BlockPreview({ text, noteId, onHoverLink, isCompact, canScroll }: Block
   );
 }
 
-const OWN_EDIT = "canvas-block-card";
-
 /** Edits the block in its note: what is typed stands in the open note at once. */
 function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockReference; readonly onLeave: () => void }) {
   const { noteId, blockId, mode } = reference;
   const { data: vault } = useCanvasEditor();
   const projection = useRef<NoteProjection | null>(null);
+  const notePart = useRef<NotePart | null>(null);
   /** Gives the editor what is typed before it has the block. */
   const handOverTyping = useRef<ReturnType<typeof keepTyping>>(() => {});
   const [content, setContent] = useState<{ readonly text: string } | null>(null);
@@ -250,13 +252,19 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
     const opening = new AbortController();
     const { signal } = opening;
     let letGo = () => {};
-    openNoteProjection(noteId, { kind: "anchor", blockId, extent: mode }, { signal, origin: OWN_EDIT }).then(
+    const own = {};
+    openNoteProjection(noteId, { kind: "anchor", blockId, extent: mode }, { signal, origin: own }).then(
       (opened) => {
         projection.current = opened;
+        notePart.current = notePartOf(opened, own);
         letGo = opened.holdRange();
         opened.subscribe(({ text: found, origin }) => {
           // What was typed here stands in the editor already, with the blanks that the note puts before its anchor.
-          if (found !== undefined && origin !== OWN_EDIT) setContent({ text: found.trimEnd() });
+          if (found === undefined || origin === own) return;
+          const show = () => setContent({ text: found.trimEnd() });
+          // The caret goes along with what undo changes.
+          if (origin instanceof UndoManager) flushSync(show);
+          else show();
         });
       },
       (failure: unknown) => {
@@ -296,6 +304,13 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
   }
   if (!content) return <p className="canvas-card-editor-waiting">Preparing live editing…</p>;
   return (
-    <CanvasBlockCardEditor vault={vault} content={content} noteId={noteId} onContentChange={write} onLeave={onLeave} />
+    <CanvasBlockCardEditor
+      vault={vault}
+      content={content}
+      noteId={noteId}
+      notePart={notePart.current}
+      onContentChange={write}
+      onLeave={onLeave}
+    />
   );
 }

@@ -48,7 +48,7 @@ import { findInEditor } from "./find";
 import { lineFlash } from "./line-flash";
 import { audienceOf } from "./private-words";
 import { propertiesOf } from "./property-schema";
-import { editSharedText, type SharedTextOptions } from "./shared-text";
+import { editSharedText, type SharedTextOptions, undoInPart } from "./shared-text";
 import "../kit/text.css";
 
 const ENTRIES: NoteEditorEntries = {
@@ -66,6 +66,7 @@ const ENTRIES: NoteEditorEntries = {
 /** Everything that the editor of a note is made of. */
 export function noteEditorExtensions(options: CreateEditorOptions): Extension {
   const { ytext, vault, noteId } = options;
+  const part = options.notePart?.undo;
   const audience = audienceOf(vault, noteId);
   return [
     buildEditorKitExtensions(
@@ -75,9 +76,10 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
         linkPolicy: options.linkPolicy ?? null,
         onAskAi: options.onAskAi ?? null,
       },
-      ytext ? ["history"] : [],
+      ytext || part ? ["history"] : [],
     ),
     ytext ? sharedText(ytext, { continuesUndo: !options.presentationMode, audience }) : [],
+    part ? undoInPart(part, audience) : [],
     noteText,
     editorVault.of(options.vault),
     editorSourceNoteId.of(options.noteId ?? null),
@@ -102,13 +104,15 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
 /** What the editor of an embedded note is made of. It has the source note's own links and properties. */
 function nestedExtensions(options: NestedEditorOptions): Extension {
   const { sourceId, depth, ancestors, linkPolicy = null, propertyPort = null, propertyControlContext = {} } = options;
-  const { ytext } = options;
+  const { ytext, notePart } = options;
+  const audience = audienceOf(options.vault, sourceId);
   return [
     buildEditorKitExtensions(
       { highlight: markdownHighlight, blockMarkdown: true, linkPolicy },
-      ytext ? ["history"] : [],
+      ytext || notePart?.undo ? ["history"] : [],
     ),
-    ytext ? sharedText(ytext, { audience: audienceOf(options.vault, sourceId) }) : [],
+    ytext ? sharedText(ytext, { continuesUndo: true, audience }) : [],
+    notePart?.undo ? undoInPart(notePart.undo, audience) : [],
     noteText,
     editorVault.of(options.vault),
     propertiesOf(propertyPort),
@@ -118,7 +122,7 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
     editorSurfaceKind.of("local-editor"),
     ownExtensions({ surface: "local-editor", options: { noteId: sourceId, linkPolicy, propertyPort } }),
     editorSourceNoteId.of(sourceId),
-    editorNotePart.of(options.notePart ?? null),
+    editorNotePart.of(notePart ?? null),
     editorNestingDepth.of(depth + 1),
     editorAncestorNotes.of([...ancestors, sourceId]),
   ];

@@ -1,5 +1,6 @@
 import { type UndoManager as Manager, mergeDeleteSets, type Text as SharedText, UndoManager } from "yjs";
 import { showToast } from "../../kit/toast";
+import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 
 type Step = Manager["undoStack"][number];
 type Direction = "undo" | "redo";
@@ -54,6 +55,14 @@ export class JoinedUndoManager extends UndoManager {
     options?: ConstructorParameters<typeof UndoManager>[1],
   ) {
     super(text, options);
+    // What the person does to the text beside its editors is undone by itself.
+    this.addTrackedOrigin(TRANSACTION_ORIGINS.step);
+    const isBeside = ({ origin }: { readonly origin: unknown }) => origin === TRANSACTION_ORIGINS.step;
+    this.captureTransaction = (transaction) => {
+      if (isBeside(transaction)) this.stopCapturing();
+      return true;
+    };
+    this.on("stack-item-added", (event) => isBeside(event) && this.stopCapturing());
     // Who has gone on writing redoes nothing.
     const noteHidden = ({ stackItem }: { readonly stackItem: Step }) => {
       if (this.audience?.hasOthers() === false) this.hidden.add(stackItem);

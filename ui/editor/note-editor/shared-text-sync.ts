@@ -2,7 +2,7 @@ import { type ChangeSet, EditorSelection, type EditorState, type Text } from "@c
 import { ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText, Transaction, YTextEvent } from "yjs";
-import { isWrittenOrigin } from "../../vault/live/transaction-origins";
+import { isWrittenOrigin, TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { writtenElsewhere } from "./own-line";
 
 /**
@@ -25,7 +25,8 @@ export const sharedTextSync = ViewPlugin.define((view) => {
     const { state } = view;
     const changeSet = state.changes(changes);
     const selection = selectionAfter(state, changeSet);
-    const annotations = [ySyncAnnotation.of(config), writtenElsewhere.of(isWrittenOrigin(origin))];
+    const isElsewhere = isWrittenOrigin(origin) && origin !== TRANSACTION_ORIGINS.step;
+    const annotations = [ySyncAnnotation.of(config), writtenElsewhere.of(isElsewhere)];
     view.dispatch({ changes: changeSet, selection, annotations });
   };
   text.observe(show);

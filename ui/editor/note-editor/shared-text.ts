@@ -1,11 +1,21 @@
-import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } from "@codemirror/state";
-import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
-import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
+import {
+  type AnnotationType,
+  type ChangeSet,
+  EditorState,
+  type Extension,
+  Facet,
+  Prec,
+  type Text,
+  Transaction,
+} from "@codemirror/state";
+import { EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
 import { followInsertedLines } from "../../note/text/inserted-lines";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
+import type { PartUndo } from "../kit/contracts/note-part";
 import { programmaticChange } from "../kit/read-only";
-import { documentText } from "../kit/structure/document-text";
+import { noteAround } from "../kit/state-values";
 import { JoinedUndoManager, type StepBeside, type TextAudience } from "./joined-undo";
 import { ownLineBesideOthers } from "./own-line";
 import { sharedTextSync } from "./shared-text-sync";
@@ -23,33 +33,17 @@ export interface SharedTextOptions {
   readonly audience?: TextAudience | null;
 }
 
-/** What the last editor of a text could take back, while no other does. */
-const leftUndo = new WeakMap<SharedText, JoinedUndoManager>();
-
 /** Edits a shared text directly. Undo takes back what was done here and leaves other people's text alone. */
 export function editSharedText(
   text: SharedText,
   { continuesUndo = false, audience = null }: SharedTextOptions = {},
 ): Extension {
-  const left = continuesUndo ? leftUndo.get(text) : undefined;
-  if (left) leftUndo.delete(text);
-  const undoManager = left ?? new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS });
-  undoManager.stopCapturing();
-  undoManager.audience = audience;
-  const leave = () => {
-    const isEmpty = undoManager.undoStack.length + undoManager.redoStack.length === 0;
-    if (!continuesUndo || isEmpty) undoManager.destroy();
-    else {
-      keepCarets(undoManager);
-      leftUndo.get(text)?.destroy();
-      leftUndo.set(text, undoManager);
-    }
-  };
+  const { undoManager, isContinued, leave } = beginUndo(text, continuesUndo ? WHOLE : null, audience);
   return [
     // Offsets are those of the shared text, so a carriage return in it stays a character.
     EditorView.clipboardInputFilter.of((pasted) => pasted.replace(/\r\n?/g, "\n")),
-    separateUndoSteps(undoManager, leave),
-    left ? showKeptCarets(undoManager) : [],
+    separateUndoSteps(undoManager, leave, ySyncAnnotation),
+    isContinued ? showKeptCarets(undoManager) : [],
     undoManagers.of(undoManager),
     ownLineBesideOthers(),
     Prec.high(
@@ -61,10 +55,75 @@ export function editSharedText(
     (yCollab(text, null, { undoManager }) as readonly Extension[]).map((part) =>
       part === ySync ? sharedTextSync : part,
     ),
-    keymap.of(
-      yUndoManagerKeymap.map((binding) => ({ ...binding, run: binding.run && unlessReadOnly(binding.run as Command) })),
-    ),
+    undoKeys,
   ];
+}
+
+/**
+ * For an editor that shows a part of a note, and has it written there when it changes: its steps of undo are in the note's
+ * text, like those of the note's own editor.
+ */
+export function undoInPart({ text, origin, part }: PartUndo, audience: TextAudience | null): Extension {
+  const { undoManager, leave } = beginUndo(text, part, audience);
+  undoManager.addTrackedOrigin(origin);
+  const letGo = () => {
+    undoManager.removeTrackedOrigin(origin);
+    leave();
+  };
+  const runByMenu = ({ inputType }: InputEvent, view: EditorView) => {
+    if (inputType !== "historyUndo" && inputType !== "historyRedo") return false;
+    return moveInHistory(view, inputType === "historyUndo" ? "undo" : "redo");
+  };
+  return [
+    separateUndoSteps(undoManager, letGo, programmaticChange),
+    undoManagers.of(undoManager),
+    showUndone(undoManager),
+    Prec.high(EditorView.domEventHandlers({ beforeinput: runByMenu })),
+    undoKeys,
+  ];
+}
+
+/** Undoes or redoes a step of the text that an editor shows, whole or in part. True, as it is what the key is for. */
+export function moveInHistory(view: EditorView, direction: "undo" | "redo"): boolean {
+  if (!view.state.readOnly) undoManagerOf(view)?.[direction]();
+  return true;
+}
+
+const undo = (view: EditorView) => moveInHistory(view, "undo");
+const redo = (view: EditorView) => moveInHistory(view, "redo");
+
+const undoKeys = keymap.of([
+  { key: "Mod-z", run: undo, preventDefault: true },
+  { key: "Mod-y", mac: "Mod-Shift-z", run: redo, preventDefault: true },
+  { key: "Mod-Shift-z", run: redo, preventDefault: true },
+]);
+
+/** The part of a text that is all of it. */
+const WHOLE = "";
+
+/** What the last editors of a text could take back, by their part of it, while no other does. */
+const leftUndo = new WeakMap<SharedText, Map<string, JoinedUndoManager>>();
+
+/** Begins the undo of one editor, or goes on with that of the last one which had the same part of the text. */
+function beginUndo(text: SharedText, part: string | null, audience: TextAudience | null) {
+  const leftHere = leftUndo.get(text) ?? new Map<string, JoinedUndoManager>();
+  leftUndo.set(text, leftHere);
+  const left = part === null ? undefined : leftHere.get(part);
+  if (left) leftHere.delete(part!);
+  const trackedOrigins = new Set<unknown>(part === WHOLE || part === null ? [null] : []);
+  const undoManager = left ?? new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS, trackedOrigins });
+  undoManager.stopCapturing();
+  undoManager.audience = audience;
+  const leave = () => {
+    const isEmpty = undoManager.undoStack.length + undoManager.redoStack.length === 0;
+    if (part === null || isEmpty) undoManager.destroy();
+    else {
+      keepCarets(undoManager);
+      leftHere.get(part)?.destroy();
+      leftHere.set(part, undoManager);
+    }
+  };
+  return { undoManager, isContinued: left !== undefined, leave };
 }
 
 /**
@@ -102,11 +161,11 @@ export function asOneUndoStep(view: EditorView, work: () => void): void {
 
 /**
  * Lets one undo in either note take back what was just done in both, which has put lines into the second. `before` is the
- * text that they were put into.
+ * text of that whole note until then.
  */
 export function joinLastUndoSteps(source: EditorView, target: EditorView, before: string): void {
   const [first, second] = [source, target].map(undoManagerOf);
-  const isWhole = followInsertedLines(before, documentText(target.state.doc));
+  const isWhole = followInsertedLines(before, noteAround(target.state).text);
   if (first && second && first !== second) first.join(second, isWhole);
 }
 
@@ -148,11 +207,16 @@ function showKeptCarets(undoManager: JoinedUndoManager): Extension {
 }
 
 /** Typing joins one step, deleting another; each command is a step of its own. */
-function separateUndoSteps(undoManager: JoinedUndoManager, leave: () => void): Extension {
+function separateUndoSteps(
+  undoManager: JoinedUndoManager,
+  leave: () => void,
+  /** Marks what has come from the text. */
+  fromText: AnnotationType<unknown>,
+): Extension {
   let lastKind: string | null = null;
   let length = 0;
   const update = ({ changes, docChanged, state, transactions }: ViewUpdate) => {
-    if (!docChanged || transactions.some((transaction) => transaction.annotation(ySyncAnnotation))) return;
+    if (!docChanged || transactions.some((transaction) => transaction.annotation(fromText))) return;
     const event = transactions.find((transaction) => transaction.docChanged)?.annotation(Transaction.userEvent);
     const kind = event && JOINED_EVENTS.find((joined) => event === joined || event.startsWith(`${joined}.`));
     // However long somebody looks for a word in an input method, undo must not bring back its spelling.
@@ -190,6 +254,14 @@ function beginsWord(changes: ChangeSet, doc: Text): boolean {
 
 const JOINED_EVENTS = ["input.type", "delete.backward", "delete.forward"];
 
-function unlessReadOnly(command: Command): Command {
-  return (view) => view.state.readOnly || command(view);
+/** The caret of a part goes to what undo has changed there, as a note's own does. */
+function showUndone(undoManager: JoinedUndoManager): Extension {
+  return EditorState.transactionFilter.of((transaction) => {
+    if (!(undoManager.undoing || undoManager.redoing) || !transaction.docChanged) return transaction;
+    let anchor = 0;
+    transaction.changes.iterChangedRanges((_from, _to, _start, end) => {
+      anchor = end;
+    });
+    return [transaction, { selection: { anchor }, scrollIntoView: true, sequential: true }];
+  });
 }

@@ -1,13 +1,13 @@
 import { StateEffect, type Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
+import { ySyncFacet } from "y-codemirror.next";
 import { UndoManager } from "yjs";
 import { routeKeyToMenus } from "../../editor/kit/autocomplete/menu-host";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../../editor/kit/contracts/view-modes";
 import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../../editor/note-editor/contracts";
-import { shareUndoSteps } from "../../editor/note-editor/shared-text";
+import { moveInHistory, shareUndoSteps } from "../../editor/note-editor/shared-text";
 import { commandKey } from "../../kit/command-key";
 import {
   type Column,
@@ -349,6 +349,7 @@ class Controller implements ColumnsController {
         notePart: {
           text: () => this.document().source,
           from: () => findColumn(this.document(), place.regionId, place.columnId)?.contentRange.from ?? 0,
+          undo: null,
         },
         propertyPort: options.propertyPort ?? null,
         onFocus: () => this.setActive(key),
@@ -592,7 +593,7 @@ class Controller implements ColumnsController {
     const parent = this.findParent();
     if (!parent || this.isReadOnly()) return false;
     const before = record.editor.getContent();
-    if (!yUndoManagerKeymap[step === "undo" ? 0 : 1]?.run?.(parent)) return false;
+    moveInHistory(parent, step);
     this.refresh();
     const { editor, destroyed } = record;
     // The columns were gone for a moment, or are no more.

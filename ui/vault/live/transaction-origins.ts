@@ -8,10 +8,12 @@ export const TRANSACTION_ORIGINS = {
   /** From another program, by way of the file. */
   external: "external",
   merge: "merge",
+  /** By this person beside their editors, as a tick in a preview: undo takes it back. */
+  step: "step",
 } as const;
 
 export type TransactionOriginName = keyof typeof TRANSACTION_ORIGINS;
 
 export function isWrittenOrigin(origin: unknown): boolean {
-  return origin === "remote" || origin === "external" || origin === "merge";
+  return typeof origin === "string" && Object.hasOwn(TRANSACTION_ORIGINS, origin);
 }

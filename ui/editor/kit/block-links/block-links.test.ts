@@ -45,7 +45,7 @@ it("finds the block in the note when the editor shows a part of it", async () =>
   const vault = fakeVault();
   const clipboard = { writeText: async () => {} } as unknown as Clipboard;
   const text = notes["a"]!.content;
-  const part = { text: () => text, from: () => text.indexOf("words") };
+  const part = { text: () => text, undo: null, from: () => text.indexOf("words") };
   const view = openMarkedEditor("wo|rds", [editorSourceNoteId.of("a"), editorNotePart.of(part), vault.inEditor]);
   await copyLinkToBlock(view, 0, { clipboard });
   expect(vault.ensureBlockAnchor.mock.calls[0]).toMatchObject(["a", { lineStart: 4 }]);

@@ -138,7 +138,7 @@ it("tells a canvas nothing of blocks that have no cards", () => {
 
 it("tells a canvas where a block of a column stands in the whole note", () => {
   const note = "Intro\n\nLeft\n\nRight";
-  const part = { text: () => note, from: () => note.indexOf("Left") };
+  const part = { text: () => note, undo: null, from: () => note.indexOf("Left") };
   const column = openMarkedEditor("Left\n\nRight|", [editorSourceNoteId.of("a"), editorNotePart.of(part)]);
   const surface = document.body.appendChild(document.createElement("div"));
   surface.className = "canvas-flow";

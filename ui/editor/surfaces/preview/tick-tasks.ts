@@ -24,7 +24,7 @@ export function tickTasksOf(vault: TaskVault | null, noteId: string, shown: stri
       else {
         await vault.reviseNote?.(noteId, "manual", (body) => {
           const next = tick(body);
-          return next === body ? null : { body: next };
+          return next === body ? null : { body: next, isUndoStep: true };
         });
       }
     } catch (error) {

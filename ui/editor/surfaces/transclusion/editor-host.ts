@@ -1,9 +1,8 @@
 import type { EditorView } from "@codemirror/view";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
-import type { NotePart } from "../../kit/contracts/note-part";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
 import { editorPropertyControls, editorVault } from "../../kit/state-values";
-import type { NoteProjection } from "../projection/contracts";
+import { notePartOf } from "../projection/note-part";
 import type { EmbeddedPart, EmbeddedPartOptions, EmbedHost } from "./contracts";
 import { EmbeddedText, sharedTextOf } from "./embedded-text";
 
@@ -30,7 +29,9 @@ export class EditorEmbedHost implements EmbedHost {
   showPart({ card, parent, projection, title, request, ancestors, caret }: EmbeddedPartOptions): EmbeddedPart {
     const { reference, depth, linkPolicy } = request;
     const { vault } = this;
+    const origin = {};
     return new EmbeddedText({
+      origin,
       card,
       parent,
       projection,
@@ -40,7 +41,7 @@ export class EditorEmbedHost implements EmbedHost {
       extensions: nestedEditorExtensions({
         vault,
         sourceId: projection.noteId,
-        notePart: projection.descriptor.kind === "whole" ? null : notePartOf(projection),
+        notePart: notePartOf(projection, origin),
         depth,
         ancestors,
         ytext: sharedTextOf(projection),
@@ -66,10 +67,4 @@ export class EditorEmbedHost implements EmbedHost {
     view.focus();
     return true;
   }
-}
-
-/** Null without the note's shared text, as for a file that was never opened: only the part is known then. */
-function notePartOf(projection: NoteProjection): NotePart | null {
-  const { ytext } = projection;
-  return ytext ? { text: () => ytext.toString(), from: () => projection.getCurrent().range?.from ?? 0 } : null;
 }

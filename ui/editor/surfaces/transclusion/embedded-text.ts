@@ -25,6 +25,8 @@ export interface EmbeddedTextOptions {
   readonly caret: number;
   /** What the editor is made of. */
   readonly extensions: Extension;
+  /** Tags what is written into the part, for its undo. */
+  readonly origin: object;
   readonly isHostReadOnly: boolean;
   /** The caret leaves the embed: to the line above or below, or back to where it was in the note around. */
   readonly onLeave: (direction: "up" | "down" | "back") => boolean;
@@ -159,7 +161,7 @@ export class EmbeddedText {
     const text = documentText(this.view.state.doc);
     this.isUnsaved = false;
     try {
-      this.options.projection.replace(text);
+      this.options.projection.replace(text, { origin: this.options.origin });
     } catch (error) {
       if (!(error instanceof ProjectionMutationCommittedError)) {
         this.isUnsaved = true;

@@ -45,6 +45,7 @@ async function embed(body: string, heading: string) {
     title: "Note",
     caret: 0,
     extensions: [],
+    origin: {},
     isHostReadOnly: false,
     onLeave: () => false,
     onResize: () => {},

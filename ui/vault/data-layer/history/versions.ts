@@ -313,7 +313,7 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
         },
       });
       // At once: joined with a text that somebody types on, the replaced one would come back.
-      text.written(restored.content, before.content);
+      text.written(restored.content, before.content, true);
       if (meta.type === "task") {
         await forgetUndoneOccurrence(data, noteId, { ...before.frontmatter, ...restored.frontmatter });
       }

@@ -3,8 +3,11 @@ export interface FileBackedBodySession {
   getBody(): string;
   /** Joins the text with the file's, as read in this turn of the note. False when that has to wait for a save. */
   takeInFile(fileBody: string): boolean;
-  /** The file holds this now, made from `base`. What was typed since stays, and is saved. */
-  applyBody(text: string, base: string): void;
+  /**
+   * The file holds this now, made from `base`. What was typed since stays, and is saved. Undo takes it back only if it is a
+   * step of the person's own.
+   */
+  applyBody(text: string, base: string, isUndoStep?: boolean): void;
   /** Takes over a change of the present text like typing, which the editor saves. */
   editBody(text: string): void;
   /** Saves nothing while `work` runs. */

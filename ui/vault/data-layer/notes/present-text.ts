@@ -78,7 +78,7 @@ class ClosedText implements PresentText {
     return fileBody;
   }
 
-  written(_body: string, _base: string): void {}
+  written(_body: string, _base: string, _isUndoStep = false): void {}
 }
 
 /** An editor has the file open, and what was typed there may not be in the file yet. */
@@ -118,8 +118,8 @@ class OpenText extends ClosedText {
     return this.body;
   }
 
-  override written(body: string, base: string): void {
-    this.session.applyBody(body, base);
+  override written(body: string, base: string, isUndoStep = false): void {
+    this.session.applyBody(body, base, isUndoStep);
   }
 }
 
@@ -141,6 +141,7 @@ async function reviseInTurn(
   const isFresh = !text.isOpen && preloadedNote?.meta === data.index.getNoteMeta(noteId);
   let body = "";
   let newBody: string | undefined;
+  let isUndoStep = false;
   await data._doUpdate(noteId, {
     ...options,
     source,
@@ -152,10 +153,11 @@ async function reviseInTurn(
       body = text.join(content);
       const revision = changeText(change, body, frontmatter);
       newBody = revision?.body;
+      isUndoStep = revision?.isUndoStep === true;
       return revision && { ...revision, keepsText: body === content };
     },
   });
-  if (newBody !== undefined) text.written(newBody, body);
+  if (newBody !== undefined) text.written(newBody, body, isUndoStep);
 }
 
 async function reviseWithoutId(

@@ -72,6 +72,11 @@ export interface NoteRevision {
    * header says, and none of the present one's stay.
    */
   readonly madeFrom?: string | undefined;
+  /**
+   * The person has just done this to the text by hand, as a tick in a preview: undo in an editor of the note takes it back.
+   * What comes from elsewhere, or follows from something else, is none.
+   */
+  readonly isUndoStep?: boolean;
 }
 
 export interface UpdateOptions {

@@ -39,8 +39,11 @@ export interface PresentText {
   retype(change: (body: string) => string): boolean;
   /** In the turn, while paused: the body that the file would hold if the editor saved now, given the one it holds. */
   join(fileBody: string): string;
-  /** In the same turn: the file holds `body` now, which was made from `base`. What was typed since stays. */
-  written(body: string, base: string): void;
+  /**
+   * In the same turn: the file holds `body` now, which was made from `base`. What was typed since stays. Undo in an editor
+   * takes back only what its caller calls a step.
+   */
+  written(body: string, base: string, isUndoStep?: boolean): void;
 }
 
 export interface TextOperations {
