@@ -1,6 +1,7 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { openModalFrame } from "../../ui/kit/modal-shell";
 import type { PropertyDefinition } from "../../ui/note/properties/definition";
+import { foldText } from "../../ui/search/fold-text";
 
 export interface OfferedProperty {
   readonly key: string;
@@ -53,9 +54,9 @@ export function showAddPropertyDialog(options: AddPropertyDialogOptions): Promis
     search.focus();
 
     function draw(): void {
-      const text = search.value.trim().toLowerCase();
+      const text = foldText(search.value.trim());
       const found = properties
-        .filter(({ key, label }) => `${label} ${key}`.toLowerCase().includes(text))
+        .filter(({ key, label }) => foldText(`${label} ${key}`).includes(text))
         .sort((a, b) => a.label.localeCompare(b.label));
       list.replaceChildren(
         ...found.map((property) =>

@@ -28,6 +28,7 @@ import {
   viewsWithProperty,
 } from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
+import { foldText } from "../../ui/search/fold-text";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -174,16 +175,16 @@ class PropertyManager implements MountedTab {
   }
 
   private render(): void {
-    const filter = this.filter.value.trim().toLowerCase();
+    const filter = foldText(this.filter.value.trim());
     const { registered, unregistered } = this.usage;
     const found = unregistered
-      .filter(({ key }) => key.toLowerCase().includes(filter))
+      .filter(({ key }) => foldText(key).includes(filter))
       .map((property): Row => {
         const isSelected = this.selected.has(property.key);
         return { key: `new:${property.key}`, shape: "unregistered", found: property, isSelected };
       });
     const known = registered
-      .filter(({ key, label }) => key.toLowerCase().includes(filter) || label.toLowerCase().includes(filter))
+      .filter(({ key, label }) => foldText(key).includes(filter) || foldText(label).includes(filter))
       .sort((a, b) => Number(a.isBuiltin) - Number(b.isBuiltin) || a.key.localeCompare(b.key))
       .map((property): Row => ({ key: property.key, shape: "registered", property }));
     const heading = (text: string, note: string): Row => ({ key: `heading:${text}`, shape: "heading", text, note });

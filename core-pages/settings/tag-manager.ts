@@ -21,6 +21,7 @@ import {
   viewsWithTag,
 } from "../../ui/note-actions/vault-renames/rename-tag";
 import type { PageContext } from "../../ui/records/workspace/page-context";
+import { foldText } from "../../ui/search/fold-text";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
@@ -191,10 +192,10 @@ class TagManager implements MountedTab {
   }
 
   private render(): void {
-    const filter = this.filter.value.trim().toLowerCase();
+    const filter = foldText(this.filter.value.trim());
     const byName = (a: TagRow, b: TagRow) => compareNames(a.tag, b.tag);
     const shown = this.rows
-      .filter(({ tag }) => tag.toLowerCase().includes(filter))
+      .filter(({ tag }) => foldText(tag).includes(filter))
       .sort(this.sort === "name" ? byName : (a, b) => b.count - a.count || byName(a, b));
     this.virtual.setRows(shown);
     this.list.hidden = shown.length === 0;

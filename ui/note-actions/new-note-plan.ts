@@ -9,7 +9,7 @@ import {
 import { readFieldValue } from "../editor/properties/field-values";
 import { isDerivedPropertyDefinition } from "../note/properties/derived";
 import { fieldKindOf } from "../note/properties/field-kinds";
-import { copyPlain, deepFreeze, ownValue } from "../note/properties/plain-data";
+import { copyPlain, deepFreeze, ownValue, valueNamed } from "../note/properties/plain-data";
 import type { ResolvedNoteType } from "../note/types/note-type";
 import { getSettings } from "../vault/settings/settings";
 import {
@@ -144,7 +144,7 @@ export function planNewNote(input: NewNoteInput): NewNotePlan {
     const field = schemas.get(key);
     return (
       IDENTITY.has(key) ||
-      isDerivedPropertyDefinition(ownValue(definitions, key)) ||
+      isDerivedPropertyDefinition(valueNamed(definitions, key)) ||
       (field ? field.readOnly === true || fieldKindOf(field).isComputed : field === null)
     );
   };
@@ -162,7 +162,7 @@ export function planNewNote(input: NewNoteInput): NewNotePlan {
   if (title !== undefined) put("title", title, "identity");
   put("type", type, "identity");
   for (const [key, field] of schemas) {
-    const value = ownValue(definitions, key)?.defaultValue ?? field?.default;
+    const value = valueNamed(definitions, key)?.defaultValue ?? field?.default;
     if (value !== undefined && !isRefused(key)) put(key, value, "default");
   }
   layer(baseDefaults, "default");

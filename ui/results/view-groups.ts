@@ -1,5 +1,5 @@
 import { listPropertyOptionValues } from "../note/properties/list-options";
-import { ownValue } from "../note/properties/plain-data";
+import { valueNamed } from "../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import type { SearchDateContext } from "../records/search/date-groups";
@@ -94,7 +94,7 @@ function withChoices(
   if (type !== "board") return filled;
   const name = propertyNameOf(groupBy);
   const field = BUILTIN_PROPERTY_FIELDS[name];
-  const options = field?.options ?? listPropertyOptionValues(ownValue(currentPropertyDefinitions(), name));
+  const options = field?.options ?? listPropertyOptionValues(valueNamed(currentPropertyDefinitions(), name));
   const choices = options.filter((choice) => choice !== "");
   const known = new Map(filled.map((group) => [group.key, group]));
   const columns = choices.map(

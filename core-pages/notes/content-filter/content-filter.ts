@@ -3,6 +3,7 @@ import type { ContentFilterCriterion, ContentFilterSnapshot } from "../../../ui/
 import { buildElement } from "../../../ui/kit/build-element";
 import { createIconButton } from "../../../ui/kit/controls";
 import { openPopover, type PopoverHandle } from "../../../ui/kit/popover";
+import { foldText } from "../../../ui/search/fold-text";
 import type { NoteExtraFactory } from "../contracts";
 import "./content-filter.css";
 
@@ -148,8 +149,8 @@ function dropdownContent(
     );
   };
   const heading = (text: string) => buildElement("h3", { class: "content-filter-section-heading", text });
-  const query = search.value.trim().replace(/^[#@]/, "").toLowerCase();
-  const found = tags.filter(({ tag }) => tag.toLowerCase().includes(query));
+  const query = foldText(search.value.trim().replace(/^[#@]/, ""));
+  const found = tags.filter(({ tag }) => foldText(tag).includes(query));
   const keepsHeadings = buildElement("input", {
     type: "checkbox",
     onChange: () => pane.setContentFilterHeadingContext(keepsHeadings.checked),

@@ -11,6 +11,7 @@ import { ownValue } from "../../../ui/note/properties/plain-data";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
+import { foldText } from "../../../ui/search/fold-text";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { FOLDER_SETTINGS } from "../../../ui/vault/settings/folder-settings";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
@@ -114,11 +115,11 @@ class TypeManager implements MountedTab {
   private renderCatalogue(): void {
     const { snapshot } = this;
     if (!snapshot) return;
-    const filter = this.filter.value.trim().toLocaleLowerCase();
+    const filter = foldText(this.filter.value.trim());
     const byLabel = (a: TypeCatalogueRow, b: TypeCatalogueRow) =>
       a.label.localeCompare(b.label) || a.name.localeCompare(b.name);
     const rows = listCatalogueRows(snapshot, this.counts, getNoteTypeRegistry().getProblems())
-      .filter(({ name, label }) => [name, label].some((text) => text.toLocaleLowerCase().includes(filter)))
+      .filter(({ name, label }) => [name, label].some((text) => foldText(text).includes(filter)))
       .sort((a, b) => (this.sort === "count" ? b.count - a.count || byLabel(a, b) : byLabel(a, b)));
     const text = filter ? "No types match the filter." : "No types found.";
     this.list.replaceChildren(

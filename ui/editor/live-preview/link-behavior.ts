@@ -1,6 +1,7 @@
 import type { EditorState } from "@codemirror/state";
 import { Decoration } from "@codemirror/view";
 import type { WikilinkTarget } from "../../note/links/records";
+import { valueNamed } from "../../note/properties/plain-data";
 import type { TagRegistry } from "../../note/tags/records";
 import type { LinkBehavior } from "../kit/contracts/link-policy";
 import { isAssetLinkTarget, linkStateTitle, lookupAssetLink, resolveLinkTitle } from "../kit/preview/asset-links";
@@ -82,7 +83,7 @@ export function tagColorMark(tag: string, fallback: Decoration, className: strin
   }
   let mark = tagMarks.get(tag);
   if (!mark) {
-    const entry = Object.hasOwn(registry, tag) ? registry[tag] : undefined;
+    const entry = valueNamed(registry, tag);
     const style = entry?.color && `color: ${entry.color}; background: ${entry.bg ?? `${entry.color}26`}`;
     mark = style ? Decoration.mark({ class: className, attributes: { style } }) : fallback;
     tagMarks.set(tag, mark);

@@ -8,7 +8,7 @@ import { editPropertyDefinition } from "../../note/properties/edit-definition";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { startingPropertyValue } from "../../note/properties/field-specs";
-import { copyPlain, ownValue } from "../../note/properties/plain-data";
+import { copyPlain, valueNamed } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
@@ -87,7 +87,8 @@ export async function addPropertyToNote(
 function isDefined(key: string): boolean {
   const store = getPropertyDefinitionStore();
   return (
-    store.getBuiltinPropertyConfig(key) !== null || ownValue(store.getPropertyDefinitionsSnapshot(), key) !== undefined
+    store.getBuiltinPropertyConfig(key) !== null ||
+    valueNamed(store.getPropertyDefinitionsSnapshot(), key) !== undefined
   );
 }
 
@@ -150,7 +151,7 @@ export async function removePropertyFromNote(
   refresh: () => void,
 ): Promise<void> {
   const store = getPropertyDefinitionStore();
-  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key);
+  const definition = valueNamed(store.getPropertyDefinitionsSnapshot(), key);
   if (definition && isDerivedPropertyDefinition(definition)) {
     const isSure = await showConfirmDialog({
       heading: `Delete “${definition.label || key}”?`,

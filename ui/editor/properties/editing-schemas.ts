@@ -4,7 +4,7 @@ import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
 import { PROPERTY_KINDS } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { propertyFieldContext } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
@@ -95,7 +95,7 @@ export function editingFieldSpec(
 export function fieldSpecForKey(key: string, context: PropertyEditingContext): PropertyFieldSpec | null {
   const builtin = ownValue(BUILTIN_PROPERTY_FIELDS, key);
   if (builtin) return { ...builtin };
-  const definition = ownValue(propertyDefinitionsOf(context), key);
+  const definition = valueNamed(propertyDefinitionsOf(context), key);
   return isPlainObject(definition) && controlTypeForDefinition(definition) ? editingFieldSpec(key, definition) : null;
 }
 

@@ -7,7 +7,7 @@ import { createButton } from "../../kit/controls";
 import { keepTyping } from "../../kit/keep-typing";
 import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { CREATABLE_NOTE_TYPES, UNPICKABLE_TYPE_NAMES } from "../../note/types/builtins";
 import { renderIconRef } from "../../note/types/icons";
 import type { ResolvedNoteType } from "../../note/types/note-type";
@@ -403,7 +403,7 @@ class NewNoteDialog {
     const schemas = collectPropertyFieldSchemas(context, this.type, this.resolved);
     for (const { key } of this.resolved.createFields) {
       const field = schemas.get(key);
-      if (!field || field.readOnly || isDerivedPropertyDefinition(ownValue(definitions, key))) continue;
+      if (!field || field.readOnly || isDerivedPropertyDefinition(valueNamed(definitions, key))) continue;
       const label = field.label || key;
       const cell = buildElement("div", { class: "quick-note-custom-field-control" });
       const row = createRow(label, cell, "quick-note-custom-field");

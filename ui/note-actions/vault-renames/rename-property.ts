@@ -3,7 +3,7 @@ import type { PropertyDefinition, PropertyDefinitions } from "../../note/propert
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { formerKeysOf } from "../../note/properties/former-keys";
 import { propertyKindOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
 import { renamePropertyTokens } from "../../note/text/property-tokens";
 import type { SavedViewRecord } from "../../records/search/saved-views";
@@ -35,7 +35,7 @@ export function propertyRenameProblem(
   const isTaken =
     to !== from &&
     unfinished.get(from) !== to &&
-    (ownValue(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
+    (valueNamed(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
   return isTaken ? `There is a property “${to}” already.` : "";
 }
 
@@ -126,7 +126,7 @@ export async function renameProperty(
   { from, to }: RenamePropertyRequest,
   { unfinished, ...options }: Omit<ReviseNotesOptions, "source"> & { readonly unfinished: UnfinishedRenames },
 ): Promise<RenamePropertyResult> {
-  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), from);
+  const definition = valueNamed(store.getPropertyDefinitionsSnapshot(), from);
   unfinished.set(from, to);
   if (definition) await store.savePropertyDefinition(to, renamed(definition, { from, to }));
   let conflicts = 0;

@@ -2,7 +2,7 @@ import type { BuiltinPropertyConfig, PropertyDefinition } from "./definition";
 import type { PropertyDefinitionStore } from "./definition-store";
 import { isDerivedProperty } from "./derived";
 import { propertyKindOf } from "./kinds";
-import { ownValue } from "./plain-data";
+import { valueNamed } from "./plain-data";
 import { builtinPropertyDefinition, getPropertyDefinitionStore } from "./services";
 
 export interface EditedProperty {
@@ -40,7 +40,7 @@ export async function editPropertyDefinition(
     const def = builtinPropertyDefinition(key, store) ?? {};
     return dialogs.openPropertyConfigPanel(new Set(), { key, def, builtin: true });
   }
-  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key) ?? { type: "text" };
+  const definition = valueNamed(store.getPropertyDefinitionsSnapshot(), key) ?? { type: "text" };
   if (isDerivedProperty(definition)) return editDerivedPropertyLabel(key, definition, dialogs);
   const edited = await dialogs.openPropertyConfigPanel(new Set(), { key, def: definition, builtin: false });
   return edited && { ...edited, seen: definition };

@@ -11,7 +11,7 @@ import { inferPropertyDefinition } from "./infer";
 import { type PropertyKind, propertyKindOf, valueTypeOf } from "./kinds";
 import { hasColors, hasSeparateColors, resolveOptionColors } from "./list-option";
 import { listOptionsOf } from "./list-options";
-import { ownValue } from "./plain-data";
+import { ownValue, valueNamed } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 
 /** The banner is an image without anybody having defined it. */
@@ -63,7 +63,7 @@ export function customPropertyFieldSpecs(
   const values = options.values ?? record;
   const specs = new Map<string, PropertyFieldSpec>();
   for (const key of Object.keys(record)) {
-    const definition = ownValue(definitions, key);
+    const definition = valueNamed(definitions, key);
     if (!isCustomPropertyKey(key) || isDerivedProperty(definition)) continue;
     specs.set(key, propertyFieldSpecFromDefinition(key, definition, values, context));
   }
@@ -108,7 +108,7 @@ export function propertyValueColors(
   theme: Theme = context.theme,
 ): ColorPair | null {
   if (typeof value !== "string") return null;
-  const definition = ownValue(context.definitions, key);
+  const definition = valueNamed(context.definitions, key);
   const option = listOptionsOf(definition).find((candidate) => candidate.value === value);
   const chosen = option && resolveOptionColors(option, theme, hasSeparateColors(definition));
   if (hasColors(chosen)) return chosen;

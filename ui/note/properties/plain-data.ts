@@ -23,6 +23,22 @@ export function ownValue<T>(record: PlainRecord<T> | null | undefined, key: stri
   return record && Object.hasOwn(record, key) ? record[key] : undefined;
 }
 
+/**
+ * The key under which a record holds a property. Some computers write an accent as a sign of its own, so `größe` may
+ * stand there in another form than the one asked for.
+ */
+export function heldName(record: PlainRecord | null | undefined, name: string): string {
+  if (!record || Object.hasOwn(record, name) || /^[\0-\x7f]*$/.test(name)) return name;
+  const composed = name.normalize("NFC");
+  for (const key in record) if (key.normalize("NFC") === composed) return key;
+  return name;
+}
+
+/** What a record holds for a property, in whichever form its name is written there. */
+export function valueNamed<T>(record: PlainRecord<T> | null | undefined, name: string): T | undefined {
+  return ownValue(record, heldName(record, name));
+}
+
 /** A copy that shares nothing with the original. */
 export function copyPlain<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyPlain) as T;

@@ -11,7 +11,7 @@ import { classifyPropertyField, isReservedPropertyKey, PropertyFieldClass } from
 import type { PropertyFieldContext } from "./field-context";
 import type { PropertyFieldSpec } from "./field-spec";
 import { applyBuiltinPropertyConfig, customPropertyFieldSpecs, propertyFieldSpecFromDefinition } from "./field-specs";
-import { emptyRecord, ownValue } from "./plain-data";
+import { emptyRecord, valueNamed } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 import type { DerivedValueSource } from "./relation-engine";
 import { propertyFieldContext } from "./services";
@@ -155,14 +155,14 @@ function emptyTypeFields({ noteType, declaredType, values, registry, context }: 
     if (Object.hasOwn(values, key)) return [];
     const field =
       builtinFieldFor(noteType, values, key) ??
-      propertyFieldSpecFromDefinition(key, ownValue(context.definitions, key), values, context);
+      propertyFieldSpecFromDefinition(key, valueNamed(context.definitions, key), values, context);
     return { ...field, removable: false };
   });
 }
 
 /** The row of a custom property that the note holds or that a formula gives it. */
 function customFieldFor(key: string, { values, context }: SchemaNote): PropertyFieldSpec | null {
-  const definition = ownValue(context.definitions, key);
+  const definition = valueNamed(context.definitions, key);
   const isShown = Object.hasOwn(values, key) || isFormulaProperty(definition);
   return isShown && isCustomPropertyKey(key) && !isDerivedProperty(definition)
     ? propertyFieldSpecFromDefinition(key, definition, values, context)

@@ -1,7 +1,7 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { isFormulaProperty } from "../../note/properties/derived";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import {
   type AggregateDiagnostic,
@@ -190,9 +190,9 @@ class AggregateWidget {
 
 function readProperty(row: SearchResultRow, key: string): unknown {
   const definitions = currentPropertyDefinitions();
-  const definition = ownValue(definitions, key);
+  const definition = valueNamed(definitions, key);
   if (isFormulaProperty(definition)) return computeCalculatedValue(row, definition, key, definitions).value;
-  return ownValue(row.custom, key) ?? ownValue(row as unknown as Readonly<Record<string, unknown>>, key);
+  return valueNamed(row.custom, key) ?? ownValue(row as unknown as Readonly<Record<string, unknown>>, key);
 }
 
 function createDiagnostic({ severity, message }: AggregateDiagnostic): HTMLElement {

@@ -3,7 +3,7 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { inferPropertyDefinition, inferPropertyType } from "../../note/properties/infer";
 import { propertiesIn } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import type { NoteTypeDefinitions, NoteTypeRegistrySnapshot } from "../../note/types/note-type";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
@@ -33,7 +33,7 @@ export function inventoryCustomProperties(
   const found = new Map<string, { count: number; readonly values: unknown[] }>();
   for (const row of rows) {
     for (const [key, value] of propertiesIn(row)) {
-      if (!isCustomPropertyKey(key) || isDerivedPropertyDefinition(ownValue(propertyDefinitions, key))) continue;
+      if (!isCustomPropertyKey(key) || isDerivedPropertyDefinition(valueNamed(propertyDefinitions, key))) continue;
       const known = found.get(key) ?? { count: 0, values: [] };
       known.count += 1;
       if (known.values.length < MAX_SAMPLES) known.values.push(value);
@@ -42,7 +42,7 @@ export function inventoryCustomProperties(
   }
   return [...found]
     .map(([key, { count, values }]): InventoryItem => {
-      const definition = ownValue(propertyDefinitions, key);
+      const definition = valueNamed(propertyDefinitions, key);
       const isInherited = provided.has(key);
       return {
         key,

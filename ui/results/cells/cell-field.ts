@@ -1,7 +1,7 @@
 import { PropertyFieldClass } from "../../note/properties/field-class";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { isNested } from "../../note/properties/value-text";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
@@ -35,7 +35,7 @@ export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumn
 
 /** What stands within another property belongs to that, and records that other programs wrote fit into no field. */
 function isOnlyRead({ custom, innerKeys = [] }: ViewRow, name: string, field: PropertyFieldSpec): boolean {
-  return innerKeys.includes(name) || (isNested(ownValue(custom, name)) && fieldKindOf(field).values !== null);
+  return innerKeys.includes(name) || (isNested(valueNamed(custom, name)) && fieldKindOf(field).values !== null);
 }
 
 /** What the host allows, and the calendar leaves to people. */

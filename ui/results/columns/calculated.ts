@@ -1,6 +1,6 @@
 import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { evaluateCalculatedProperty } from "../../search/formulas/calculated";
 import type { FormulaResult } from "../../search/formulas/formula";
 import { createDerivedValueResolver } from "../../search/relations/formula-relations";
@@ -31,7 +31,7 @@ export function computeCalculatedValue(
 ): FormulaResult {
   const related = createDerivedValueResolver(row.id, { defs, row });
   const getValue = (key: string) =>
-    (OWN_FIELDS.includes(key as OwnField) ? datedValue(key, row[key as OwnField], row) : ownValue(row.custom, key)) ??
+    (OWN_FIELDS.includes(key as OwnField) ? datedValue(key, row[key as OwnField], row) : valueNamed(row.custom, key)) ??
     "";
   return evaluateCalculatedProperty(name, definition, { defs, getValue, ...(related && { related }) });
 }

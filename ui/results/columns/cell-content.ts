@@ -9,7 +9,7 @@ import type { ColorPair, ConditionalStyle, PropertyDefinition } from "../../note
 import { isOutsideValue } from "../../note/properties/field-class";
 import { valueTypeOf } from "../../note/properties/kinds";
 import { pixelsOf } from "../../note/properties/list-options";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import type { BuiltinPropertyDefinition } from "../../note/properties/services";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { isChecked } from "../../note/yes-no";
@@ -80,7 +80,7 @@ function draw(element: HTMLElement, row: ViewRow, column: SearchColumnDef, conte
   }
   const name = column.dataKey ?? key;
   const own = (definition ?? {}) as PropertyDefinition;
-  const value = ownValue(row.custom, name);
+  const value = valueNamed(row.custom, name);
   const drawn = { element, value, shown: column.get(row), key: name, definition: own, row, column, context };
   return source === "calculated" ? drawWords(drawn) : CELL_KINDS[valueTypeOf(own)].draw(drawn);
 }
@@ -174,7 +174,7 @@ export function resolveCardField(
 ): CardField {
   const { key, label, source } = column;
   const definition = column.definition as PropertyDefinition | undefined;
-  const own = ownValue(row.custom, column.dataKey ?? key);
+  const own = valueNamed(row.custom, column.dataKey ?? key);
   const base = { key, label, value: column.get(row) };
   const style: ColorPair | null = styleOf(row, column) ?? null;
   const image = source === "custom" ? booleanImageConfigOf(definition) : null;

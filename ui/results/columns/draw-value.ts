@@ -9,7 +9,7 @@ import type { PropertyDefinition } from "../../note/properties/definition";
 import { isOutsideValue } from "../../note/properties/field-class";
 import { propertyValueColors } from "../../note/properties/field-specs";
 import { listOptionPresentation } from "../../note/properties/list-options";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
 import { hasTasks } from "../../note/text/task-boxes";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
@@ -136,7 +136,7 @@ export function drawChoices({ element, value, key }: DrawnValue): null {
 /** One of a property's choices, in its colours. */
 export function createChoice(key: string, value: string, className = "quimbel-search-option-badge"): HTMLElement {
   const fields = propertyFieldContext();
-  const definition = ownValue(fields.definitions, key);
+  const definition = valueNamed(fields.definitions, key);
   const icon = listOptionPresentation(definition, value, fields.theme)?.icon;
   const label = BUILTIN_PROPERTY_FIELDS[key]?.optionLabels?.[value] ?? value;
   const colors = propertyValueColors(key, value, fields) ?? {};

@@ -1,7 +1,7 @@
 import type { PropertyDefinition, PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
 import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
 import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { type Reference, referenceNames } from "../../note/properties/references";
 import { currentPropertyDefinitions, readReference } from "../../note/properties/services";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search/search-config";
@@ -142,7 +142,7 @@ function shownReferences(definition: SearchViewDefinition, rows: readonly ViewRo
   const names = shownKeys(definition)
     .map(propertyNameOf)
     .filter((name) => references.has(name.toLowerCase()));
-  return names.flatMap((name) => rows.flatMap((row) => readReference(ownValue(row.custom, name), row.id)));
+  return names.flatMap((name) => rows.flatMap((row) => readReference(valueNamed(row.custom, name), row.id)));
 }
 
 const NONE: ReadonlySet<string> = new Set();

@@ -4,7 +4,7 @@ import { isDerivedProperty } from "../../note/properties/derived";
 import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
 import { columnWidthSettings } from "../../note/properties/list-options";
 import { listedDefinition } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import {
   builtinPropertyDefinition,
   currentPropertyDefinitions,
@@ -92,7 +92,7 @@ function resolveCustomColumn(
   defs: PropertyDefinitions,
 ): SearchColumnDef {
   const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
-  const read = (row: ViewRow) => ownValue(row.custom, name);
+  const read = (row: ViewRow) => valueNamed(row.custom, name);
   if (!definition) return { ...column, source: "custom", get: (row) => shownText(read(row)) };
   const { source, field, fieldSettings } = propertyKindOf(definition);
   if (source === "formula") {

@@ -2,7 +2,7 @@ import type { PropertyDefinition } from "../../note/properties/definition";
 import { isFormulaProperty } from "../../note/properties/derived";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { propertiesIn } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
@@ -13,7 +13,7 @@ import { computeCalculatedValue } from "./calculated";
 /** What a cell's editor starts from, and what changes are compared with. */
 export function rawCellValue(row: ViewRow, key: string): unknown {
   const name = propertyNameOf(key);
-  const definition = builtinColumn(key) ? undefined : ownValue(currentPropertyDefinitions(), name);
+  const definition = builtinColumn(key) ? undefined : valueNamed(currentPropertyDefinitions(), name);
   if (isFormulaProperty(definition)) {
     const { ok, display, error } = computeCalculatedValue(row, definition, name, currentPropertyDefinitions());
     return ok ? display : `#ERR:${error ?? ""}`;
@@ -24,9 +24,9 @@ export function rawCellValue(row: ViewRow, key: string): unknown {
     case "duration":
       return durationText(row);
     case "repeat":
-      return ownValue(row.custom, "repeat");
+      return valueNamed(row.custom, "repeat");
     case "type":
-      return ownValue(row.custom, "type") ?? row.type;
+      return valueNamed(row.custom, "type") ?? row.type;
     default:
       return readRowValue(row, key) ?? "";
   }
@@ -36,14 +36,14 @@ export function rawCellValue(row: ViewRow, key: string): unknown {
 export function readRowValue(row: ViewRow, key: string): unknown {
   if (key.trim() === "") return null;
   if (!key.startsWith("custom:") && Object.hasOwn(row, key)) return row[key as keyof ViewRow];
-  return ownValue(row.custom, propertyNameOf(key));
+  return valueNamed(row.custom, propertyNameOf(key));
 }
 
 export function hasRowValue(row: ViewRow, key: string): boolean {
   if (key === "icon") return true;
   if (key === "folder") return Boolean(row.folder || row.subdir);
   if (key === "duration") return durationText(row) !== "";
-  if (key === "repeat") return Boolean(row.isRecurring || row.repeatFrequency || ownValue(row.custom, "repeat"));
+  if (key === "repeat") return Boolean(row.isRecurring || row.repeatFrequency || valueNamed(row.custom, "repeat"));
   return !isEmptyValue(readRowValue(row, key));
 }
 

@@ -3,7 +3,7 @@ import { booleanImageConfigOf } from "../../editor/properties/boolean-images";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
 import { isListedProperty } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import { isEmptyValue } from "../../search/formulas/values";
@@ -157,7 +157,7 @@ class RowValues {
     const property = ownValue(this.defs, name);
     if (isDerivedProperty(property)) return hasDerived(namedDerivedId(name));
     if (isFormulaProperty(property)) return (row) => this.hasResult(row, name, property);
-    return this.names.has(name) ? ({ custom }) => !isEmptyValue(ownValue(custom, name)) : null;
+    return this.names.has(name) ? ({ custom }) => !isEmptyValue(valueNamed(custom, name)) : null;
   }
 
   private hasResult(row: ViewRow, name: string, property: PropertyDefinition): boolean {

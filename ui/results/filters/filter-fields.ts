@@ -1,5 +1,5 @@
 import { isListedProperty, listedDefinition } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { FieldComparison } from "../../records/search/search-config";
 import { numberOf } from "../../search/dates/match";
@@ -37,7 +37,7 @@ export function filterFields(view: SearchView, names: Iterable<string> = []): re
     if (name !== null) undefinedNames.add(name);
   }
   const found = [...undefinedNames]
-    .filter((name) => !ownValue(definitions, name) && !builtinColumn(name) && isListedProperty(name))
+    .filter((name) => !valueNamed(definitions, name) && !builtinColumn(name) && isListedProperty(name))
     .map((name) => undefinedField(view, name))
     .sort((a, b) => compareInLocale(a.label, b.label));
   return [...BUILTIN_FILTER_FIELDS, ...custom, ...found, ...derivedFilterFields(view)];
@@ -52,7 +52,7 @@ function undefinedField(view: SearchView, name: string): FilterField {
   const key = `custom:${name}`;
   const known = listedDefinition({}, name);
   if (known) return filterFieldFor(key, known.label || name, known);
-  const values = view.rows.map(({ custom }) => ownValue(custom, name)).filter((value) => !isEmptyValue(value));
+  const values = view.rows.map(({ custom }) => valueNamed(custom, name)).filter((value) => !isEmptyValue(value));
   const isNumeric =
     values.length > 0
       ? values.every((value) => numberOf(value) !== null)

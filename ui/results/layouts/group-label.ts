@@ -3,7 +3,7 @@ import { createReferenceDisplay } from "../../editor/properties/reference-displa
 import { shownText } from "../../kit/build-element";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionPresentation } from "../../note/properties/list-options";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
 import { EMPTY_GROUP_KEY } from "../constants";
 import type { ViewGroup } from "../contract/columns";
@@ -28,7 +28,7 @@ export function renderGroupLabel(element: HTMLElement, group: ViewGroup, options
   const { key, label } = group;
   const hasValue = key !== "" && key !== EMPTY_GROUP_KEY;
   const { definitions, theme } = propertyFieldContext();
-  const definition = groupBy && hasValue ? ownValue(definitions, propertyNameOf(groupBy)) : undefined;
+  const definition = groupBy && hasValue ? valueNamed(definitions, propertyNameOf(groupBy)) : undefined;
   const { refersTo, hasOptions } = propertyKindOf(definition);
   if (refersTo === "note") {
     const { dataApi: vault, onHoverWikilink } = context;

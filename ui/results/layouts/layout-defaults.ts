@@ -1,5 +1,5 @@
 import { listPropertyOptionValues } from "../../note/properties/list-options";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import type { ViewRow } from "../contract/columns";
@@ -38,7 +38,7 @@ function suggestedGrouping(rows: readonly ViewRow[]): string {
   const definitions = currentPropertyDefinitions();
   for (const row of rows) {
     for (const name of Object.keys(row.custom ?? {})) {
-      if (row.custom?.[name] && listPropertyOptionValues(ownValue(definitions, name)).length > 1)
+      if (row.custom?.[name] && listPropertyOptionValues(valueNamed(definitions, name)).length > 1)
         return `custom:${name}`;
     }
   }

@@ -1,6 +1,6 @@
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { valueTypeOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CREATABLE_NOTE_TYPES, isBuiltinNoteType, NOTE_TYPE_LABELS } from "../../note/types/builtins";
 import type { ResolvedNoteType } from "../../note/types/note-type";
@@ -53,7 +53,7 @@ export function viewCreationDefaults(view: SearchView): CreationDefaults {
   const names = new Map(Object.keys(definitions).map((name) => [name.toLowerCase(), name]));
   return queryCreationDefaults(expression, {
     canonicalizeCustomField: (key) => names.get(key.toLowerCase()) ?? key,
-    isDateField: (key) => valueTypeOf(ownValue(definitions, key)) === "date",
+    isDateField: (key) => valueTypeOf(valueNamed(definitions, key)) === "date",
     isCreatableNoteType: canCreateNoteType,
   });
 }
@@ -112,7 +112,7 @@ export function mergeFieldSets(...sets: readonly (FieldValues | null | undefined
   for (const set of sets) {
     for (const [key, value] of Object.entries(set ?? {})) {
       const name = propertyNameOf(key);
-      const definition = ownValue(definitions, name);
+      const definition = valueNamed(definitions, name);
       if (name === "tags") {
         if (Array.isArray(value)) for (const tag of value) if (tag !== "") tags.add(tag);
       } else if (value !== undefined && derivedColumnId(key) === null && !isDerivedPropertyDefinition(definition)) {

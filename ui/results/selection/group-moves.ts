@@ -6,7 +6,7 @@ import { referenceValue } from "../../editor/properties/reference-candidates";
 import { showToast } from "../../kit/toast";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { propertyKindOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { titleOfMissing, writtenReferences } from "../../note/properties/references";
 import { currentPropertyDefinitions, referenceTo } from "../../note/properties/services";
 import { displayText } from "../../search/formulas/values";
@@ -21,7 +21,7 @@ import { groupValueOf, propertyNameOf } from "../group-values";
 /** Whether a note can be put into a group: its value is one that people give, and the group names just one. */
 export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: string): boolean {
   if (groupBy === "created" || groupBy === "updated" || groupBy.startsWith("derived:")) return false;
-  if (isDerivedPropertyDefinition(ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy)))) return false;
+  if (isDerivedPropertyDefinition(valueNamed(currentPropertyDefinitions(), propertyNameOf(groupBy)))) return false;
   const { dateBuckets } = asPlainObject(view.active.group);
   if (typeof dateBuckets === "string" && dateBuckets !== "") return false;
   return groupBy !== "due" || /^(?:Today$|No date$|week:|next:)/.test(groupKey);
@@ -35,7 +35,7 @@ export function canMoveToGroup(view: SearchView, groupBy: string, groupKey: stri
 
 /** The group is of notes that name a file which is no more. */
 function isLost(groupBy: string, groupKey: string): boolean {
-  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy));
+  const definition = valueNamed(currentPropertyDefinitions(), propertyNameOf(groupBy));
   return (
     groupKey !== EMPTY_GROUP_KEY && propertyKindOf(definition).refersTo === "note" && referenceTo(groupKey) === null
   );
@@ -142,7 +142,7 @@ function movedAmongOthers(
   held: unknown,
   { groupBy, groupKey, value, from }: GroupMove,
 ): unknown {
-  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy));
+  const definition = valueNamed(currentPropertyDefinitions(), propertyNameOf(groupBy));
   const { parts } = valueKindOf(definition);
   if (!parts) return null;
   const isReference = propertyKindOf(definition).refersTo === "note";

@@ -1,7 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { valueTypeOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { type CalendarOptions, normalizeCalendarOptions } from "../../records/search/view-options";
 import { compareInLocale } from "../../search/relations/columns";
@@ -162,6 +162,6 @@ export function calendarFieldKind(key: string): CalendarFieldKind {
   if (key === "allDay") return "boolean";
   const column = BUILTIN_COLUMNS.find((one) => one.key === key);
   if (column) return column.isDate ? "date" : "text";
-  const type = valueTypeOf(ownValue(currentPropertyDefinitions(), propertyNameOf(key)));
+  const type = valueTypeOf(valueNamed(currentPropertyDefinitions(), propertyNameOf(key)));
   return type === "checkbox" ? "boolean" : type === "date" ? "date" : "text";
 }

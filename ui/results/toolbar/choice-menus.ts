@@ -4,7 +4,7 @@ import { propertyValueColors } from "../../note/properties/field-specs";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionsOf } from "../../note/properties/list-options";
 import { propertiesIn } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { displayText } from "../../search/formulas/values";
@@ -58,7 +58,7 @@ function coloursOf(key: string): string[] {
   const name = propertyNameOf(key);
   const builtin: readonly string[] = key === "priority" ? PRIORITIES : key === "status" ? TASK_STATUSES : [];
   const values =
-    builtin.length > 0 ? builtin : listOptionsOf(ownValue(context.definitions, name)).map(({ value }) => value);
+    builtin.length > 0 ? builtin : listOptionsOf(valueNamed(context.definitions, name)).map(({ value }) => value);
   return values.flatMap((value) => {
     const colors = propertyValueColors(name, value, context);
     return colors?.bg || colors?.color || [];
@@ -75,7 +75,7 @@ export function listSizeByChoices(view: SearchView): FieldChoice[] {
   const numeric = new Set<string>();
   for (const row of view.rows) {
     for (const [name, value] of propertiesIn(row)) {
-      if (ownValue(definitions, name) || numeric.has(name)) continue;
+      if (valueNamed(definitions, name) || numeric.has(name)) continue;
       const text = displayText(value).trim();
       if (text !== "" && Number.isFinite(Number(text))) numeric.add(name);
     }

@@ -1,6 +1,6 @@
 import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
@@ -75,7 +75,7 @@ export function groupRows<Row extends FilterRow>(
   const sortKey = order(definition);
   const key = customKey(groupBy);
   if (parts && key !== null) {
-    const partsOf = (row: FilterRow) => parts(ownValue(row.custom, key), row.id);
+    const partsOf = (row: FilterRow) => parts(valueNamed(row.custom, key), row.id);
     return groupByParts(rows, partsOf, (part) => sortKey(part.key, part.label.toLowerCase()));
   }
   return groupRowsByValue(rows, groupBy, {

@@ -2,7 +2,7 @@ import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { asDefined } from "../../note/properties/kinds";
 import { listedDefinition } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { changedAt } from "../../vault/index/changed-at";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
@@ -38,13 +38,13 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   const key = customKey(property);
   if (key !== null) {
     const definition = ownValue(defs, key);
-    const value = asDefined(definition, ownValue(row.custom, key)) ?? null;
+    const value = asDefined(definition, valueNamed(row.custom, key)) ?? null;
     const { parts } = valueKindOf(definition);
     return parts ? parts(value, row.id).map(({ label }) => label) : value;
   }
   const own = ownField(row, property);
   // A type of the vault's own stands among the properties.
-  if (property === "type") return ownValue(row.custom, "type") ?? own;
+  if (property === "type") return valueNamed(row.custom, "type") ?? own;
   if (property === "folder") return own ?? ownField(row, "subdir");
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
   // Filters work on the index's records, too.

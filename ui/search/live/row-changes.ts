@@ -1,5 +1,6 @@
 import { readReference } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
+import { noteTitleKey } from "../../note/title-key";
 import { PLANNING_KEYS, type PlanningKey } from "../../note/types/builtins";
 import { changedAt } from "../../vault/index/changed-at";
 import type { VaultChange } from "../../vault/index/changes";
@@ -165,8 +166,8 @@ export function matchesSubscriptionHints(
   const { types, tags, paths } = hints;
   if (types && !types.includes(meta.type)) return false;
   if (tags) {
-    const own = new Set((meta.tags ?? []).map((tag) => withoutHash(tag).toLowerCase()));
-    if (!tags.some((tag) => own.has(tag.toLowerCase()))) return false;
+    const own = new Set((meta.tags ?? []).map((tag) => noteTitleKey(withoutHash(tag))));
+    if (!tags.some((tag) => own.has(noteTitleKey(tag)))) return false;
   }
   const subdir = meta.subdir ?? "";
   return !paths || paths.some((path) => subdir === path || subdir.startsWith(`${path}/`));

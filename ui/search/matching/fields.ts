@@ -1,4 +1,4 @@
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import type { CustomProperties } from "../../vault/index/records";
 
 /** A property of a note. People write the same key in different letter cases; the exact one stands first. */
@@ -10,7 +10,7 @@ export function customValue(custom: CustomProperties | undefined, key: string): 
   for (const other in custom) {
     if (other.length === key.length && other.toLowerCase() === name) return ownValue(custom, other);
   }
-  return undefined;
+  return valueNamed(custom, key);
 }
 
 /** A value as comparisons with a query's text see it. */

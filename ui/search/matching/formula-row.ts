@@ -1,7 +1,7 @@
 import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { asDefined } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PLANNING_KEYS } from "../../note/types/builtins";
 import { changedAt } from "../../vault/index/changed-at";
@@ -61,7 +61,7 @@ class FormulaRowView implements FormulaRow {
       this.name = name;
       this.field = fieldNamed(name);
       this.isAlsoProperty = ALSO_PROPERTIES.has(name.toLowerCase());
-      this.definition = ownValue(currentPropertyDefinitions(), name);
+      this.definition = valueNamed(currentPropertyDefinitions(), name);
     }
     const { row, field } = this;
     if (field) {

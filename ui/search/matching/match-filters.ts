@@ -122,8 +122,9 @@ function matchesType(row: SearchRecord, type: string): boolean {
   return (isOwnType ? row.type : declaredTypeOfMeta(row)).toLowerCase() === type;
 }
 
-function matchesFolder(folder: string, op: QueryOperator, value: string): boolean {
-  const sought = withoutEndSlashes(value);
+function matchesFolder(path: string, op: QueryOperator, value: string): boolean {
+  const folder = composed(path);
+  const sought = composed(withoutEndSlashes(value));
   switch (op) {
     case "~":
       return folder.toLowerCase().includes(sought.toLowerCase());
@@ -181,7 +182,9 @@ function matchesProperty(value: unknown, filter: LegacyFilter, context: SearchDa
   return text !== "" && compareText(op, text, filter.value.toLowerCase());
 }
 
-function compareText(op: QueryOperator, text: string, sought: string): boolean {
+/** Letters are equal however a computer has put them together. */
+function compareText(op: QueryOperator, written: string, asked: string): boolean {
+  const [text, sought] = [composed(written), composed(asked)];
   switch (op) {
     case "~":
       return text.includes(sought);
@@ -193,6 +196,9 @@ function compareText(op: QueryOperator, text: string, sought: string): boolean {
       return text === sought;
   }
 }
+
+/** Most names need no more, and normalising is slow. */
+const composed = (text: string) => (/^[\0-\x7f]*$/.test(text) ? text : text.normalize("NFC"));
 
 /** A note's header may list the year 2024 as a tag. */
 function tagsOf(row: SearchRecord): readonly string[] {

@@ -107,6 +107,20 @@ it.each([
   expect(matches(text)).toBe(expected);
 });
 
+it.each(["tag:küche", "path:^Übung", "mention:jörg", "größe:>4", "has:größe", "where:\"prop('größe') == 5\""])(
+  "finds letters however a computer has put them together: %s",
+  (query) => {
+    const decomposed = (text: string) => text.normalize("NFD");
+    const row: SearchRecord = {
+      ...note,
+      tags: [decomposed("küche"), decomposed("@Jörg")],
+      subdir: decomposed("Übung"),
+      custom: { [decomposed("größe")]: 5 },
+    };
+    for (const form of ["NFC", "NFD"]) expect(matches(query.normalize(form), row)).toBe(true);
+  },
+);
+
 it("finds custom types, files by their extension, and nothing private", () => {
   const book: SearchRecord = { id: "b", type: "note", title: "Emma", subdir: "", custom: { type: "Book" } };
   expect(matches("type:book", book)).toBe(true);

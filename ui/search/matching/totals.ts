@@ -2,7 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { isFormulaProperty } from "../../note/properties/derived";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { isAggregateCalculation, reduceAggregate } from "../relations/aggregate";
 import type { DerivedAccess } from "../relations/columns";
@@ -51,7 +51,7 @@ export async function computeSearchTotals(
     const read = (row: FieldSource): unknown => {
       if (columnId !== null) return derived?.value(row, columnId) ?? null;
       if (name === null) return row[property as keyof FieldSource] ?? null;
-      if (!isFormulaProperty(def)) return ownValue(row.custom, name) ?? null;
+      if (!isFormulaProperty(def)) return valueNamed(row.custom, name) ?? null;
       return calculateField(row, { key: name, builtin: false, def }, defs).value;
     };
     const values: unknown[] = [];

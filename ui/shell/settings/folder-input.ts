@@ -2,6 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import type { Writer } from "../../kit/settings/controls";
 import { folderPathsOf } from "../../note-actions/places/destinations";
+import { foldText } from "../../search/fold-text";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import "../../kit/settings/settings.css";
 
@@ -59,10 +60,10 @@ export function createFolderInput(
   async function open(): Promise<void> {
     const all = await loadFolderSuggestions(data);
     if (document.activeElement !== input) return;
-    const filter = input.value.trim().toLowerCase();
+    const filter = foldText(input.value.trim());
     // The folder that is set already would hide all others.
     const isSet = all.includes(input.value) && input.value === value;
-    folders = isSet ? all : all.filter((path) => path.toLowerCase().includes(filter));
+    folders = isSet ? all : all.filter((path) => foldText(path).includes(filter));
     active = -1;
     dropdown.replaceChildren(
       ...(folders.length > 0

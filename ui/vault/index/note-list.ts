@@ -1,5 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import { withoutHash } from "../../note/text/inline-tags";
+import { noteTitleKey } from "../../note/title-key";
 import type { NoteListFilter, NoteListRow } from "./listings";
 import type { VaultIndex } from "./ports";
 import type { NoteMeta } from "./records";
@@ -34,11 +35,11 @@ export function subscribeNoteList(
 }
 
 function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta) => boolean {
-  const wanted = new Set(tags.map((tag) => withoutHash(tag).toLowerCase()));
+  const wanted = new Set(tags.map((tag) => noteTitleKey(withoutHash(tag))));
   const folders = [...paths];
   if (wanted.size === 0 && folders.length === 0) return () => true;
   return (meta) =>
-    (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(withoutHash(tag).toLowerCase()))) &&
+    (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(noteTitleKey(withoutHash(tag))))) &&
     (folders.length === 0 || folders.some((folder) => isInFolder(meta.subdir, folder)));
 }
 

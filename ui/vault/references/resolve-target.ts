@@ -7,7 +7,7 @@ import {
   parseLocalLinkDestination,
 } from "../../note/links/link-destinations";
 import { PROPERTY_KINDS, propertyKindOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { linkedText } from "../../note/text/plain-links";
 import { BANNER_KEY } from "../../note/types/builtins";
 import { canonicalPath } from "../index/path-rules";
@@ -149,7 +149,7 @@ function* propertySpecifications(
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
   for (const [key, value] of Object.entries(propertyFields)) {
-    const kind = propertyKindOf(ownValue(propertyDefinitions, key));
+    const kind = propertyKindOf(valueNamed(propertyDefinitions, key));
     if (kind.refersTo === "note") {
       // Links count as links, wherever they stand.
       const ids = [value].flat().filter((raw) => linkedText(raw) === null);

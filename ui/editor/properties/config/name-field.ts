@@ -1,4 +1,6 @@
 import { buildElement, uniqueElementId } from "../../../kit/build-element";
+import { noteTitleKey } from "../../../note/title-key";
+import { foldText } from "../../../search/fold-text";
 
 /** A property that exists already and may be chosen in place of a new one. */
 export interface KnownProperty {
@@ -49,10 +51,10 @@ export function createNameField<T extends KnownProperty>(options: {
   });
 
   function search(): void {
-    const text = input.value.trim().toLowerCase();
-    const fits = ({ key, label }: T) => key.toLowerCase().includes(text) || label.toLowerCase().includes(text);
+    const text = foldText(input.value.trim());
+    const fits = ({ key, label }: T) => foldText(key).includes(text) || foldText(label).includes(text);
     // What begins with the text is meant more often than what only holds it.
-    const begins = ({ key, label }: T) => key.toLowerCase().startsWith(text) || label.toLowerCase().startsWith(text);
+    const begins = ({ key, label }: T) => foldText(key).startsWith(text) || foldText(label).startsWith(text);
     const found = text === "" ? [] : known.filter(fits);
     matches = [...found.filter(begins), ...found.filter((property) => !begins(property))].slice(0, LIMIT);
     const typed = input.value.trim();
@@ -60,7 +62,8 @@ export function createNameField<T extends KnownProperty>(options: {
     const exact =
       known.find(({ key }) => key === typed) ??
       known.find(({ label }) => label === typed) ??
-      known.find(({ label }) => label.toLowerCase() === text) ??
+      known.find(({ key }) => key.normalize("NFC") === typed.normalize("NFC")) ??
+      known.find(({ label }) => noteTitleKey(label) === noteTitleKey(typed)) ??
       null;
     if (exact !== chosen) choose(exact);
     active = -1;

@@ -2,7 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { showToast } from "../../../kit/toast";
 import { listOptionsOf } from "../../../note/properties/list-options";
-import { ownValue } from "../../../note/properties/plain-data";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
 import { withRenamedFilterOptions } from "../../../records/search/saved-views";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
@@ -50,7 +50,7 @@ export async function finishOptionRenames(data: VaultDataLayer, store: DeviceSto
   const definitions = await data.getPropertyDefs();
   for (const [id, { key, renames }] of left) {
     if (isFormerVault(data)) return;
-    const options = listOptionsOf(ownValue(definitions, key)).map(({ value }) => value);
+    const options = listOptionsOf(valueNamed(definitions, key)).map(({ value }) => value);
     // Where an option has the old name now, nobody can tell any more which notes mean that one.
     const taken = new Set([...options, ...Object.values(renames)]);
     const clear = Object.entries(renames).filter(([from]) => !taken.has(from));

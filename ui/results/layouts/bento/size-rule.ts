@@ -1,7 +1,7 @@
 import type { PropertyDefinitions } from "../../../note/properties/definition";
 import { propertyKindOf } from "../../../note/properties/kinds";
 import { listPropertyOptionValues } from "../../../note/properties/list-options";
-import { ownValue } from "../../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../../note/types/builtins";
 import { numberOf } from "../../../search/dates/match";
@@ -88,7 +88,7 @@ export function canonicalKey(key: unknown): string | null {
 }
 
 export function rawValue(row: ViewRow, key: string): unknown {
-  if (key.startsWith("custom:")) return ownValue(row.custom, key.slice("custom:".length));
+  if (key.startsWith("custom:")) return valueNamed(row.custom, key.slice("custom:".length));
   if (key.startsWith("derived:")) return ownValue(row.derived, key.slice("derived:".length))?.value;
   const value = (row as unknown as Readonly<Record<string, unknown>>)[key];
   return isEmptyValue(value) ? undefined : value;

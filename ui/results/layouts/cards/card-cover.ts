@@ -1,6 +1,6 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { linkedFileOf } from "../../../note/links/wikilinks";
-import { ownValue } from "../../../note/properties/plain-data";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { BANNER_KEY } from "../../../note/types/builtins";
 import { normalizeCardImage } from "../../../records/search/view-options";
 import type { CardCover, ViewRow } from "../../contract/columns";
@@ -36,6 +36,6 @@ function candidateOf(row: ViewRow, image: ReturnType<typeof normalizeCardImage>)
 }
 
 function imageText(row: ViewRow, property: string): string {
-  const value = ownValue(row.custom, property);
+  const value = valueNamed(row.custom, property);
   return typeof value === "string" ? linkedFileOf(value.trim()) : "";
 }

@@ -1,7 +1,7 @@
 import { buildElement, shownText } from "../../../kit/build-element";
 import { conditionalRulesOf, conditionalStyleFor } from "../../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle } from "../../../note/properties/definition";
-import { ownValue } from "../../../note/properties/plain-data";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import type { CardField, ViewRow } from "../../contract/columns";
 import type { LayoutContext } from "../../contract/layouts";
@@ -29,8 +29,8 @@ export function renderFieldValue(element: HTMLElement, row: ViewRow, field: Card
 function cardFieldConditionalStyle(row: ViewRow, key: string): ConditionalStyle | undefined {
   if (!key.startsWith(CUSTOM)) return undefined;
   const name = key.slice(CUSTOM.length);
-  const definition = ownValue(currentPropertyDefinitions(), name);
-  return conditionalStyleFor(ownValue(row.custom, name), definition, conditionalRulesOf(definition));
+  const definition = valueNamed(currentPropertyDefinitions(), name);
+  return conditionalStyleFor(valueNamed(row.custom, name), definition, conditionalRulesOf(definition));
 }
 
 function applyStyle(element: HTMLElement, { color, bg, bold, italic }: ColorPair & Partial<ConditionalStyle>): void {

@@ -11,6 +11,7 @@ import { openModalFrame } from "../../../kit/modal-shell";
 import { showToast, toastWhileSlow } from "../../../kit/toast";
 import type { TagCount } from "../../../note/tags/records";
 import { tagToken } from "../../../note/text/inline-tags";
+import { foldText } from "../../../search/fold-text";
 import {
   applyBulkTagChanges,
   type BulkTagChange,
@@ -98,11 +99,11 @@ class BulkTagDialog {
   }
 
   private get filter(): string {
-    return this.input.value.trim().replace(/^#/, "").toLowerCase();
+    return foldText(this.input.value.trim().replace(/^#/, ""));
   }
 
   private passes(tag: string): boolean {
-    return tag.toLowerCase().includes(this.filter);
+    return foldText(tag).includes(this.filter);
   }
 
   /** The known tags that not all of the notes have. */
@@ -255,11 +256,11 @@ class BulkTagDialog {
   private matchOf(typed: string): string | null {
     const listed =
       this.tab === "selection" ? [...this.counts.keys()].sort(compareNames) : this.addable.map(({ tag }) => tag);
-    const word = typed.toLowerCase();
+    const word = foldText(typed);
     const tests = [
       (tag: string) => tag === typed,
-      (tag: string) => tag.toLowerCase().startsWith(word),
-      (tag: string) => tag.toLowerCase().includes(word),
+      (tag: string) => foldText(tag).startsWith(word),
+      (tag: string) => foldText(tag).includes(word),
     ];
     return tests.map((test) => listed.find(test)).find((tag) => tag !== undefined) ?? null;
   }

@@ -2,6 +2,7 @@ import { compareNames } from "../../../../shared/name-order";
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField, createSelect } from "../../../kit/controls";
 import { openModalFrame } from "../../../kit/modal-shell";
+import { foldText } from "../../../search/fold-text";
 import { favouritesStore } from "./favourites-store";
 import "./favourites.css";
 
@@ -92,9 +93,9 @@ export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Pro
     }
 
     function suggest(): void {
-      const text = input.value.trim().toLowerCase();
-      const found = text === "" ? [] : [...known.keys()].filter((name) => name.toLowerCase().includes(text));
-      const isAfter = (name: string) => Number(!name.toLowerCase().startsWith(text));
+      const text = foldText(input.value.trim());
+      const found = text === "" ? [] : [...known.keys()].filter((name) => foldText(name).includes(text));
+      const isAfter = (name: string) => Number(!foldText(name).startsWith(text));
       names = found.sort((a, b) => isAfter(a) - isAfter(b) || compareNames(a, b)).slice(0, MOST_SUGGESTIONS);
       list.replaceChildren(
         ...names.map((name, index) =>

@@ -349,6 +349,10 @@ it("keeps the kind of each value that comes as text, and tells what stood there"
   expect(frontmatter).toMatchObject({ Size: 5, Price: 1234.5, Open: true, In: ["c"], Code: "007", New: "1" });
   expect(await text("A.md")).toContain("Seen: yes");
   expect(await text("A.md"), "an emptied date leaves the note").not.toContain("Day");
+  // Some computers write an accent as a sign of its own. The name keeps its form.
+  await data.setValues("bare:A.md", () => ({ ["größe".normalize("NFD")]: 1 }), { source: "board" });
+  await data.setValues("bare:A.md", () => ({ größe: 2 }), { source: "board" });
+  expect(await text("A.md")).toContain(`${"größe".normalize("NFD")}: 2\n`);
   await expect(data.setValues("bare:A.md", () => ({ title: "B" }), { source: "board" })).rejects.toThrow();
   await data.shutdown();
 });

@@ -1,5 +1,5 @@
 import { inHeldKind } from "../../../note/properties/held-kind";
-import { ownValue } from "../../../note/properties/plain-data";
+import { heldName, ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import type { DataLayerInternals } from "../internals";
 import type { ChangeAuthor, NoteFields } from "../operations/notes";
@@ -12,7 +12,7 @@ export async function setValues(
 ): Promise<NoteFields> {
   let replaced: NoteFields = {};
   const change = (held: NoteFrontmatter): NoteFields | null => {
-    const wanted = Object.entries(revise(held) ?? {});
+    const wanted = Object.entries(revise(held) ?? {}).map(([name, value]) => [heldName(held, name), value] as const);
     const other = wanted.find(([name]) => name === "title" || name === "type");
     if (other) throw new Error(`A note's ${other[0]} changes more than a value.`);
     replaced = Object.fromEntries(wanted.map(([name]) => [name, ownValue(held, name)]));
