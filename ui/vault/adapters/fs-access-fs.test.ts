@@ -1,5 +1,8 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
+import type { VaultCondition } from "../../../shared/fs/types";
+import { sha256Hex } from "../../../shared/json/digest";
+import { WriteQueues } from "../../../shared/write-queues";
 import { FsAccessFs } from "./fs-access-fs";
 import { type MemoryStorageTraits, memoryDirectoryHandle } from "./memory-directory-handle";
 
@@ -110,4 +113,25 @@ it("takes a vault that is suddenly empty, without our own records, for one whose
   await expect(fs.write(".quimbel/index.json", bytes("{}"))).rejects.toThrow("The vault's folder is gone.");
   await folder.getDirectoryHandle(".quimbel", { create: true });
   expect(await fs.stat("a.md")).toBeNull();
+});
+
+it.each<[string, (fs: FsAccessFs, read: VaultCondition) => Promise<void>, string[]]>([
+  ["written", (fs, read) => fs.write("a.md", bytes("theirs"), read), ["a.md"]],
+  ["moved", (fs) => fs.rename("a.md", "b.md"), ["b.md"]],
+])("writes no file that another tab has just %s", async (_, change, left) => {
+  const queues = new WriteQueues();
+  const request = (name: string, work: () => Promise<unknown>) => queues.run(name, work);
+  vi.stubGlobal("navigator", { locks: { request } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  // The other tab has all the time that it needs between a look at the file and its replacement.
+  const beforeMove = async () => {
+    for (let turn = 0; turn < 20; turn += 1) await new Promise(setImmediate);
+  };
+  const folder = memoryDirectoryHandle({ moves: true, beforeMove });
+  const [own, other] = [new FsAccessFs(folder), new FsAccessFs(folder)];
+  await own.write("a.md", bytes("read"));
+  const read = { replaces: { size: 4, sha256: sha256Hex("read") } };
+  const [written, changed] = await Promise.allSettled([own.write("a.md", bytes("own"), read), change(other, read)]);
+  expect(await all(folder.keys())).toEqual(left);
+  if (left[0] === "a.md") expect([written.status, changed.status].sort()).toEqual(["fulfilled", "rejected"]);
 });

@@ -124,12 +124,10 @@ export class FsAccessFs implements IVaultFs {
   }
 
   writeNew(path: string, bytes: Uint8Array): Promise<void> {
-    return this.enqueueWrite(path, () =>
-      exclusively(`quimbel:create:${this.root.name}:${segmentsOf(path).join("/")}`, async () => {
-        if (await this.stat(path)) throw alreadyExistsError();
-        await this.writeWhole(path, bytes, { isNew: true });
-      }),
-    );
+    return this.enqueueWrite(path, async () => {
+      if (await this.stat(path)) throw alreadyExistsError();
+      await this.writeWhole(path, bytes, { isNew: true });
+    });
   }
 
   write(path: string, bytes: Uint8Array, condition?: VaultCondition): Promise<void> {
@@ -138,14 +136,14 @@ export class FsAccessFs implements IVaultFs {
 
   /** The browser writes beside the file and replaces it when all is there. */
   writeAtomicDirect(path: string, bytes: Uint8Array): Promise<void> {
-    return this.enqueueWrite(path, () => this.rawWrite(path, bytes));
+    return this.enqueueWrite(path, () => this.exclusively([path], () => this.rawWrite(path, bytes)));
   }
 
   private async writeWhole(path: string, bytes: Uint8Array, options?: VaultCondition & VaultMoveOptions) {
     await this.checkTarget(path, "write");
     const steps = {
-      rename: (from: string, to: string) => this.moveFile(from, to, "write", options),
-      delete: (temp: string) => this.delete(temp),
+      rename: (from: string, to: string) => this.exclusively([to], () => this.moveFile(from, to, "write", options)),
+      delete: (temp: string) => this.removeFile(temp),
     };
     await atomicWrite(steps, (temp, data) => this.rawWrite(temp, data), path, bytes);
   }
@@ -174,7 +172,11 @@ export class FsAccessFs implements IVaultFs {
     }
   }
 
-  async delete(path: string, condition?: VaultCondition): Promise<void> {
+  delete(path: string, condition?: VaultCondition): Promise<void> {
+    return this.exclusively([path], () => this.removeFile(path, condition));
+  }
+
+  private async removeFile(path: string, condition?: VaultCondition): Promise<void> {
     const found = await this.findWithParent(path);
     if (!found) return;
     await checkReplaced(() => this.read(path), condition);
@@ -196,7 +198,7 @@ export class FsAccessFs implements IVaultFs {
   }
 
   rename(from: string, to: string, options?: VaultMoveOptions): Promise<void> {
-    return this.moveFile(from, to, "rename", options);
+    return this.exclusively([from, to], () => this.moveFile(from, to, "rename", options));
   }
 
   private async moveFile(
@@ -221,7 +223,7 @@ export class FsAccessFs implements IVaultFs {
       if (isErrorNamed(error, "NotFoundError")) throw error;
     }
     await this.rawWrite(to, await this.read(from));
-    await this.delete(from);
+    await this.removeFile(from);
   }
 
   async renameDir(from: string, to: string): Promise<void> {
@@ -282,6 +284,21 @@ export class FsAccessFs implements IVaultFs {
   /** Writes of one file go one after the other. */
   async enqueueWrite<T>(path: string, operation: () => Promise<T>): Promise<T> {
     return this.writeQueues.run(segmentsOf(path).join("/"), operation);
+  }
+
+  /**
+   * Changes files in one tab of this browser at a time: on a slow drive another one would write between the last look at a
+   * file and its replacement.
+   */
+  private async exclusively<T>(paths: readonly string[], work: () => Promise<T>): Promise<T> {
+    const locks = globalThis.navigator?.locks;
+    if (!locks) return work();
+    const names = new Set(paths.map((path) => `quimbel:create:${this.root.name}:${segmentsOf(path).join("/")}`));
+    // In one order, so that two tabs never wait for each other.
+    const run = [...names]
+      .sort()
+      .reduceRight<() => Promise<T>>((inner, name) => async () => locks.request(name, inner), work);
+    return run();
   }
 
   storageAvailability(): StorageAvailability {
@@ -447,10 +464,4 @@ async function isEmpty(folder: Folder): Promise<boolean> {
 function nullIfMissing(error: unknown): null {
   if (isErrorNamed(error, "NotFoundError") || isErrorNamed(error, "TypeMismatchError")) return null;
   throw error;
-}
-
-/** In one window of this browser at a time. */
-async function exclusively<T>(name: string, work: () => Promise<T>): Promise<T> {
-  const locks = globalThis.navigator?.locks;
-  return locks ? await locks.request(name, work) : work();
 }

@@ -3,6 +3,8 @@ export interface MemoryStorageTraits {
   readonly caseFolding?: boolean;
   /** Moves entries, as not every browser can. */
   readonly moves?: boolean;
+  /** What a slow drive does first. */
+  readonly beforeMove?: () => Promise<void>;
 }
 
 abstract class MemoryHandle {
@@ -17,6 +19,7 @@ abstract class MemoryHandle {
   ) {
     if (!traits.moves) return;
     this.move = async (folder, newName) => {
+      await traits.beforeMove?.();
       const target = folder as unknown as MemoryDirectory;
       this.parent?.children.delete(this.parent.key(this.name));
       this.name = newName;
