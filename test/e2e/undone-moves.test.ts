@@ -67,8 +67,7 @@ it.each(PLACES)("undo takes back whatever moves words, and redo moves them once:
     ...(place !== "Card" && drags),
     extracted: async () => {
       await choose(page, words, "To an existing note");
-      await page.getByRole("dialog").getByRole("button", { name: "Sink" }).click();
-      await page.getByRole("button", { name: "Add to bottom of file" }).click();
+      await sendToSink(page);
     },
     "made a task": () => choose(page, words, "Lines to tasks"),
   };
@@ -88,6 +87,48 @@ it.each(PLACES)("undo takes back whatever moves words, and redo moves them once:
     await page.keyboard.press("Control+z");
     await expect.poll(state, { message: `${name}, undone again` }).toBe("as before");
   }
+});
+
+it("takes settings of a live block back, and all of a text with one that went to another note", async () => {
+  const anchor = '```quimbel-search\n{"id":"list"}\n```';
+  const files = {
+    "Dash.md": note("Dash", `Look at these\n\n${anchor}\n\nEnd\n`),
+    "Dash.blocks.json": JSON.stringify({
+      version: 1,
+      blocks: { list: { id: "list", type: "search-widget", props: { query: "type:task" } } },
+    }),
+    "Sink.md": note("Sink", "Sink\n"),
+    "Pack.md": note("Pack", "", "type: task\n"),
+  };
+  const application = await Application.visit(files);
+  const { page } = application;
+  const bodies = async () => [await bodyOf(application, "Dash"), await bodyOf(application, "Sink")];
+  const sort = async () => {
+    const { blocks } = JSON.parse((await application.read("Dash.blocks.json")) ?? "{}");
+    return blocks?.list?.props.views?.[0].sort[0];
+  };
+  await page.getByRole("treeitem", { name: "Dash" }).first().click();
+  const list = page.getByRole("group", { name: "Search block" });
+  await list.getByText("Pack").waitFor();
+  const before = await bodies();
+  await list.getByRole("button", { name: "Title", exact: true }).click();
+  await page.getByRole("button", { name: "Sort ascending" }).click();
+  await expect.poll(sort).toEqual({ key: "title", dir: "asc" });
+  await lineOf(page, "End").click();
+  await page.keyboard.press("Control+z");
+  await expect.poll(sort).toEqual({ key: "updated", dir: "desc" });
+  await page.keyboard.press("Control+Shift+Z");
+  await expect.poll(sort).toEqual({ key: "title", dir: "asc" });
+  expect(await bodies()).toEqual(before);
+
+  await page.keyboard.press("Control+a");
+  await extract(page, "To an existing note");
+  await sendToSink(page);
+  await expect.poll(bodies).toEqual(["[[Sink]]\n", expect.stringContaining(anchor)]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(bodies).toEqual(before);
+  await list.getByText("Pack").waitFor();
+  expect(await sort()).toEqual({ key: "title", dir: "asc" });
 });
 
 async function bodyOf(application: Application, name: string): Promise<string> {
@@ -116,6 +157,15 @@ async function choose(page: Page, words: string, entry: string): Promise<void> {
   await lineOf(page, words).click();
   await page.keyboard.press("Home");
   await page.keyboard.press("Shift+End");
+  await extract(page, entry);
+}
+
+async function extract(page: Page, entry: string): Promise<void> {
   await page.getByRole("toolbar", { name: "Selection" }).getByRole("button", { name: "Extract" }).click();
   await page.getByRole("menuitem", { name: entry }).click();
+}
+
+async function sendToSink(page: Page): Promise<void> {
+  await page.getByRole("dialog").getByRole("button", { name: "Sink" }).click();
+  await page.getByRole("button", { name: "Add to bottom of file" }).click();
 }

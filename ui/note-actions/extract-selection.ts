@@ -56,14 +56,11 @@ interface ExtractionRequest {
   readonly sourceNoteId: string | null;
   readonly selectedText: string;
   readonly destination: ExtractionDestination;
-  /**
-   * Replaces the text in the source. False when that can't be done any more. `takeBack` is for whoever undoes that, and
-   * absent where the text has to stay in its new place, too.
-   */
+  /** Replaces the text in the source. False when that can't be done any more. `takeBack` is for whoever undoes that. */
   readonly removeFromSource: (
     replacement: string,
     targetId: string,
-    takeBack: (() => void) | undefined,
+    takeBack: () => void,
   ) => boolean | Promise<boolean>;
   readonly sourceText: () => string;
 }
@@ -128,7 +125,7 @@ export async function performSelectionExtraction(
           selection: { anchor: from + replacement.length },
           userEvent: "move.extract",
         });
-        if (takeBack) whenLastStepUndone(view, takeBack);
+        whenLastStepUndone(view, takeBack);
         if (replacement) bindInsertedWikilink(view, replacement.slice(2, -2), targetId);
         return true;
       },
@@ -195,15 +192,27 @@ export async function performExtraction(
     await data.applyStructuralBody(targetId, withoutText, SOURCE);
     if (isSealed) await data.forgetWords(targetId, carried);
   };
-  const takeBack = () => {
-    const undone =
-      destination.kind === "new" ? trashUntouched(data, [written], { sourceNoteId, isSealed, ...SOURCE }) : takeOut();
-    undone.catch((error: unknown) => {
-      showToast({ message: `The text also stays in “${meta.title}”: ${messageOf(error)}` });
-    });
+  /** Live blocks have their settings in the source again before the other note loses them. */
+  const bringBlocksBack = async () => {
+    if (!sourceNoteId || movedIds.length === 0) return;
+    const moved = await data.getNoteBlocks(targetId);
+    const withMoved = (stored: unknown) => {
+      const { targetBlocks, changed } = copyNoteBlocksForText(moved, stored, carried);
+      return changed ? targetBlocks : null;
+    };
+    await data.reviseNoteBlocks(sourceNoteId, withMoved, SOURCE);
+    moveHomes(movedIds, sourceNoteId);
   };
-  // Live blocks find their settings there when undo brings their text back.
-  if (!(await removeFromSource(replacement, targetId, movedIds.length > 0 ? undefined : takeBack))) {
+  const takeBack = async () => {
+    try {
+      await bringBlocksBack();
+      if (destination.kind === "existing") await takeOut();
+      else await trashUntouched(data, [written], { sourceNoteId, isSealed, ...SOURCE });
+    } catch (error) {
+      showToast({ message: `The text also stays in “${meta.title}”: ${messageOf(error)}` });
+    }
+  };
+  if (!(await removeFromSource(replacement, targetId, () => void takeBack()))) {
     showToast({ message: "The selection was copied, but the original could not be removed. Both copies were kept." });
     return { status: "copied", targetId };
   }

@@ -244,6 +244,9 @@ class ShownBlock {
     const edit = { blockId: block.id, type, expectedConfig: block.props["config"], config };
     const { status } = await vault.run((data) => data.updatePluginBlockConfig(request.sourceNote.id, edit));
     void this.refresh();
+    if (status === "updated") {
+      request.onSetup?.({ id: block.id, type, props: { ...block.props, config } }, block.props);
+    }
     if (status === "stale") return "This block changed while you were editing it. Open Edit block again.";
     return status === "updated" ? "" : "This block no longer exists in the note.";
   }

@@ -4,6 +4,7 @@ import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
 import type { TagRegistry } from "../../../note/tags/records";
 import type { TextSpan } from "../../../note/text/inline-code";
 import type { AggregateWidgetConfig } from "../../../records/canvas/aggregate-widget";
+import type { NoteBlock } from "../../../records/editor/note-blocks";
 import type { SearchConfig } from "../../../records/search/search-config";
 import type { AssetReferenceOptions } from "../../../vault/data-layer/operations/assets";
 import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
@@ -57,6 +58,8 @@ export interface MarkdownBlockRequest {
   readonly readOnly: boolean;
   readonly interactive: boolean;
   readonly signal?: AbortSignal;
+  /** Hears of settings that the person has changed in the block: those of before, and the new ones. */
+  readonly onSetup?: (block: Pick<NoteBlock, "id" | "type" | "props">, before: NoteBlock["props"]) => void;
 }
 
 /** Shows the blocks of plug-ins in rendered notes. */

@@ -1,5 +1,6 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
+import type { MarkdownBlockRequest } from "../../kit/preview/ports";
 import { previewServices } from "../../kit/preview/services";
 import { BlockHost, blockHostOf, knownHeight } from "../stored-blocks/block-host";
 
@@ -38,7 +39,9 @@ export class PluginBlock extends WidgetType {
       isGone = true;
       end();
     });
-    const request = { rawBody: body, sourceNote: { id: noteId }, readOnly, interactive: !readOnly };
+    const onSetup: MarkdownBlockRequest["onSetup"] = ({ id: blockId, type, props }, before) =>
+      host.addStep({ noteId, blockId, type, props }, before);
+    const request = { rawBody: body, sourceNote: { id: noteId }, readOnly, interactive: !readOnly, onSetup };
     plugins.mount(element, request).then(
       (mounted) => {
         end = () => mounted.destroy();

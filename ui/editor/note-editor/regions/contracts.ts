@@ -15,7 +15,7 @@ export interface ShownRegion {
    */
   saveRegionRecord(
     change: (region: RegionProps) => RegionProps,
-    options?: { readonly rerender?: boolean },
+    options?: { readonly rerender?: boolean; readonly isStep?: boolean },
   ): Promise<void>;
 }
 

@@ -16,6 +16,7 @@ import type { StepBeside } from "../joined-undo";
 import { addStepBeside } from "../shared-text";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { type BlockInteractionOptions, blockInteraction } from "../stored-blocks/interaction-options";
+import { isSameSetup } from "../stored-blocks/settings-step";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
 import { addWidget } from "./add-widget";
 import type { RegionSlotContext, ShownRegion } from "./contracts";
@@ -66,7 +67,7 @@ export class RegionView implements ShownRegion {
 
   async saveRegionRecord(
     change: (region: RegionProps) => RegionProps,
-    { rerender = true }: { readonly rerender?: boolean } = {},
+    { rerender = true, isStep = true }: { readonly rerender?: boolean; readonly isStep?: boolean } = {},
   ): Promise<void> {
     let changed: ChangedRegion | null;
     try {
@@ -77,8 +78,7 @@ export class RegionView implements ShownRegion {
     }
     if (!changed) return;
     const { before, props } = changed;
-    // What a live view is set up to show belongs to the view.
-    if (rerender && props !== before) addStepBeside(this.host.view, stepOf(this, changed));
+    if (isStep && props !== before) addStepBeside(this.host.view, stepOf(this, changed));
     if (!this.isShown) return;
     if (rerender) this.show(props);
     else this.props = props;
@@ -195,8 +195,10 @@ export class RegionView implements ShownRegion {
       setWidget: (widget) => this.saveRegionRecord((region) => setSlotWidget(region, slot.id, widget)),
       updateWidget: (widget) => {
         const drawn = this.widgets.get(widget.id);
+        const isStep = !isSameSetup(drawn?.widget, widget);
         if (drawn) drawn.widget = widget;
-        return this.saveRegionRecord((region) => updateSlotWidget(region, slot.id, widget), { rerender: false });
+        const change = (region: RegionProps) => updateSlotWidget(region, slot.id, widget);
+        return this.saveRegionRecord(change, { rerender: false, isStep });
       },
     };
   }

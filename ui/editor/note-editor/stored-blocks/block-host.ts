@@ -1,6 +1,6 @@
 import { type EditorView, runScopeHandlers } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
-import { jsonEqual } from "../../../../shared/json/values";
+import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { buildElement } from "../../../kit/build-element";
 import { commandKey } from "../../../kit/command-key";
 import { focusableElements } from "../../../kit/focus";
@@ -10,6 +10,7 @@ import type { MountedView } from "../../kit/preview/ports";
 import { editorVault } from "../../kit/state-values";
 import { showBlockHandle } from "../block-drag/block-handle";
 import { leaveBlock, removeBlock } from "./block-keys";
+import { addSettingsStep, type StoredChange } from "./settings-step";
 import { changeStoredBlock } from "./stored-block";
 import "./stored-blocks.css";
 
@@ -20,15 +21,6 @@ const MIN_KNOWN_HEIGHT = 48;
 
 export function knownHeight(key: string): number {
   return heights.get(key) ?? -1;
-}
-
-/** New settings of a block. */
-export interface StoredChange {
-  readonly noteId: string;
-  readonly blockId: string;
-  /** A block that has become something else meanwhile stays. */
-  readonly type: string;
-  readonly props: NoteBlock["props"];
 }
 
 const hosts = new WeakMap<Element, BlockHost>();
@@ -99,7 +91,9 @@ export class BlockHost {
       return;
     }
     const view = mount((change) => {
+      const before = this.live?.config ?? config;
       if (this.live) this.live.config = change.props;
+      this.addStep(change, asPlainObject(before));
       void this.store(change);
     });
     if (!view) return;
@@ -108,6 +102,11 @@ export class BlockHost {
       this.live = null;
       view.destroy();
     });
+  }
+
+  /** Lets undo in the note take back what the person has set up in the block. */
+  addStep(change: StoredChange, before: NoteBlock["props"]): void {
+    addSettingsStep(this.view, change, before, (error) => this.tellFailure(error));
   }
 
   tellFailure(error: unknown): void {

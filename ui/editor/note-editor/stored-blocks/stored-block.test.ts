@@ -6,6 +6,7 @@ import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { editorSourceNoteId, editorVault } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
+import { isSameSetup, revertSettings } from "./settings-step";
 import { changeStoredBlock, copyIdOf, readStoredBlock } from "./stored-block";
 import { storedBlocks } from "./stored-blocks";
 
@@ -106,4 +107,12 @@ it("sets a copy up apart from its block in the same note, but not one that was c
   await expect.poll(async () => Object.keys((await read()).blocks)).toEqual(["one", copy]);
   await changeStoredBlock(data, "n", copy, (stored) => stored && { ...stored, props: { query: "other" } });
   expect((await read()).blocks.one.props.query).not.toBe("other");
+});
+
+it("takes back what one has set up in a block, and leaves what others have changed in it since", () => {
+  const [before, after] = [{ query: "a", group: "tags" }, { query: "b" }];
+  expect(revertSettings({ ...after, name: "Ours" }, after, before)).toEqual({ ...before, name: "Ours" });
+  expect(() => revertSettings({ query: "theirs" }, after, before)).toThrow("changed since");
+  const [one, other] = ["v1", "v2"].map((activeView) => ({ views: [1], activeView }));
+  expect([isSameSetup(one, other), isSameSetup(one, { ...other, views: [2] })]).toEqual([true, false]);
 });
