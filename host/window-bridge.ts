@@ -89,6 +89,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     cancelSetupFolder: call(VAULT_IPC.cancelSetupFolder, 0),
     listRecent: call(VAULT_IPC.listRecent, 0),
     activateRecent: call(VAULT_IPC.activateRecent, 1),
+    hasRecent: call(VAULT_IPC.hasRecent, 1),
     forgetRecent: call(VAULT_IPC.forgetRecent, 1),
     renameRecent: call(VAULT_IPC.renameRecent, 2),
     revealRecent: call(VAULT_IPC.revealRecent, 1),

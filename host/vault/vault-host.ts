@@ -164,6 +164,18 @@ export class VaultHost {
     }
   }
 
+  /** Whether its folder can be opened where it was. */
+  async hasRecent(identity: unknown): Promise<boolean> {
+    try {
+      const root = await this.recentPath(identity);
+      const files = await this.openFiles(root, { lastInode: this.recentVaults.get(String(identity))?.inode });
+      files.close();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   async forgetRecent(identity: unknown): Promise<void> {
     requireIdentity(identity);
     await this.changeRecents(async () => {

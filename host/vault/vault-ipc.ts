@@ -109,6 +109,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     cancelSetupFolder: () => setup.cancel(),
     listRecent: () => host.listRecent(),
     activateRecent: (identity) => host.activateRecent(identity),
+    hasRecent: (identity) => host.hasRecent(identity),
     forgetRecent: async (identity) => {
       const root = await host.recentPath(identity).catch(() => null);
       await host.forgetRecent(identity);

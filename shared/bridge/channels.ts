@@ -11,6 +11,7 @@ export const VAULT_IPC = Object.freeze({
   cancelSetupFolder: "quimbel:vault:cancel-setup-folder",
   listRecent: "quimbel:vault:list-recent",
   activateRecent: "quimbel:vault:activate-recent",
+  hasRecent: "quimbel:vault:has-recent",
   forgetRecent: "quimbel:vault:forget-recent",
   renameRecent: "quimbel:vault:rename-recent",
   revealRecent: "quimbel:vault:reveal-recent",

@@ -96,6 +96,8 @@ export interface VaultBridge extends VaultFileBridge {
   cancelSetupFolder(): Promise<void>;
   listRecent(): Promise<readonly RecentVault[]>;
   activateRecent(identity: string): Promise<VaultSelection>;
+  /** Whether its folder can be opened where it was. */
+  hasRecent(identity: string): Promise<boolean>;
   forgetRecent(identity: string): Promise<void>;
   /** Labels a recent vault; its folder keeps its name. An empty name removes the label. */
   renameRecent(identity: string, name: string): Promise<void>;

@@ -30,9 +30,10 @@ export class KeptWork {
   /** What an earlier window has left. */
   async read(): Promise<LeftWork | null> {
     try {
-      const { own, before } = asPlainObject(JSON.parse((await deviceTexts.read(this.name)) ?? "null"));
-      this.isKept = own !== undefined;
-      return own === undefined ? null : { own, before };
+      const { own, before, isOffered } = asPlainObject(JSON.parse((await deviceTexts.read(this.name)) ?? "null"));
+      if (own === undefined || isOffered === true) return null;
+      this.isKept = true;
+      return { own, before };
     } catch {
       return null;
     }
@@ -59,26 +60,52 @@ export class KeptWork {
 
 /** The notes of the open vault on whose canvas or drawing an earlier window has left something. */
 export async function notesWithLeftWork(): Promise<readonly string[]> {
-  const texts = await Promise.all((await deviceTexts.names(ofVault())).map((name) => deviceTexts.read(name)));
-  return texts.flatMap((text) => {
+  return (await leftWorkOf(activeVaultKey())).flatMap(({ noteId, isOffered }) => (isOffered ? [] : [noteId]));
+}
+
+interface LeftText {
+  readonly noteId: string;
+  readonly name: TextName;
+  readonly text: string;
+  /** It was offered in another place of the vault, which may be a copy. It is offered again, and not taken in unasked. */
+  readonly isOffered: boolean;
+}
+
+/** What was left in a vault. */
+export async function leftWorkOf(vaultKey: string): Promise<readonly LeftText[]> {
+  const names = await deviceTexts.names(ofVault(vaultKey));
+  const texts = await Promise.all(names.map(async (name) => ({ name, text: (await deviceTexts.read(name)) ?? "" })));
+  return texts.flatMap(({ name, text }) => {
     try {
-      const { noteId } = asPlainObject(JSON.parse(text ?? "null"));
-      return typeof noteId === "string" ? [noteId] : [];
+      const { noteId, isOffered } = asPlainObject(JSON.parse(text));
+      return typeof noteId === "string" ? [{ noteId, name, text, isOffered: isOffered === true }] : [];
     } catch {
       return [];
     }
   });
 }
 
-/** Forgets what was left of a note that is gone. */
+/** What is wanted of it, the open vault takes in once the note is opened. In the place where it was left, it stays. */
+export async function settleLeftWork({ noteId, name, text }: LeftText, isWanted: boolean): Promise<void> {
+  const own = nameOf(noteId);
+  const { isOffered: _, ...work } = JSON.parse(text);
+  // What this vault has left itself comes first, and the other is offered again.
+  if (isWanted && name !== own && (await deviceTexts.read(own)) !== null) return;
+  if (isWanted) await deviceTexts.write(own, JSON.stringify(work));
+  else if (name === own) await deviceTexts.write(own, null);
+  if (name !== own) await deviceTexts.write(name, JSON.stringify({ ...work, isOffered: true }));
+}
+
+/** Forgets what was left of a note that is gone, wherever its vault was then. */
 export async function forgetLeftWork(noteId: string): Promise<void> {
-  await deviceTexts.write(nameOf(noteId), null);
+  const ending = `:${sha256Hex(noteId)}`;
+  for (const name of await deviceTexts.names(LEFT_WORK)) if (name.endsWith(ending)) await deviceTexts.write(name, null);
 }
 
 function nameOf(noteId: string): TextName {
-  return `${ofVault()}${sha256Hex(noteId)}`;
+  return `${ofVault(activeVaultKey())}${sha256Hex(noteId)}`;
 }
 
-function ofVault(): TextName {
-  return `${LEFT_WORK}${activeVaultKey()}:`;
+function ofVault(vaultKey: string): TextName {
+  return `${LEFT_WORK}${vaultKey}:`;
 }

@@ -74,6 +74,7 @@ it("finds the notes of a vault whose folder was moved since, once, and keeps tho
   for (const id of ["a", "of another vault"]) notes.add(id);
   localStorage.setItem(ACTIVE_VAULT_KEY, "new place");
   expect(notes.take()).toEqual([]);
+  expect(await notes.takeMoved(data, async () => true)).toEqual([]);
   expect(await notes.takeMoved(data)).toEqual(["a"]);
   expect(await notes.takeMoved(data)).toEqual([]);
   fs.beforeStep = ({ path }) => {

@@ -36,7 +36,11 @@ export class RefusedNotes {
   }
 
   /** Those that the vault was left with in another place, from where its folder was moved. Their History came along. */
-  async takeMoved(data: Pick<VaultDataLayer, "getVersions">): Promise<readonly string[]> {
+  async takeMoved(
+    data: Pick<VaultDataLayer, "getVersions">,
+    /** Whether a vault lies where it was, and may hear of its notes itself: this one is a copy then. */
+    isThere: (vaultKey: string) => Promise<boolean> = async () => false,
+  ): Promise<readonly string[]> {
     const own = this.key();
     const places = Object.keys(this.store()).filter((key) => key.startsWith(REFUSED_NOTES_KEY_PREFIX) && key !== own);
     const moved: string[] = [];
@@ -45,6 +49,7 @@ export class RefusedNotes {
         // Mostly it is a note of another vault.
         const versions = await data.getVersions(noteId, "also-shared").catch(() => []);
         if (!versions.some(({ source }) => source === UNSAVED_SOURCE)) continue;
+        if (await isThere(place.slice(REFUSED_NOTES_KEY_PREFIX.length))) break;
         moved.push(noteId);
         const others = this.read(place).filter((other) => other !== noteId);
         this.write(others, place);

@@ -69,3 +69,8 @@ export type TextNames = NamesOf<"texts">;
 export type TextName = `${TextNames}${string}`;
 export type DatabaseName = NamesOf<"databases">;
 export type PrivateFolderName = NamesOf<"folders">;
+
+export function textNamesOf(id: DeviceStoreId): readonly TextNames[] {
+  const store = DEVICE_STORES[id];
+  return "texts" in store ? store.texts : [];
+}

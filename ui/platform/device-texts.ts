@@ -1,13 +1,18 @@
 import { type DeviceTextFiles, fileOfText, textOfFile } from "../../shared/bridge/device-texts";
 import { isErrorNamed } from "../../shared/fs/errors";
 import { WriteQueues } from "../../shared/write-queues";
-import { DEVICE_STORES, type PrivateFolderName, type TextName, type TextNames } from "./device-stores";
+import {
+  DEVICE_STORES,
+  type DeviceStoreId,
+  type PrivateFolderName,
+  type TextName,
+  type TextNames,
+  textNamesOf,
+} from "./device-stores";
 
 const FOLDER: PrivateFolderName = ".quimbel-texts";
 
-const ALL = Object.values(DEVICE_STORES).flatMap((store): readonly TextNames[] =>
-  "texts" in store ? store.texts : [],
-);
+const ALL = (Object.keys(DEVICE_STORES) as DeviceStoreId[]).flatMap(textNamesOf);
 const { window: windowStore, newRows, lastWords, translations, conversations } = DEVICE_STORES;
 
 /** What earlier versions kept in the browser's own store. */

@@ -4,7 +4,13 @@ import { showToast } from "../kit/toast";
 import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { FsAccessFs } from "../vault/adapters/fs-access-fs";
-import { BrowserVaultFolder, isGranted, isReadable, requestAccess } from "../vault/startup/browser-vault-folder";
+import {
+  BrowserVaultFolder,
+  isGone,
+  isGranted,
+  isReadable,
+  requestAccess,
+} from "../vault/startup/browser-vault-folder";
 import {
   ONBOARDING_CHOICE_KEY,
   PRIVATE_STORAGE_KEY,
@@ -95,6 +101,10 @@ export const browserVaults: RecentVaults = {
     await vaults.activateKnownVault(key);
     writeDeviceKey(localStorage, PRIVATE_STORAGE_KEY, null);
     return selectionOf(known);
+  },
+  async hasRecent(key) {
+    const known = isPrivate(key) ? null : await vaults.getKnownVault(key);
+    return known ? !(await isGone(known.handle)) : isPrivate(key);
   },
   async forgetRecent(key) {
     if (isPrivate(key)) throw new Error("These notes are in this browser's own storage, and would be lost.");

@@ -1,16 +1,16 @@
 import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
 import { forgetLeftWork } from "../note-session/left-work";
-import { DEVICE_STORES, type DeviceStoreId } from "../platform/device-stores";
+import { DEVICE_STORES, type DeviceStoreId, textNamesOf } from "../platform/device-stores";
 import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform/device-texts";
 import { withoutFoldedGroups } from "../records/search/folded-groups";
 import { forgetKeptRows } from "../results/new-rows/kept-row";
 import { forgetSearchCache } from "../search/index/installed";
 import { clearOtherSearchIndexes } from "../search/index/storage";
-import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileKeyOf } from "../vault/index/path-rules";
 import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
 import { activeVaultKey } from "../vault/startup/page-vault";
 import { forgetLeftProperties } from "./last-note/left-properties";
+import { type MovedVault, offerMovedBoards, offerMovedProperties, offerMovedWords } from "./last-note/moved-work";
 import { forgetLeftWords } from "./last-note/page-end";
 import type { RecentVaults } from "./vault-folder";
 import { recentItems } from "./window-recents";
@@ -36,7 +36,7 @@ interface StoreDuties {
   /** Takes away all of a vault that somebody has removed from the list. */
   readonly forgetVault: Duty<string>;
   /** Offers what was left of notes of this vault while its folder lay in another place. */
-  readonly offerMoved: Duty<VaultDataLayer>;
+  readonly offerMoved: Duty<MovedVault>;
 }
 
 /** For texts with the vault's key in their names. */
@@ -49,16 +49,16 @@ const NOT_LEFT = { none: "Nobody misses it in another place." };
 const BOUND = { none: "It belongs to the folder's place." };
 
 const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
-  lastWords: { ...ofVault("lastWords"), forgetNote: ({ ids }) => forgetLeftWords(ids), offerMoved: BOUND },
+  lastWords: { ...ofVault("lastWords"), forgetNote: ({ ids }) => forgetLeftWords(ids), offerMoved: offerMovedWords },
   leftProperties: {
     ...ofVault("leftProperties"),
     forgetNote: ({ ids }) => forgetLeftProperties(ids),
-    offerMoved: BOUND,
+    offerMoved: offerMovedProperties,
   },
   leftWork: {
     ...ofVault("leftWork"),
     forgetNote: ({ noteId, isLocked }) => (isLocked ? null : forgetLeftWork(noteId)),
-    offerMoved: BOUND,
+    offerMoved: offerMovedBoards,
   },
   unsavedInk: {
     forgetNote: { none: "Handwriting can't be locked." },
@@ -141,6 +141,25 @@ export async function forgetNoteTexts(noteId: string, path: string, properties: 
 /** Removes all that the interface keeps of a vault outside of its folder. */
 export function forgetOnDevice(vaultKey: string): Promise<void> {
   return askAll("forgetVault", vaultKey);
+}
+
+/** Offers what people did last in this vault while its folder lay in another place, or its drive had another name. */
+export async function offerMovedWork(
+  vault: Pick<MovedVault, "data" | "openAnew">,
+  vaults: RecentVaults | null,
+): Promise<void> {
+  const stores = Object.keys(DEVICE_STORES) as DeviceStoreId[];
+  const prefixes = stores
+    .filter((id) => typeof STORE_DUTIES[id].offerMoved === "function")
+    .flatMap((id) => textNamesOf(id));
+  const names = await deviceTexts.names(...prefixes);
+  const goneKeys: string[] = [];
+  for (const { identity } of (await vaults?.listRecent()) ?? []) {
+    const hasLeft = identity !== activeVaultKey() && names.some((name) => isOfVault(name, identity));
+    // While the folder is there, all of that is its own, and this one may be a copy.
+    if (hasLeft && !(await vaults?.hasRecent?.(identity))) goneKeys.push(identity);
+  }
+  if (names.length > 0) await askAll("offerMoved", { ...vault, ownKey: activeVaultKey(), goneKeys });
 }
 
 function ownIdentity(): string {

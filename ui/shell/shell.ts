@@ -416,6 +416,16 @@ function openNote(noteId: string): void {
   openNoteOfVault(openVaultData(), noteId);
 }
 
+/** The same for a canvas or drawing whose tab may have read it before. */
+function openAnew(noteId: string): void {
+  const tabs = [
+    workspace?.findLeafShowingItem("canvases", { canvasId: noteId }),
+    workspace?.findLeafShowingItem("drawing", { drawingId: noteId }),
+  ];
+  workspace?.closeLeaves(tabs.flatMap((tab) => (tab ? [tab.id] : [])));
+  openNote(noteId);
+}
+
 function fillShellActions(): void {
   const findItem = (id: string) => openVaultData()?.getFile(id);
   const navigation = createPageNavigation({
@@ -524,8 +534,12 @@ function listenToTheWindow(): void {
     writeLeftWords(data)
       .then(() => offerWords(refused.take()))
       .catch(tellOfWords);
-    refused.takeMoved(data).then(offerWords).catch(tellOfWords);
-    requestIdleCallback(() => void tidyDevice().catch(console.warn));
+    const isThere = async (vaultKey: string) => (await getRecentVaults()?.hasRecent?.(vaultKey)) ?? false;
+    refused.takeMoved(data, isThere).then(offerWords).catch(tellOfWords);
+    requestIdleCallback(() => {
+      const offered = offerMovedWork(data).then(() => offerWords(refused.take()));
+      offered.catch(tellOfWords);
+    });
     finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));
     return () => {
       for (const end of endings) end();
@@ -557,9 +571,10 @@ function listenToTheWindow(): void {
   });
 }
 
-async function tidyDevice(): Promise<void> {
-  const { dropUnusedIndexes } = await import("./kept-on-device");
-  await dropUnusedIndexes(getRecentVaults());
+async function offerMovedWork(data: VaultDataLayer): Promise<void> {
+  const kept = await import("./kept-on-device");
+  void kept.dropUnusedIndexes(getRecentVaults()).catch(console.warn);
+  await kept.offerMovedWork({ data, openAnew }, getRecentVaults());
 }
 
 /** Nearly no start has any. */

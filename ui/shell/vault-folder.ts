@@ -8,8 +8,8 @@ export type RecentVaults = Pick<
   DesktopVaultPlatform,
   "status" | "select" | "listRecent" | "activateRecent" | "forgetRecent" | "renameRecent"
 > &
-  // A browser neither shows a folder nor says where it is.
-  Partial<Pick<DesktopVaultPlatform, "revealRecent" | "copyRecentPath">>;
+  // A browser neither shows a folder nor says where it is, and Android doesn't tell whether one is there.
+  Partial<Pick<DesktopVaultPlatform, "revealRecent" | "copyRecentPath" | "hasRecent">>;
 
 /** Those of a device without the desktop's host, once they are loaded. */
 let ofDevice: RecentVaults | null = null;

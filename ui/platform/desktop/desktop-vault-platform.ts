@@ -17,6 +17,7 @@ export interface DesktopVaultPlatform {
   cancelSetupFolder(): Promise<void>;
   listRecent(): Promise<readonly RecentVault[]>;
   activateRecent(identity: string): Promise<VaultSelection>;
+  hasRecent(identity: string): Promise<boolean>;
   forgetRecent(identity: string): Promise<void>;
   renameRecent(identity: string, name: string): Promise<void>;
   revealRecent(identity: string): Promise<void>;
@@ -73,6 +74,7 @@ export function createDesktopVaultPlatform(ports: DesktopVaultPorts): DesktopVau
     cancelSetupFolder: async () => bridge().cancelSetupFolder(),
     listRecent: async () => bridge().listRecent(),
     activateRecent: async (identity) => remembered(await bridge().activateRecent(identity)),
+    hasRecent: async (identity) => bridge().hasRecent(identity),
     forgetRecent: async (identity) => bridge().forgetRecent(identity),
     renameRecent: async (identity, name) => bridge().renameRecent(identity, name),
     async revealRecent(identity) {

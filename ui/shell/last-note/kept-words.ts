@@ -202,6 +202,35 @@ async function keepSealed(data: VaultDataLayer, { noteId, before, typed }: Typed
   new RefusedNotes(() => localStorage).add(noteId);
 }
 
+/**
+ * Puts words that the note doesn't have into its History, together with the text that they were typed into, from where they
+ * are offered. False when it can't be written.
+ */
+export async function keepForOffer(data: VaultDataLayer, words: TypedAhead): Promise<boolean> {
+  const { noteId, heading: title, before, typed } = words;
+  try {
+    if (words.isSealed) {
+      await keepSealed(data, words);
+      return true;
+    }
+    const isLocked = data.getFile(noteId)?.locked;
+    const current = isLocked ? null : await data.readText(noteId).catch(() => null);
+    if (current !== null && withKeptWords(words, current) === current) return true;
+    const fileOf = (body: string) => {
+      const text = noteFileText({ id: noteId, title }, body);
+      return isLocked ? data.sealNoteText(noteId, text) : text;
+    };
+    const run = {};
+    await data.keepUnsavedText(noteId, await fileOf(typed), run);
+    if (!words.isNew) await data.keepUnsavedText(noteId, await fileOf(before), run, UNSAVED_BASE_SOURCE);
+    new RefusedNotes(() => localStorage).add(noteId);
+    return true;
+  } catch (error) {
+    console.warn("[shell] What was typed in another place of the vault can't be offered:", error);
+    return false;
+  }
+}
+
 function tellOfWords({ heading, before, typed }: TypedAhead): void {
   showToast({
     message: `What you typed could not be written into “${heading}”.`,

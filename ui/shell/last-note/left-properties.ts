@@ -7,7 +7,7 @@ import { deviceTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** Begins the names of the texts that hold them. The vault's key follows. */
-const LEFT_PROPERTIES = "quimbel:left-properties:";
+export const LEFT_PROPERTIES = "quimbel:left-properties:";
 
 interface LeftProperty {
   readonly noteId: string;
@@ -15,6 +15,8 @@ interface LeftProperty {
   /** Missing where it was taken away. */
   readonly value?: FrontmatterValue;
   readonly before?: FrontmatterValue;
+  /** It was offered in another place of the vault, which may be a copy. */
+  readonly isOffered?: boolean;
 }
 
 /**
@@ -30,7 +32,7 @@ export function followLeftProperties(data: VaultDataLayer, vaultKey: string): ()
     deviceTexts.write(name, all.length > 0 ? JSON.stringify(all) : null).catch(console.warn);
   };
   const write = async () => {
-    left = await readLeft(name);
+    left = await readLeftProperties(name);
     if (left.length === 0) return;
     const isWritten = await Promise.all(left.map((property) => writeProperty(data, property)));
     left = left.filter((_, at) => !isWritten[at]);
@@ -51,14 +53,14 @@ export function followLeftProperties(data: VaultDataLayer, vaultKey: string): ()
   };
 }
 
-async function readLeft(name: TextName): Promise<readonly LeftProperty[]> {
+export async function readLeftProperties(name: TextName): Promise<readonly LeftProperty[]> {
   const text = await deviceTexts.read(name);
   const left: unknown = JSON.parse(text ?? "[]");
   return Array.isArray(left) ? left : [];
 }
 
 /** False when the next start has to try again. */
-async function writeProperty(data: VaultDataLayer, property: LeftProperty): Promise<boolean> {
+export async function writeProperty(data: VaultDataLayer, property: LeftProperty): Promise<boolean> {
   const { noteId, key, value, before } = property;
   const [{ describeChangedElsewhere, PropertyChangedElsewhereError, writeNoteProperty }, { createPaneData }] =
     await Promise.all([import("../../editor/pane/note-property-write"), import("../../editor/pane/vault-pane-data")]);
@@ -71,6 +73,7 @@ async function writeProperty(data: VaultDataLayer, property: LeftProperty): Prom
     return true;
   } catch (error) {
     if (error instanceof PropertyChangedElsewhereError) {
+      if (property.isOffered) return true;
       const text = describeChangedElsewhere(`“${key}” of “${data.getFile(noteId)?.title}”`, value, error.current);
       showToast({ message: text, duration: 0 });
       return true;
@@ -82,7 +85,7 @@ async function writeProperty(data: VaultDataLayer, property: LeftProperty): Prom
 /** Forgets what was left of notes that say nothing to anybody else by now. */
 export async function forgetLeftProperties(ids: ReadonlySet<string>): Promise<void> {
   for (const name of await deviceTexts.names(LEFT_PROPERTIES)) {
-    const left = await readLeft(name);
+    const left = await readLeftProperties(name);
     const rest = left.filter(({ noteId }) => !ids.has(noteId));
     if (rest.length < left.length) await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);
   }

@@ -23,6 +23,8 @@ import { isTypedAhead, keptWordsPath, putIntoNote, type TypedAhead, wordsTypedAh
 interface LeftWords extends TypedAhead {
   /** The note's file, as far as that was known. */
   readonly path?: string;
+  /** They were offered in another place of their vault, which may be a copy. */
+  readonly isOffered?: boolean;
 }
 
 /** Null where the host has the last words. */
@@ -115,10 +117,10 @@ async function settleLeft(settle: (words: LeftWords) => Promise<boolean>): Promi
     // The keys of some vaults begin alike.
     if (name !== key && !name.startsWith(`${key}:`)) continue;
     const rest: LeftWords[] = [];
-    const words = await readLeft(name);
+    const words = await readLeftWords(name);
     for (const each of words) {
-      // A full disk takes them later.
-      if (!(await settle(each).catch(() => false))) rest.push(each);
+      // A full disk takes them later, and what this vault may have in its files already is offered again.
+      if (each.isOffered || !(await settle(each).catch(() => false))) rest.push(each);
     }
     if (rest.length === 0) await deviceTexts.write(name, null);
     else if (rest.length < words.length) await deviceTexts.write(name, JSON.stringify(rest));
@@ -146,7 +148,7 @@ export function keepWordsForNew(heading: string, words: string): { keep(words: s
 /** Removes what was typed last into a note that says nothing to anybody else by now. */
 export async function forgetLeftWords(ids: ReadonlySet<string>): Promise<void> {
   for (const name of await deviceTexts.names(LAST_WORDS_TEXTS)) {
-    const words = await readLeft(name);
+    const words = await readLeftWords(name);
     const rest = words.filter(({ noteId, isSealed }) => isSealed || !ids.has(noteId));
     if (rest.length < words.length) await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);
   }
@@ -157,7 +159,8 @@ export function whenPageLeavesWords(take: () => Promise<void>): void {
   openPageEnd()?.whenOthersLeave(() => void take().catch(console.warn));
 }
 
-async function readLeft(name: TextName): Promise<readonly LeftWords[]> {
+/** Those of one text. */
+export async function readLeftWords(name: TextName): Promise<readonly LeftWords[]> {
   const text = await deviceTexts.read(name);
   try {
     const words: unknown = JSON.parse(text ?? "[]");
