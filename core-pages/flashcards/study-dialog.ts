@@ -2,6 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createField } from "../../ui/kit/controls";
 import { createModalShell } from "../../ui/kit/modal-shell";
+import { createNumberInput, numberIn } from "../../ui/kit/number-input";
 import type { StudyMode } from "./overview";
 import type { StudyDirection } from "./study-queue";
 
@@ -29,14 +30,10 @@ export function showFlashcardStudyDialog(
   return new Promise((resolve) => {
     const shell = createModalShell({ testIdPrefix: "flashcard-study", onCancel: () => resolve(null) });
     shell.titleEl.textContent = mode === "review" ? "Review" : "Custom study";
-    const count = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: 1,
-      max: available,
-      step: 1,
-      placeholder: `All ${available}`,
-    });
+    const count = createNumberInput(
+      { min: 1, max: available, placeholder: `All ${available}` },
+      { class: "kit-input" },
+    );
     const sides = DIRECTIONS.map(([direction, label]) =>
       buildElement("button", {
         type: "button",
@@ -88,6 +85,5 @@ export function showFlashcardStudyDialog(
 
 /** Whatever is no number of cards means one; only an empty field means all. */
 function readCount(input: HTMLInputElement): number | null {
-  if (input.value.trim() === "" && !input.validity.badInput) return null;
-  return Math.max(1, Number.parseInt(input.value, 10) || 1);
+  return input.value.trim() === "" ? null : Math.max(1, Math.trunc(numberIn(input) ?? 1));
 }

@@ -2,6 +2,7 @@ import { dayAndMonth } from "../../ui/calendar/views/labels";
 import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../ui/kit/controls";
 import { createIcon } from "../../ui/kit/icons";
+import { createNumberInput } from "../../ui/kit/number-input";
 import { HABIT_GRID_WEEKS } from "../../ui/records/routines/constants";
 import { WEEKDAY_TOKENS } from "../../ui/records/routines/date-keys";
 import { WEEKDAY_LABELS } from "../../ui/records/routines/habit-schedule-text";
@@ -180,16 +181,10 @@ function historyTable(model: HabitViewModel, weeks: number, state: HabitCardStat
 function footer({ title }: HabitViewModel, state: HabitCardState): HTMLElement {
   const { weeks, requested, error } = state.history;
   const status = error || (requested === null ? `Showing ${weeks} weeks` : `Loading ${requested} weeks...`);
-  const input = buildElement("input", {
-    type: "number",
-    class: "kit-input habit-weeks",
-    min: HABIT_GRID_WEEKS.min,
-    max: HABIT_GRID_WEEKS.max,
-    step: 1,
-    "aria-label": `Weeks to show for ${title}`,
-    "data-action": "weeks",
-  });
-  input.value = String(requested ?? weeks);
+  const input = createNumberInput(
+    { value: requested ?? weeks, ...HABIT_GRID_WEEKS },
+    { class: "kit-input habit-weeks", "aria-label": `Weeks to show for ${title}`, "data-action": "weeks" },
+  );
   return buildElement(
     "div",
     { class: "habit-footer" },

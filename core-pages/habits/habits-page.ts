@@ -10,6 +10,7 @@ import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
+import { numberIn } from "../../ui/kit/number-input";
 import { showToast } from "../../ui/kit/toast";
 import { propertyValueColors } from "../../ui/note/properties/field-specs";
 import { currentPropertyDefinitions, propertyFieldContext } from "../../ui/note/properties/services";
@@ -497,11 +498,11 @@ export class HabitsPage {
   private changeWeeks({ target }: Event): void {
     const input = target as HTMLInputElement;
     const id = input.closest<HTMLElement>("[data-habit]")?.dataset["habit"];
-    if (id && input.dataset["action"] === "weeks") void this.loadHistory(id, input.value);
+    if (id && input.dataset["action"] === "weeks") void this.loadHistory(id, numberIn(input));
   }
 
   /** Shows more weeks of a habit than the index keeps. */
-  private async loadHistory(id: string, text: string): Promise<void> {
+  private async loadHistory(id: string, weeks: number | null): Promise<void> {
     const row = this.data.getFile(id);
     if (!row) return;
     const requestId = ++this.requests;
@@ -510,9 +511,8 @@ export class HabitsPage {
       this.history.set(id, { ...before, requested: null, error: "", ...change, requestId });
       this.render();
     };
-    const weeks = Number(text);
     const { min, max } = HABIT_GRID_WEEKS;
-    if (!Number.isInteger(weeks) || weeks < min || weeks > max) {
+    if (weeks === null || !Number.isInteger(weeks) || weeks < min || weeks > max) {
       show({ error: `Enter a whole number from 1 to ${max}.` });
       return;
     }

@@ -3,6 +3,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { createIconButton } from "../../ui/kit/controls";
 import type { IconName } from "../../ui/kit/icons";
 import { joinTabStops } from "../../ui/kit/joined-stops";
+import { numberIn } from "../../ui/kit/number-input";
 
 export interface PdfToolbarPorts {
   goToPage(pageIndex: number): void;
@@ -100,10 +101,10 @@ export class PdfToolbar {
   }
 
   private goToTyped(): void {
-    const typed = Number.parseInt(this.page.value, 10);
+    const typed = numberIn(this.page);
     // Not when somebody leaves the field for another control.
     if (document.activeElement === this.page) this.ports.focusPages();
-    if (Number.isFinite(typed)) this.ports.goToPage(typed - 1);
+    if (typed !== null) this.ports.goToPage(Math.trunc(typed) - 1);
     this.update({});
   }
 }

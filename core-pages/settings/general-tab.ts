@@ -1,6 +1,6 @@
 import { buildElement } from "../../ui/kit/build-element";
 import {
-  createNumberInput,
+  createSettingsNumberInput,
   createSettingsRow,
   createSettingsSection,
   createSettingsSelect,
@@ -198,7 +198,7 @@ function number(
   options: { readonly min: number; readonly max: number; readonly step?: number; readonly keywords: string },
 ): HTMLElement {
   const read = () => readSetting<number>(path);
-  const control = createNumberInput(read(), {
+  const control = createSettingsNumberInput(read(), {
     ...options,
     label,
     onChange: numberWriter((value) => writeSetting(path, value), read),

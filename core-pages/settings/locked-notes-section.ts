@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { createButton } from "../../ui/kit/controls";
 import {
-  createNumberInput,
+  createSettingsNumberInput,
   createSettingsRow,
   createSettingsSection,
   createSettingsSwitch,
@@ -32,7 +32,7 @@ export function createLockedNotesSection(): HTMLElement {
       (value) => void setLockedNotesSettings({ [key]: value } as unknown as Partial<LockedNotesSettings>),
       () => getLockedNotesSettings()[key],
     );
-    const input = createNumberInput(getLockedNotesSettings()[key], { ...range, label, onChange });
+    const input = createSettingsNumberInput(getLockedNotesSettings()[key], { ...range, label, onChange });
     return createSettingsRow(label, description, input, {
       id: `locked-notes-${key}`,
       keywords: "password encrypt private auto-lock timeout",

@@ -4,7 +4,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import { showConfirmDialog } from "../../ui/kit/dialogs";
 import {
-  createNumberInput,
+  createSettingsNumberInput,
   createSettingsRow,
   createSettingsStatus,
   createUnit,
@@ -34,7 +34,7 @@ export function createRetentionRows({ data }: SettingsPagePorts): readonly HTMLE
     if (data && Number(value) < days()) void shorten(data, Number(value));
     else writeSetting("history.retentionDays", Number(value));
   };
-  const input = createNumberInput(days(), {
+  const input = createSettingsNumberInput(days(), {
     min: VERSION_HISTORY_RETENTION_DAYS_MIN,
     max: VERSION_HISTORY_RETENTION_DAYS_MAX,
     label: "Keep versions for",

@@ -1,6 +1,6 @@
 import { clamp } from "../../shared/clamp";
 import { buildElement } from "../../ui/kit/build-element";
-import { createNumberInput, createUnit, numberWriter, type Writer } from "../../ui/kit/settings/controls";
+import { createSettingsNumberInput, createUnit, numberWriter, type Writer } from "../../ui/kit/settings/controls";
 import {
   BANNER_HEIGHT_DEFAULT,
   BANNER_HEIGHT_MAX,
@@ -98,7 +98,7 @@ function createRange({ label, min, max, step, value, normalize, format, write }:
 
 export function createLineWidthInput(value: string, write: Writer): HTMLElement {
   let stored = normalizeReadableLineWidth(value);
-  const input = createNumberInput(stored, {
+  const input = createSettingsNumberInput(stored, {
     min: READABLE_LINE_WIDTH_MIN,
     max: READABLE_LINE_WIDTH_MAX,
     label: "Readable line width",
@@ -115,7 +115,7 @@ export function createLineWidthInput(value: string, write: Writer): HTMLElement 
 
 export function createBannerHeightInput(value: string, write: Writer): HTMLElement {
   let stored = normalizeBannerHeight(value);
-  const input = createNumberInput(stored, {
+  const input = createSettingsNumberInput(stored, {
     min: BANNER_HEIGHT_MIN,
     max: BANNER_HEIGHT_MAX,
     label: "Default banner height",

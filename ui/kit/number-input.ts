@@ -1,7 +1,8 @@
 import { parseNumberText, showNumber } from "../note/properties/number-text";
 import { buildElement, type ElementAttributes } from "./build-element";
 
-export interface NumberLimits {
+export interface NumberInputOptions {
+  readonly value?: number | null | undefined;
   readonly min?: number | undefined;
   readonly max?: number | undefined;
   /** How far an arrow key leads. */
@@ -15,9 +16,9 @@ export interface NumberLimits {
  * A field for numbers. The browser's own drops what it can't read without a word: "2,5" would become 25, and a letter typed
  * over a selected number would erase it. `numberIn` reads it, and `parseNumberText` where nothing and no number differ.
  */
-export function createNumberInput(limits: NumberLimits, attributes: ElementAttributes = {}): HTMLInputElement {
-  const { min, max, placeholder } = limits;
-  const step = stepOf(limits);
+export function createNumberInput(options: NumberInputOptions, attributes: ElementAttributes = {}): HTMLInputElement {
+  const { value = null, min, max, placeholder } = options;
+  const step = stepOf(options);
   const input = buildElement("input", {
     type: "text",
     inputmode: "decimal",
@@ -28,6 +29,7 @@ export function createNumberInput(limits: NumberLimits, attributes: ElementAttri
     "aria-valuemax": max,
     ...attributes,
   });
+  if (value !== null) input.value = showNumber(value);
   input.addEventListener("keydown", (event) => {
     const direction = event.key === "ArrowUp" ? 1 : event.key === "ArrowDown" ? -1 : 0;
     const isOther = event.isComposing || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey;
@@ -45,7 +47,7 @@ export function createNumberInput(limits: NumberLimits, attributes: ElementAttri
 }
 
 /** The number in a field, or null where nothing stands there, or nothing that is one. */
-export function numberIn({ value }: HTMLInputElement): number | null {
+export function numberIn({ value }: Pick<HTMLInputElement, "value">): number | null {
   const number = parseNumberText(value);
   return number === "" || Number.isNaN(number) ? null : number;
 }
@@ -54,7 +56,7 @@ function decimalsOf(number: number): number {
   return Math.min(20, /\.(\d+)/.exec(String(number))?.[1]?.length ?? 0);
 }
 
-function stepOf({ step, decimals }: NumberLimits): string {
+function stepOf({ step, decimals }: NumberInputOptions): string {
   if (step !== undefined) return String(step);
   if (decimals === undefined || decimals < 0) return "any";
   return decimals === 0 ? "1" : (1 / 10 ** decimals).toFixed(decimals);

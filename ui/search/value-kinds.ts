@@ -6,7 +6,7 @@ import { isChecked, readYesNo } from "../note/yes-no";
 import { onThisClock } from "../records/search/date-display";
 import type { SearchDateContext } from "../records/search/date-groups";
 import type { FieldComparison } from "../records/search/search-config";
-import { numberOf } from "./dates/match";
+import { numberOf, queriedNumber } from "./dates/match";
 import { impliedChoice, impliedDay, impliedNumber, impliedText } from "./filters/implied-values";
 import { DATE_OPERATORS, type FilterForm, NO_VALUE_OPERATORS, NUMBER_OPERATORS } from "./filters/operators";
 import { displayText, listOf } from "./formulas/values";
@@ -89,7 +89,7 @@ export const VALUE_KINDS: Readonly<Record<StoredPropertyType, ValueKind>> = {
     implied: impliedNumber,
     order: () => numberOf,
     totals: ["sum", "avg", "min", "max"],
-    fromText: (text) => numberOf(text) ?? text,
+    fromText: (text) => queriedNumber(text) ?? text,
   },
   date: {
     filter: { type: "date", operators: [...DATE_OPERATORS.keys(), ...NO_VALUE_OPERATORS] },

@@ -2,6 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import type { BlankPolicy, CellConversion } from "../../../ui/import/tables/convert-cell";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton, createSelect } from "../../../ui/kit/controls";
+import { createNumberInput, numberIn } from "../../../ui/kit/number-input";
 import { validateImportedPropertyKey } from "../../../ui/note/properties/property-keys";
 import { PROPERTY_AUDIT_LIMITS } from "../../../ui/records/audit/limits";
 import type { DraftMapping } from "../draft/draft";
@@ -198,19 +199,18 @@ function createAudit(state: DesignerState, mapping: DraftMapping): HTMLElement {
     state.draw();
   });
   if (!audit) return buildElement("div", { class: "import-audit" }, check);
-  const input = buildElement("input", {
-    type: "number",
-    class: "kit-input import-audit-count",
-    min: String(min),
-    max: String(max),
-    "aria-label": "Changes to keep",
-    onChange: () => {
-      const keepLatest = Math.min(max, Math.max(min, Math.round(Number(input.value)) || usual));
-      input.value = String(keepLatest);
-      mapping.audit = { ...audit, keepLatest };
+  const input = createNumberInput(
+    { value: audit.keepLatest, min, max },
+    {
+      class: "kit-input import-audit-count",
+      "aria-label": "Changes to keep",
+      onChange: () => {
+        const keepLatest = Math.min(max, Math.max(min, Math.round(numberIn(input) ?? 0) || usual));
+        input.value = String(keepLatest);
+        mapping.audit = { ...audit, keepLatest };
+      },
     },
-  });
-  input.value = String(audit.keepLatest);
+  );
   const unit = buildElement("span", { text: "of" });
   return buildElement("div", { class: "import-audit" }, check, unit, input, buildElement("span", { text: "changes" }));
 }

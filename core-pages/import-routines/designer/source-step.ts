@@ -4,6 +4,7 @@ import { MAX_HEADER_ROW } from "../../../ui/import/routines/limits";
 import { IMPORT_SOURCE_BYTE_LIMITS } from "../../../ui/import/tables/read-source";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createSelect } from "../../../ui/kit/controls";
+import { createNumberInput, numberIn } from "../../../ui/kit/number-input";
 import { whenReleased } from "../../../ui/kit/pressed";
 import type { DraftSource } from "../draft/draft";
 import { createDraftField, createRadioGroup, createTextInput } from "./fields";
@@ -172,18 +173,17 @@ function createReadingOptions(state: DesignerState): HTMLElement {
     if (sample.file) void state.inspect(sample.file, false);
     else state.draw();
   };
-  const headerRow = buildElement("input", {
-    type: "number",
-    class: "kit-input",
-    min: "1",
-    max: String(MAX_HEADER_ROW),
-    onChange: async () => {
-      source.headerRow = Math.max(1, Math.round(Number(headerRow.value)) || 1);
-      await whenReleased(document.body);
-      change({});
+  const headerRow = createNumberInput(
+    { value: source.headerRow, min: 1, max: MAX_HEADER_ROW },
+    {
+      class: "kit-input",
+      onChange: async () => {
+        source.headerRow = Math.max(1, Math.round(numberIn(headerRow) ?? 1));
+        await whenReleased(document.body);
+        change({});
+      },
     },
-  });
-  headerRow.value = String(source.headerRow);
+  );
   const fields = [createDraftField(state, "Header row", headerRow)];
   if (source.kind === "csv") {
     const { delimiter, encoding } = source;

@@ -11,6 +11,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { showToast } from "../../../ui/kit/toast";
+import { parseNumberText } from "../../../ui/note/properties/number-text";
 import type { CalendarSectionParts, CalendarSnapshot, CalendarWork, WorkTexts } from "./contracts";
 import { buildIgnoredSeriesCard } from "./ignored-series-card";
 import { buildImportCard, type TypedDays } from "./import-card";
@@ -209,7 +210,7 @@ class CalendarSection {
   /** Days that were typed and not applied yet wait on while a calendar is chosen. */
   private forgetApplied(changes: readonly SettingsChange[]): void {
     const saved = this.snapshot && withChanges(this.snapshot.settings, changes);
-    for (const [field, text] of this.typed) if (Number(text) === saved?.[field]) this.typed.delete(field);
+    for (const [field, text] of this.typed) if (parseNumberText(text) === saved?.[field]) this.typed.delete(field);
   }
 
   private async send(changes: readonly SettingsChange[]): Promise<void> {

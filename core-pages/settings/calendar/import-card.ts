@@ -3,6 +3,7 @@ import type { CalendarVaultHealth } from "../../../shared/calendar/service-recor
 import { momentText } from "../../../ui/calendar/views/labels";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
+import { createNumberInput, numberIn } from "../../../ui/kit/number-input";
 import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../../ui/kit/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { healthPill, pill, WINDOW_FIELDS, type WindowField, windowProblem } from "./texts";
@@ -64,29 +65,25 @@ function buildDays({ snapshot, isLocked, edit, refuse }: CalendarSectionParts, t
   const inputs = new Map<WindowField, HTMLInputElement>();
   const fields = WINDOW_FIELDS.map(({ key, min, max }) => {
     const { label, name, testId } = FIELD_TEXTS[key];
-    const input = buildElement("input", {
-      type: "number",
-      class: "kit-input settings-input--narrow",
-      min,
-      max,
-      step: 1,
-      disabled: isLocked,
-      "aria-label": name,
-      "data-testid": testId,
-      onInput: () => {
-        input.setCustomValidity("");
-        typed.set(key, input.value);
+    const input = createNumberInput(
+      { min, max },
+      {
+        class: "kit-input settings-input--narrow",
+        disabled: isLocked,
+        "aria-label": name,
+        "data-testid": testId,
+        onInput: () => {
+          input.setCustomValidity("");
+          typed.set(key, input.value);
+        },
       },
-    });
+    );
     input.value = typed.get(key) ?? String(settings[key] ?? CALENDAR_EVENT_RETENTION_DAYS);
     inputs.set(key, input);
     return buildElement("label", { class: "calendar-days-field" }, buildElement("span", { text: label }), input);
   });
   const apply = () => {
-    const daysIn = (key: WindowField) => {
-      const text = inputs.get(key)!.value.trim();
-      return text === "" ? Number.NaN : Number(text);
-    };
+    const daysIn = (key: WindowField) => numberIn(inputs.get(key)!) ?? Number.NaN;
     const days = {
       daysBack: daysIn("daysBack"),
       daysAhead: daysIn("daysAhead"),

@@ -3,6 +3,7 @@ import { propertyConfigPanel } from "../../../ui/editor/properties/config/proper
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
+import { createNumberInput, numberIn } from "../../../ui/kit/number-input";
 import { createSettingsSection, createSettingsSelect } from "../../../ui/kit/settings/controls";
 import { showToast } from "../../../ui/kit/toast";
 import { FIELD_KINDS } from "../../../ui/note/properties/field-kinds";
@@ -220,19 +221,19 @@ export function createPropertiesSection({
     label: string,
     inheritedEntry: NoteTypePropertyEntry | null,
   ): HTMLElement {
-    const input = buildElement("input", {
-      type: "number",
-      class: "kit-input settings-input--narrow",
-      min: 1,
-      max: MOST_LINES,
-      "aria-label": `Header line limit for ${label}`,
-      "data-type-field": `lines-${key}`,
-      onChange: () => {
-        const lines = /^\d+$/.test(input.value.trim()) ? Number(input.value) : 0;
-        patch(key, { headerMaxLines: lines >= 1 && lines <= MOST_LINES ? lines : undefined });
+    const input = createNumberInput(
+      { value: headerMaxLines ?? inheritedEntry?.headerMaxLines ?? USUAL_LINES, min: 1, max: MOST_LINES },
+      {
+        class: "kit-input settings-input--narrow",
+        "aria-label": `Header line limit for ${label}`,
+        "data-type-field": `lines-${key}`,
+        onChange: () => {
+          const lines = numberIn(input) ?? 0;
+          const isFit = Number.isInteger(lines) && lines >= 1 && lines <= MOST_LINES;
+          patch(key, { headerMaxLines: isFit ? lines : undefined });
+        },
       },
-    });
-    input.value = String(headerMaxLines ?? inheritedEntry?.headerMaxLines ?? USUAL_LINES);
+    );
     return buildElement("span", { class: "settings-with-unit" }, input, "lines");
   }
 

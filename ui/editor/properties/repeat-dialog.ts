@@ -1,6 +1,7 @@
 import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { createButton, createSelect } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { localDateKey } from "../../records/routines/completion-inputs";
 import type { DateKey } from "../../records/routines/date-keys";
 import { WEEKDAY_TOKENS } from "../../records/routines/date-keys";
@@ -109,7 +110,7 @@ function createForm(initial: RepeatRuleForm) {
     ],
     value: initial.scheduleFrom,
   });
-  const customInterval = input("number", initial.customInterval, { min: 1, max: MAX_INTERVAL });
+  const customInterval = count(initial.customInterval, MAX_INTERVAL);
   const customFrequency = createSelect({
     choices: FREQUENCIES.map((frequency) => [frequency, FREQUENCY_LABELS[frequency]]),
     value: initial.customFrequency,
@@ -126,7 +127,7 @@ function createForm(initial: RepeatRuleForm) {
     ],
     value: initial.monthlyMode,
   });
-  const monthDay = input("number", initial.monthDay, { min: 1, max: 31 });
+  const monthDay = count(initial.monthDay, 31);
   const ordinal = createSelect({
     choices: [...ORDINAL_LABELS].map(([place, label]) => [String(place), label]),
     value: String(initial.ordinal),
@@ -141,7 +142,7 @@ function createForm(initial: RepeatRuleForm) {
     value: initial.endType,
   });
   const endDate = input("date", initial.endDate, { required: true });
-  const endCount = input("number", initial.endCount, { min: 1, max: MAX_END_COUNT });
+  const endCount = count(initial.endCount, MAX_END_COUNT);
 
   const rows = {
     preset: row("How often", preset),
@@ -171,12 +172,12 @@ function createForm(initial: RepeatRuleForm) {
       scheduleFrom: scheduleFrom.value as RepeatRuleForm["scheduleFrom"],
       endType: endType.value as RepeatRuleForm["endType"],
       endDate: endDate.value,
-      endCount: endCount.value,
+      endCount: numberIn(endCount) ?? "",
       customFrequency: customFrequency.value,
-      customInterval: customInterval.value,
+      customInterval: numberIn(customInterval) ?? "",
       weekdays: weekdays.filter(({ box }) => box.checked).map(({ token }) => token),
       monthlyMode: monthlyMode.value as RepeatRuleForm["monthlyMode"],
-      monthDay: monthDay.value,
+      monthDay: numberIn(monthDay) ?? "",
       ordinal: ordinal.value,
       ordinalWeekday: ordinalWeekday.value,
     };
@@ -207,6 +208,12 @@ function createForm(initial: RepeatRuleForm) {
   }
 
   return { element, read, reportDates, focus: () => preset.focus() };
+}
+
+function count(value: number | string, max: number) {
+  const field = createNumberInput({ min: 1, max }, { class: "kit-input" });
+  field.value = String(value);
+  return field;
 }
 
 function input(type: string, value: DateKey | number | string, limits: object = {}) {

@@ -1,5 +1,7 @@
+import { parseNumberText } from "../../note/properties/number-text";
 import { buildElement, uniqueElementId } from "../build-element";
 import { createButton, createSelect } from "../controls";
+import { createNumberInput } from "../number-input";
 import "./settings.css";
 
 // The rows and controls that every page of settings is made of. A control gets its present value and tells what
@@ -117,7 +119,7 @@ export interface NumberWriter {
   current(): number | string;
 }
 
-export interface NumberInputOptions {
+export interface SettingsNumberOptions {
   readonly min: number;
   readonly max: number;
   readonly label: string;
@@ -126,17 +128,14 @@ export interface NumberInputOptions {
 }
 
 /** A whole number. What the store made of an entry is what the field shows afterwards. */
-export function createNumberInput(value: number | string, options: NumberInputOptions): HTMLInputElement {
-  const { min, max, label, step = 1, onChange } = options;
-  const input = buildElement("input", {
-    type: "number",
+export function createSettingsNumberInput(value: number | string, options: SettingsNumberOptions): HTMLInputElement {
+  const { label, onChange, ...limits } = options;
+  const input = createNumberInput(limits, {
     class: "settings-input settings-input--narrow kit-input",
-    min,
-    max,
-    step,
     "aria-label": label,
     onChange: () => {
-      onChange(input.value);
+      const typed = parseNumberText(input.value);
+      if (!Number.isNaN(typed)) onChange(String(typed));
       input.value = String(onChange.current());
     },
   });

@@ -1,6 +1,7 @@
 import { enhanceColorInput } from "../../editor/properties/color-picker";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { openPopover, type PopoverHandle } from "../../kit/popover";
 import { addColumn, deleteColumn, setColumnAppearance, setColumnsLayout } from "../../note/structure/column-edits";
 import {
@@ -205,10 +206,9 @@ function createLayoutForm(
   form.addEventListener("submit", (event) => {
     event.preventDefault();
     event.stopPropagation();
-    const minimumColumnWidth = minimum.input.valueAsNumber;
-    const maximumAutoWidth =
-      mode === "auto" ? maximum.input.valueAsNumber : Math.max(minimumColumnWidth, region.maximumAutoWidth);
-    if (!form.checkValidity() || maximumAutoWidth < minimumColumnWidth) {
+    const minimumColumnWidth = minimum.read();
+    const maximumAutoWidth = mode === "auto" ? maximum.read() : Math.max(minimumColumnWidth, region.maximumAutoWidth);
+    if (!(maximumAutoWidth >= minimumColumnWidth)) {
       return fail("Enter valid widths; the maximum must be at least the minimum.");
     }
     // Columns that were not set by hand so far keep the widths that one sees.
@@ -252,16 +252,8 @@ function limitField(
   setting: string,
   value: number,
   limits: { readonly min: number; readonly max: number },
-): { readonly label: HTMLElement; readonly input: HTMLInputElement } {
-  const input = buildElement("input", {
-    type: "number",
-    class: "kit-input",
-    required: true,
-    step: 1,
-    ...limits,
-    value,
-    "data-columns-setting": setting,
-  });
+): { readonly label: HTMLElement; readonly input: HTMLInputElement; readonly read: () => number } {
+  const input = createNumberInput({ ...limits, value }, { class: "kit-input", "data-columns-setting": setting });
   const label = buildElement(
     "label",
     { class: "columns-layout-limit" },
@@ -269,7 +261,12 @@ function limitField(
     input,
     buildElement("span", { text: "px" }),
   );
-  return { label, input };
+  /** NaN for what is no width. */
+  const read = () => {
+    const width = numberIn(input) ?? Number.NaN;
+    return Number.isInteger(width) && width >= limits.min && width <= limits.max ? width : Number.NaN;
+  };
+  return { label, input, read };
 }
 
 function colorField(

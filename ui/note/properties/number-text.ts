@@ -98,6 +98,17 @@ export function withPlainDigits(text: string): string {
     });
 }
 
+/** A typed number as searches and rules hold it, in one form for every window. What is no number stays as it is. */
+export function toHeldText(typed: string): string {
+  const number = parseNumberText(typed);
+  return Number.isNaN(number) ? typed : String(number);
+}
+
+/** What a field shows of a number that is held as text. */
+export function fromHeldText(text: string): string {
+  return text.trim() === "" || Number.isNaN(Number(text)) ? text : showNumber(Number(text));
+}
+
 /** A number as a field shows it: in the window's language, so that nobody takes its decimals for thousands. */
 export function showNumber(value: number): string {
   return String(value).replace(".", decimalSign);

@@ -1,4 +1,6 @@
 import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createNumberInput, numberIn } from "../../kit/number-input";
+import { showNumber } from "../../note/properties/number-text";
 import { checkLiveUiFormSubmission, LONG_TEXT } from "./ui-check";
 import type { LiveUiFormField, LiveUiNodeOf, LiveUiValues, LiveUiView } from "./ui-records";
 
@@ -61,8 +63,11 @@ export function readEntered(
   const values = fields.flatMap((field) => {
     const { id, type } = field;
     const control = controlOf(form, id);
-    const value = control && entryOf(field, control);
-    if (!control || value === (sent ? sent[id] : initialValue(field))) return [];
+    // Of a number stays what stands there: behind "3," more may follow.
+    const textFor = (given: unknown) =>
+      type !== "number" ? given : typeof given === "number" ? showNumber(given) : "";
+    const value = control && (type === "number" ? control.value : entryOf(field, control));
+    if (!control || value === textFor(sent ? sent[id] : initialValue(field))) return [];
     const isWritten = type === "text" || type === "textarea";
     return [[id, { type, value: isWritten ? String(value).slice(sentLength(id, value)) : value }] as const];
   });
@@ -122,10 +127,8 @@ function buildControl(field: LiveUiFormField): Control {
       return control;
     }
     case "number": {
-      const { min, max, step, value = "" } = field;
-      const control = buildElement("input", { type: "number", class: "kit-input", min, max, step: step ?? "any" });
-      control.value = String(value);
-      return control;
+      const { value, min, max, step } = field;
+      return createNumberInput({ value, min, max, step }, { class: "kit-input" });
     }
     case "checkbox": {
       const control = buildElement("input", { type: "checkbox" });
@@ -149,7 +152,7 @@ function controlOf(form: HTMLFormElement, fieldId: string): Control | null {
 
 function entryOf({ type }: LiveUiFormField, control: Control): Entered["value"] {
   if (type === "checkbox") return (control as HTMLInputElement).checked;
-  if (type === "number") return control.value === "" ? null : (control as HTMLInputElement).valueAsNumber;
+  if (type === "number") return control.value.trim() === "" ? null : (numberIn(control) ?? Number.NaN);
   return control.value;
 }
 

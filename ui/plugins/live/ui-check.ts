@@ -1,6 +1,7 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { cloneJson, deepFreeze, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isOnSettingStep } from "../../records/plugin-api/settings";
 import {
   LIVE_UI_SIZES,
   LIVE_UI_STYLES,
@@ -368,7 +369,8 @@ function checkFieldValue(field: LiveUiFormField, value: unknown): void {
   if (field.type === "number") {
     if (value === null && !field.required) return;
     const isInRange = Number(value) >= (field.min ?? -Infinity) && Number(value) <= (field.max ?? Infinity);
-    if (typeof value !== "number" || !Number.isFinite(value) || !isInRange) refuse("Number field value is invalid.");
+    const isFit = typeof value === "number" && Number.isFinite(value) && isInRange && isOnSettingStep(value, field);
+    if (!isFit) refuse("Number field value is invalid.");
     return;
   }
   if (typeof value !== "string") refuse("Text field value is invalid.");

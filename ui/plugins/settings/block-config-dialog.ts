@@ -2,6 +2,7 @@ import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
 import { keepsWrittenText } from "../../kit/dialogs";
 import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import {
   type BlockConfig,
   type BlockConfigField,
@@ -106,17 +107,13 @@ function createControl(field: BlockConfigField, value: BlockConfigValue | undefi
     input.value = text;
     return { control: input, read: () => input.value || undefined };
   }
-  const input = buildElement("input", {
-    type: "number",
-    class: "kit-input",
-    min: field.minimum,
-    max: field.maximum,
-    step: field.type === "integer" ? 1 : "any",
-  });
-  if (typeof value === "number") input.value = String(value);
-  // What is no number has no text here, and is refused as one.
+  const input = createNumberInput(
+    { value: typeof value === "number" ? value : null, min: field.minimum, max: field.maximum },
+    { class: "kit-input" },
+  );
+  // What is no number is refused as one.
   return {
     control: input,
-    read: () => (input.validity.badInput ? Number.NaN : input.value ? Number(input.value) : undefined),
+    read: () => (input.value.trim() === "" ? undefined : (numberIn(input) ?? Number.NaN)),
   };
 }

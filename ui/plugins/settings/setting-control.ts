@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import {
   createPicker,
   createSettingsSelect,
@@ -68,13 +69,13 @@ function createNumberControl(
   value: JsonValue | null,
   save: SaveSetting,
 ): HTMLElement {
-  const input = createSettingsTextInput(value === null ? "" : String(value), "", (next) => {
-    // A field of this type has no text while what is typed is no number.
-    if (next === "" && !input.validity.badInput) save(null);
-    else save(next === "" ? Number.NaN : Number(next));
-  });
-  Object.assign(input, { type: "number", min: min ?? "", max: max ?? "", step: step ?? "any" });
-  input.classList.add("settings-input--narrow");
+  const input = createNumberInput(
+    { value: typeof value === "number" ? value : null, min, max, step },
+    {
+      class: "settings-input settings-input--narrow kit-input",
+      onChange: () => save(input.value.trim() === "" ? null : (numberIn(input) ?? Number.NaN)),
+    },
+  );
   return input;
 }
 

@@ -2,6 +2,7 @@ import Sortable from "sortablejs";
 import { buildElement } from "../../kit/build-element";
 import { createSelect } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { valueTypeOf } from "../../note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import {
@@ -79,18 +80,17 @@ export class MetricRows {
       onInput: () => this.change(id, { label: name.value }),
     });
     name.value = label;
-    const places = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: 0,
-      max: 6,
-      step: 1,
-      "aria-label": "Decimal places",
-      onInput: () => {
-        if (places.value !== "") this.change(id, { decimals: Number(places.value) });
+    const places = createNumberInput(
+      { value: decimals, min: 0, max: 6 },
+      {
+        class: "kit-input",
+        "aria-label": "Decimal places",
+        onInput: () => {
+          const typed = numberIn(places);
+          if (typed !== null) this.change(id, { decimals: typed });
+        },
       },
-    });
-    places.value = String(decimals);
+    );
     const choice = createSelect({
       label: "Aggregate function",
       choices: AGGREGATE_FUNCTIONS.map((value) => [value, FUNCTION_LABELS[value]]),

@@ -2,6 +2,7 @@ import { enhanceColorInput } from "../../editor/properties/color-picker";
 import { buildElement, type ElementChild } from "../../kit/build-element";
 import { createButton, createSelect } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { normalizeHexColor } from "../../note/properties/color";
 import {
   type AggregateLayout,
@@ -320,20 +321,22 @@ function checkbox(label: string, isOn: boolean, onChange: (isOn: boolean) => voi
 /** An emptied field leaves the number as it is. */
 function number(value: number, min: number, max: number, onChange: (value: number) => void): HTMLInputElement {
   const input = numberInput(value, min, max, () => {
-    if (input.value !== "") onChange(Number(input.value));
+    const typed = numberIn(input);
+    if (typed !== null) onChange(typed);
   });
   return input;
 }
 
 /** An emptied field stands for the size of the content. */
 function optionalNumber(value: number | null, max: number, onChange: (value: number | null) => void): HTMLInputElement {
-  const input = numberInput(value, 0, max, () => onChange(input.value === "" ? null : Number(input.value)));
+  const input = numberInput(value, 0, max, () => {
+    const typed = numberIn(input);
+    if (typed !== null || input.value.trim() === "") onChange(typed);
+  });
   input.placeholder = "Auto";
   return input;
 }
 
 function numberInput(value: number | null, min: number, max: number, onInput: () => void): HTMLInputElement {
-  const input = buildElement("input", { type: "number", class: "kit-input", min, max, step: 1, onInput });
-  input.value = value === null ? "" : String(value);
-  return input;
+  return createNumberInput({ value, min, max }, { class: "kit-input", onInput });
 }

@@ -4,6 +4,7 @@ import { countOf } from "../../../shared/count-of";
 import { buildElement, type ElementChild } from "../../kit/build-element";
 import { trapTab } from "../../kit/focus";
 import { createIcon } from "../../kit/icons";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import type { PopoverHandle } from "../../kit/popover";
 import { foldText } from "../../search/fold-text";
 import type { SearchViewSurface } from "../contract/view";
@@ -384,23 +385,20 @@ export class PropertyPicker {
     const { defaultSize, override } = booleanImage!;
     let size: BooleanImageOverride = { ...override };
     const sides = (["width", "height"] as const).map((side) => {
-      const input = buildElement("input", {
-        type: "number",
-        class: "kit-input",
-        min: 1,
-        max: MAX_IMAGE_SIDE,
-        step: 1,
-        value: override?.[side] ?? "",
-        placeholder: defaultSize[side],
-        "aria-label": `${label} image ${side}`,
-        title: `${side === "width" ? "W" : "H"} · default ${defaultSize[side]} px`,
-        onChange: () => {
-          const { [side]: _, ...other } = size;
-          const given = input.valueAsNumber;
-          size = Number.isNaN(given) ? other : { ...other, [side]: given };
-          this.options.onBooleanImageSizeChange?.(key, size);
+      const input = createNumberInput(
+        { value: override?.[side], min: 1, max: MAX_IMAGE_SIDE, placeholder: String(defaultSize[side]) },
+        {
+          class: "kit-input",
+          "aria-label": `${label} image ${side}`,
+          title: `${side === "width" ? "W" : "H"} · default ${defaultSize[side]} px`,
+          onChange: () => {
+            const { [side]: _, ...other } = size;
+            const given = numberIn(input);
+            size = given === null ? other : { ...other, [side]: given };
+            this.options.onBooleanImageSizeChange?.(key, size);
+          },
         },
-      });
+      );
       return input;
     });
     return buildElement(
@@ -524,22 +522,19 @@ export class PropertyPicker {
   private buildParagraphs(onChange: (count: number) => void): HTMLElement {
     const max = this.options.previewParagraphsMax ?? 0;
     let count = this.options.previewParagraphs ?? 0;
-    const input = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: 0,
-      max,
-      step: 1,
-      value: count,
-      onChange: () => {
-        const given = input.value.trim() === "" ? Number.NaN : Number(input.value);
-        const next = Number.isNaN(given) ? count : clamp(Math.trunc(given), 0, max);
-        input.value = String(next);
-        if (next === count) return;
-        count = next;
-        onChange(count);
+    const input = createNumberInput(
+      { value: count, min: 0, max },
+      {
+        class: "kit-input",
+        onChange: () => {
+          const next = clamp(Math.trunc(numberIn(input) ?? count), 0, max);
+          input.value = String(next);
+          if (next === count) return;
+          count = next;
+          onChange(count);
+        },
       },
-    });
+    );
     return buildElement("label", { class: `${CLASS}__paragraphs` }, "Paragraphs of text", input);
   }
 

@@ -1,11 +1,10 @@
 import { editorServices } from "../../editor/kit/services";
 import { createTagInput } from "../../editor/kit/tag-input";
 import { parseTagListText } from "../../editor/kit/tag-list";
-import { numberFieldText } from "../../editor/properties/controls/control";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
 import { createNumberInput } from "../../kit/number-input";
-import { parseNumberText } from "../../note/properties/number-text";
+import { fromHeldText, toHeldText } from "../../note/properties/number-text";
 import { type FilterForm, isRangeOperator } from "../../search/filters/operators";
 import { displayText } from "../../search/formulas/values";
 import { type ComparisonDraft, LEGACY_NUMBER_OPERATOR } from "./comparison";
@@ -67,14 +66,8 @@ function createInput(
     ? createNumberInput({ placeholder }, looks)
     : buildElement("input", { type, placeholder, autocomplete: "off", spellcheck: "false", ...looks });
   input.setAttribute("aria-describedby", errorId);
-  const shown = displayText(text);
-  const held = isNumber && shown !== "" ? Number(shown) : Number.NaN;
-  input.value = Number.isNaN(held) ? shown : numberFieldText(held);
-  input.addEventListener("input", () => {
-    const number = isNumber ? parseNumberText(input.value) : Number.NaN;
-    // The search reads numbers in one form.
-    onChange({ [part]: Number.isNaN(number) ? input.value : String(number) });
-  });
+  input.value = isNumber ? fromHeldText(displayText(text)) : displayText(text);
+  input.addEventListener("input", () => onChange({ [part]: isNumber ? toHeldText(input.value) : input.value }));
   return input;
 }
 

@@ -1,3 +1,4 @@
+import { fromHeldText } from "../../note/properties/number-text";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
 import type { FilterField } from "../../search/filters/fields";
@@ -82,7 +83,7 @@ export function describeComparison(
   const label = field?.label ?? property.replace(/^custom:/, "");
   if (!takesValue(operator)) return `${label} ${operator}`;
   const textOf = (one: unknown) => {
-    const text = displayText(one);
+    const text = field?.type === "number" ? fromHeldText(displayText(one)) : displayText(one);
     if (field?.type === "tags") return /^[#@]/.test(text) ? text : `#${text}`;
     return field?.optionLabels?.[text] ?? text;
   };

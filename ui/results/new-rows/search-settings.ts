@@ -4,6 +4,7 @@ import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
 import { openWhenLoaded } from "../../kit/keep-typing";
 import { openModalFrame } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { createTemplates } from "../../note-actions/templates";
 import type { SearchConfig } from "../../records/search/search-config";
@@ -167,15 +168,14 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
       ).map(([value, text]) => buildElement("option", { value, text })),
     );
     mode.value = pagination?.mode ?? "all";
-    const size = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: SEARCH_TABLE_PAGE_SIZE_MIN,
-      max: SEARCH_TABLE_PAGE_SIZE_MAX,
-      step: 1,
-      "aria-label": "Rows on a page",
-    });
-    size.value = String(pagination?.pageSize ?? pagination?.globalPageSize ?? "");
+    const size = createNumberInput(
+      {
+        value: pagination?.pageSize ?? pagination?.globalPageSize,
+        min: SEARCH_TABLE_PAGE_SIZE_MIN,
+        max: SEARCH_TABLE_PAGE_SIZE_MAX,
+      },
+      { class: "kit-input", "aria-label": "Rows on a page" },
+    );
 
     shell.card.classList.add("search-settings-dialog", "auth-modal-card--growing");
     shell.titleEl.textContent = "Search settings";
@@ -233,7 +233,7 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
     function submit(): void {
       const typed = folder.value.trim();
       const chosen = mode.value as PageMode;
-      const rows = Math.trunc(Number(size.value));
+      const rows = Math.trunc(numberIn(size) ?? 0);
       shell.close();
       resolve({
         type: type.value || options.type,

@@ -1,6 +1,7 @@
 import { clamp } from "../../../shared/clamp";
 import { buildElement } from "../../kit/build-element";
 import { createIcon, type IconName } from "../../kit/icons";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import type { SearchColumn, SearchViewDefinition } from "../../records/search/search-config";
 import type { TableColumn } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -176,19 +177,16 @@ function buildFooterChoice(view: SearchView, column: TableColumn, { footer }: Se
 
 function buildWidths(view: SearchView, key: string, entry: SearchColumn): HTMLElement {
   const input = (member: "width" | "minWidth" | "maxWidth", label: string) => {
-    const field = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: 1,
-      max: MAX_NUMBER,
-      step: 1,
-      placeholder: label,
-      "aria-label": `${label} width in pixels`,
-      title: `${label} width in pixels`,
-      onChange: () => setColumnNumber(view, key, member, field.value),
-    });
     const stored = entry[member];
-    field.value = typeof stored === "number" ? String(stored) : "";
+    const field = createNumberInput(
+      { value: typeof stored === "number" ? stored : null, min: 1, max: MAX_NUMBER, placeholder: label },
+      {
+        class: "kit-input",
+        "aria-label": `${label} width in pixels`,
+        title: `${label} width in pixels`,
+        onChange: () => setColumnNumber(view, key, member, numberIn(field)),
+      },
+    );
     return field;
   };
   return row(
@@ -202,13 +200,10 @@ function buildWidths(view: SearchView, key: string, entry: SearchColumn): HTMLEl
 }
 
 /** A number that makes no sense takes the setting away. */
-export function setColumnNumber(view: SearchView, key: string, member: string, text: string): void {
-  const number = text.trim() === "" ? Number.NaN : Number(text);
+export function setColumnNumber(view: SearchView, key: string, member: string, number: number | null): void {
   editColumn(view, key, ({ [member]: _, ...others }) => {
     const column = others as SearchColumn;
-    return Number.isFinite(number) && number > 0
-      ? { ...column, [member]: clamp(Math.round(number), 1, MAX_NUMBER) }
-      : column;
+    return number !== null && number > 0 ? { ...column, [member]: clamp(Math.round(number), 1, MAX_NUMBER) } : column;
   });
 }
 

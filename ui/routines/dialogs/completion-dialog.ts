@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { MAX_HABIT_NOTE_LENGTH } from "../../records/routines/constants";
 import { type DateKey, validDateKey } from "../../records/routines/date-keys";
 import { habitTargetFromFields, readHabitAmount } from "../../records/routines/habit-target";
@@ -71,7 +72,7 @@ export function showHabitCompletionDialog(
     const isAmountKnown = occurrence?.value !== undefined || occurrence?.legacyVersion !== 1;
     const first =
       occurrence?.status === "completed" && isAmountKnown ? (occurrence.value ?? null) : (override ?? target).quantity;
-    const value = createInput("number", first, { min: 0, step: "any" });
+    const value = createNumberInput({ value: first, min: 0 }, { class: "kit-input" });
     const note = buildElement("textarea", { class: "kit-input habit-dialog-note", rows: 1 });
     note.value = occurrence?.note ?? "";
     const hasOverride = buildElement("input", { type: "checkbox", onChange: showFields });
@@ -179,7 +180,7 @@ export function showHabitCompletionDialog(
         return refuse(`Keep notes to ${MAX_HABIT_NOTE_LENGTH} characters or fewer.`, fields.note, note);
       }
       const isAmount = needsValue();
-      const amount = value.value.trim() === "" && !value.validity.badInput ? 0 : readHabitAmount(value.value);
+      const amount = value.value.trim() === "" ? 0 : readHabitAmount(numberIn(value));
       if (isAmount && amount === null) {
         return refuse("Enter a number of 0 or more, or leave it blank for 0.", fields.value, value);
       }

@@ -1,6 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton, createSelect } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { MAX_HABIT_INTERVAL_DAYS } from "../../records/routines/constants";
 import { type DateKey, WEEKDAY_TOKENS } from "../../records/routines/date-keys";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../records/routines/habit-schedule";
@@ -60,12 +61,14 @@ export function showHabitScheduleDialog(
       WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
       before.kind === "weekdays" ? before.weekdays : WEEKDAY_TOKENS.slice(0, 5),
     );
-    const everyDays = createInput("number", before.kind === "interval" ? before.everyDays : 2, {
-      min: 1,
-      max: MAX_HABIT_INTERVAL_DAYS,
-      step: 1,
-    });
-    const count = createInput("number", before.kind === "timesPerWeek" ? before.count : 3, { min: 1, max: 7, step: 1 });
+    const everyDays = createNumberInput(
+      { value: before.kind === "interval" ? before.everyDays : 2, min: 1, max: MAX_HABIT_INTERVAL_DAYS, step: 1 },
+      { class: "kit-input" },
+    );
+    const count = createNumberInput(
+      { value: before.kind === "timesPerWeek" ? before.count : 3, min: 1, max: 7, step: 1 },
+      { class: "kit-input" },
+    );
     const weekStart = createSelect({
       choices: WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
       value: before.kind === "timesPerWeek" ? before.weekStart : "MO",
@@ -184,9 +187,9 @@ export function showHabitScheduleDialog(
         case "weekdays":
           return { ...head, start: start.value, weekdays: weekdays.read() };
         case "interval":
-          return { ...head, anchorDate: start.value, everyDays: everyDays.value };
+          return { ...head, anchorDate: start.value, everyDays: numberIn(everyDays) };
         case "timesPerWeek":
-          return { ...head, start: start.value, count: count.value, weekStart: weekStart.value };
+          return { ...head, start: start.value, count: numberIn(count), weekStart: weekStart.value };
         case "monthDays":
           return { ...head, start: start.value, monthDays: monthDays.read() };
       }

@@ -1,5 +1,6 @@
 import { buildElement } from "../../kit/build-element";
 import { createSelect } from "../../kit/controls";
+import { createNumberInput, numberIn } from "../../kit/number-input";
 import { normalizeHabitTarget } from "../../records/routines/habit-target";
 import type { HabitTarget, HabitTargetMode } from "../../records/routines/types";
 import { TARGET_MODE_LABELS } from "../habits/labels";
@@ -21,7 +22,7 @@ export function createTargetFields(
   onChange: () => void = () => {},
 ): TargetFields {
   const mode = createSelect({ choices: Object.entries(TARGET_MODE_LABELS), value: given.mode });
-  const quantity = createInput("number", given.quantity, { min: 0, step: "any" });
+  const quantity = createNumberInput({ value: given.quantity, min: 0 }, { class: "kit-input" });
   const unit = createInput("text", given.unit, { placeholder: "such as min" });
   const fields = {
     mode: createDialogField("Target", mode),
@@ -51,7 +52,7 @@ export function createTargetFields(
       const isDoneOnly = mode.value === "doneOnly";
       const { target, errors } = normalizeHabitTarget({
         mode: mode.value,
-        quantity: isDoneOnly ? null : quantity.value,
+        quantity: isDoneOnly ? null : numberIn(quantity),
         unit: isDoneOnly ? "" : unit.value,
       });
       if (target) return { target };

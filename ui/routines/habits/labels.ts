@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { showNumber } from "../../note/properties/number-text";
 import { habitTargetFromFields, normalizeHabitTarget } from "../../records/routines/habit-target";
 import type { HabitTargetMode } from "../../records/routines/types";
 import type { NoteMeta } from "../../vault/index/records";
@@ -14,7 +15,7 @@ export const TARGET_MODE_LABELS: Readonly<Record<HabitTargetMode, string>> = {
 export function habitTargetLabel(value: unknown): string {
   const { mode, quantity, unit } = normalizeHabitTarget(value).target ?? habitTargetFromFields(value);
   if (mode === "doneOnly") return TARGET_MODE_LABELS.doneOnly;
-  return `${TARGET_MODE_LABELS[mode]} ${quantity ?? 1}${unit === "" ? "" : ` ${unit}`}`;
+  return `${TARGET_MODE_LABELS[mode]} ${showNumber(quantity ?? 1)}${unit === "" ? "" : ` ${unit}`}`;
 }
 
 type HabitRecord = Pick<

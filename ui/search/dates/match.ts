@@ -1,5 +1,6 @@
 import { dateOfDayKey, dayKeyOf, dayNumberOf, isBareDay } from "../../../shared/day-keys";
 import { readNumber } from "../../../shared/json/values";
+import { parseHeldNumber } from "../../note/properties/number-text";
 import type { CustomProperties } from "../../vault/index/records";
 import type { normalizeSearchDateContext } from "./context";
 import { eventOverlapsDayRange } from "./event-overlap";
@@ -107,6 +108,11 @@ export function numberOf(value: unknown): number | null {
   if (typeof value !== "string" || value.trim() === "") return null;
   const number = readNumber(value);
   return Number.isFinite(number) ? number : null;
+}
+
+/** The number that a query names, where people also write "3,5". It means the same in every window. */
+export function queriedNumber(value: unknown): number | null {
+  return numberOf(value) ?? numberOf(typeof value === "string" ? parseHeldNumber(value) : null);
 }
 
 interface EventRow {

@@ -1,3 +1,4 @@
+import { queriedNumber } from "../dates/match";
 import type { DateOperand } from "../dates/operand";
 import { parseDateOperand } from "../dates/parse-operand";
 import { resolveDateInterval, resolveSearchDateRange } from "../dates/resolve";
@@ -8,13 +9,17 @@ import type { QueryOperands, QueryOperator } from "./query";
 export interface FieldValue extends QueryOperands {
   readonly op: QueryOperator;
   readonly value: string;
-  /** "operand": no number follows a comparison. "range": one end is missing. "range-order": it runs backwards. */
-  readonly error?: "operand" | "range" | "range-order";
+  /**
+   * "operand": no number follows a comparison. "doubtful": one that could be two. "range": one end is missing.
+   * "range-order": it runs backwards.
+   */
+  readonly error?: "operand" | "doubtful" | "range" | "range-order";
 }
 
 const TEXT_OPERATOR = /^[~^$]/;
 const COMPARISON = /^(?:>=|<=|>|<)/;
-const NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+/** 1250 to some, and 1.25 to others. */
+const DOUBTFUL_NUMBER = /(?<![\d,]|\d\.)([1-9]\d{0,2}),(\d{3})(?![\d,]|\.\d)/;
 
 /** `~part`, `^start`, `$end` or the value itself. */
 export function parseTextOperatorText(text: string): FieldValue {
@@ -47,16 +52,29 @@ export function parseNumberFilterText(text: string): FieldValue {
   if (asText.op !== "=") return asText;
   const compared = parseComparisonText(text);
   if (compared.op !== "=") {
-    return NUMBER.test(compared.value)
-      ? { ...compared, numberOperand: Number(compared.value) }
-      : { ...compared, error: "operand" };
+    const numberOperand = queriedNumber(compared.value);
+    if (numberOperand !== null) return { ...compared, numberOperand };
+    return { ...compared, error: isDoubtful(compared.value) ? "doubtful" : "operand" };
   }
   const ends = splitRange(text);
-  if (!ends || !NUMBER.test(ends.value) || !NUMBER.test(ends.value2)) return asText;
-  const numberOperand = Number(ends.value);
-  const numberOperand2 = Number(ends.value2);
+  if (!ends) return asText;
+  const [numberOperand, numberOperand2] = [queriedNumber(ends.value), queriedNumber(ends.value2)];
+  if (numberOperand === null || numberOperand2 === null) {
+    const isRange = [ends.value, ends.value2].every((end) => isDoubtful(end) || queriedNumber(end) !== null);
+    return isRange ? { op: "..", ...ends, error: "doubtful" } : asText;
+  }
   const range: FieldValue = { op: "..", ...ends, numberOperand, numberOperand2 };
   return numberOperand > numberOperand2 ? { ...range, error: "range-order" } : range;
+}
+
+function isDoubtful(text: string): boolean {
+  return DOUBTFUL_NUMBER.exec(text)?.[0] === text.replace(/^[+-]/, "");
+}
+
+/** Both ways to write numbers that could be two. */
+export function plainNumbersFor(text: string): readonly [string, string] {
+  const numbers = new RegExp(DOUBTFUL_NUMBER, "g");
+  return [text.replace(numbers, "$1$2"), text.replace(numbers, "$1.$2")];
 }
 
 function splitRange(text: string): { readonly value: string; readonly value2: string } | null {

@@ -6,6 +6,7 @@ import {
   parseDateOperatorText,
   parseNumberFilterText,
   parseTextOperatorText,
+  plainNumbersFor,
   whereSuggestionFor,
   whereSuggestionForDates,
 } from "./field-values";
@@ -123,6 +124,11 @@ function checkNumbers(field: string, value: FieldValue, report: Report): void {
   if (value.error === "operand") {
     const meant = whereSuggestionFor(field, value.op, value.value);
     report("invalid-number-operand", `${field}: compares with a number here. Did you mean ${meant}?`);
+  } else if (value.error === "doubtful") {
+    const text = value.op === ".." ? `${value.value}..${value.value2}` : value.op + value.value;
+    const [whole, decimal] = plainNumbersFor(text);
+    const message = `${field}:${text} can mean two numbers. Write ${field}:${whole} or ${field}:${decimal}`;
+    report("invalid-number-operand", message);
   } else if (value.error === "range-order") {
     report("invalid-number-range", reversedRange(field));
   }

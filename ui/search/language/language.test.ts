@@ -99,6 +99,16 @@ it.each<[string, string, [code: string, start: number, end: number][]]>([
 });
 
 it.each([
+  ["price:>1,250", "price:>1250 or price:>1.250"],
+  ["price:1,5..2,000", "price:1,5..2000 or price:1,5..2.000"],
+])("asks which number is meant in %s", (text, ways) => {
+  expect(parseSearchQuery(text).diagnostics.map(({ message }) => message)).toEqual([
+    `${text} can mean two numbers. Write ${ways}`,
+  ]);
+  for (const way of ways.split(" or ")) expect(parseSearchQuery(way).diagnostics).toEqual([]);
+});
+
+it.each([
   ["start:>end+1", `where:"prop('start') > prop('end') + 1"`],
   ["spent:>=budget", `where:"prop('spent') >= prop('budget')"`],
   ["deadline:<2024-05-01", `where:"prop('deadline') < '2024-05-01'"`],

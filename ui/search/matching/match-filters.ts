@@ -6,7 +6,7 @@ import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import { changedAt } from "../../vault/index/changed-at";
-import { matchesDateOperand, matchesNumberOperand, numberOf } from "../dates/match";
+import { matchesDateOperand, matchesNumberOperand, queriedNumber } from "../dates/match";
 import { foldText } from "../fold-text";
 import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
 import type { SearchRecord } from "../result";
@@ -173,8 +173,8 @@ function matchesProperty(value: unknown, filter: LegacyFilter, context: SearchDa
   // Another program may have written `published: yes` where this one writes true.
   const sought = op === "=" ? readYesNo(filter.value) : null;
   if (sought !== null && readYesNo(value) === sought) return true;
-  // A price that is written 5.50 is the number 5.5.
-  if (op === "=" && typeof value === "number" && value === numberOf(filter.value)) return true;
+  // A price that is written 5.50 or 5,50 is the number 5.5.
+  if (op === "=" && typeof value === "number" && value === queriedNumber(filter.value)) return true;
   // Whoever asks for a day wants what has a time on that day, too. "thisweek" and "2024-05" stand for their days.
   if (op === "=" && typeof value === "string" && matchesDateOperand(value, { op, value: filter.value }, context)) {
     return true;

@@ -50,6 +50,22 @@ function matches(text: string, row: SearchRecord = note): boolean {
   return byTree;
 }
 
+it.each([
+  ["price:3,5", true],
+  ["price:3.50", true],
+  ["price:>3,4", true],
+  ["price:<3,4", false],
+  ["price:3,4..3,6", true],
+  ["price:3,6", false],
+  ["written:3,5", true],
+  ["sizes:3,5", true],
+  ["code:1,250", true],
+  ["weight:1,250", false],
+])("reads the comma of %s as people mean it", (query, expected) => {
+  const custom = { price: 3.5, written: "3,5", sizes: ["2,5", "3,5"], code: "1,250", weight: 1.25 };
+  expect(matches(query, { ...note, custom })).toBe(expected);
+});
+
 it("finds what an outside calendar writes of whole days by the last of them", () => {
   const fair = { type: "event", start: "2026-05-06", end: "2026-05-08", custom: { calendarManaged: true } };
   for (const query of ["end:2026-05-07", "where:\"prop('end') == '2026-05-07'\""]) {

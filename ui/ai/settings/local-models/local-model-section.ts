@@ -14,7 +14,7 @@ import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
 import { formatSize } from "../../../kit/format-size";
 import {
-  createNumberInput,
+  createSettingsNumberInput,
   createSettingsRow,
   createSettingsSection,
   createSettingsStatus,
@@ -100,7 +100,7 @@ export class LocalModelSection {
       this.render();
       this.toggle.focus();
     });
-    const minutes = createNumberInput(preferences.idleUnloadMinutes, {
+    const minutes = createSettingsNumberInput(preferences.idleUnloadMinutes, {
       min: 0,
       max: IDLE_UNLOAD_MINUTES_MAX,
       label: "Free its memory after",

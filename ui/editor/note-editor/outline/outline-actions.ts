@@ -4,6 +4,7 @@ import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../kit/build-element";
 import { showConfirmDialog } from "../../../kit/dialogs";
 import { type MenuEntry, openMenu } from "../../../kit/menu";
+import { createNumberInput, numberIn } from "../../../kit/number-input";
 import type { PopoverAnchor } from "../../../kit/popover";
 import { showToast } from "../../../kit/toast";
 import { applySameDocumentMove, type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
@@ -117,15 +118,10 @@ function outlineMenuLabel({ state }: EditorView, { kind, lineStart, headingIndex
 
 async function showMoveBlockDialog(view: EditorView, row: OutlineRow): Promise<void> {
   const { doc } = view.state;
-  const line = buildElement("input", {
-    type: "number",
-    class: "kit-input",
-    min: 1,
-    max: doc.lines,
-    step: 1,
-    onInput: showPreview,
-  });
-  line.value = String(row.lineStart + 1);
+  const line = createNumberInput(
+    { value: row.lineStart + 1, min: 1, max: doc.lines },
+    { class: "kit-input", onInput: showPreview },
+  );
   const placement = buildElement(
     "select",
     { class: "kit-input" },
@@ -135,8 +131,8 @@ async function showMoveBlockDialog(view: EditorView, row: OutlineRow): Promise<v
   );
   const preview = buildElement("p", { class: "outline-move-preview", role: "status" });
   const destination = () => {
-    const number = Number(line.value);
-    return Number.isInteger(number) && number >= 1 && number <= doc.lines ? doc.line(number) : null;
+    const number = numberIn(line);
+    return number !== null && Number.isInteger(number) && number >= 1 && number <= doc.lines ? doc.line(number) : null;
   };
   function showPreview(): void {
     preview.textContent = destination()?.text.slice(0, PREVIEW_LENGTH) ?? "Choose a line in this note.";

@@ -2,6 +2,7 @@ import { clamp } from "../../../../shared/clamp";
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField } from "../../../kit/controls";
 import { openModalFrame } from "../../../kit/modal-shell";
+import { createNumberInput, numberIn } from "../../../kit/number-input";
 import {
   DEFAULT_REGION_COLUMNS,
   MAX_REGION_COLUMNS,
@@ -48,19 +49,15 @@ export function showRegionLayoutDialog(options: RegionLayoutDialogOptions = {}):
       text: "Number of slots",
     });
     const group = { class: "kit-segmented", role: "group", "aria-labelledby": label.id };
-    const height = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: MIN_REGION_HEIGHT,
-      max: MAX_REGION_HEIGHT,
-      step: 10,
-      placeholder: "No maximum",
-      value: options.maxHeight ? String(Math.round(options.maxHeight)) : undefined,
-    });
+    const value = options.maxHeight ? Math.round(options.maxHeight) : null;
+    const height = createNumberInput(
+      { value, min: MIN_REGION_HEIGHT, max: MAX_REGION_HEIGHT, step: 10, placeholder: "No maximum" },
+      { class: "kit-input" },
+    );
     const stack = buildElement("input", { type: "checkbox", checked: options.stackOnNarrow !== false });
 
     const finish = () => {
-      const maxHeight = readWholeNumber(height.value, MIN_REGION_HEIGHT, MAX_REGION_HEIGHT);
+      const maxHeight = readWholeNumber(height, MIN_REGION_HEIGHT, MAX_REGION_HEIGHT);
       shell.close();
       resolve({ columns, stackOnNarrow: stack.checked, maxHeight });
     };
@@ -82,6 +79,6 @@ export function showRegionLayoutDialog(options: RegionLayoutDialogOptions = {}):
 }
 
 /** The number that a field holds, within its bounds; null for an empty field. */
-export function readWholeNumber(text: string, least: number, most: number): number | null {
-  return text.trim() === "" ? null : clamp(Number.parseInt(text, 10) || 0, least, most);
+export function readWholeNumber(input: HTMLInputElement, least: number, most: number): number | null {
+  return input.value.trim() === "" ? null : clamp(Math.trunc(numberIn(input) ?? 0), least, most);
 }

@@ -1,6 +1,7 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField } from "../../../kit/controls";
 import { openModalFrame } from "../../../kit/modal-shell";
+import { createNumberInput } from "../../../kit/number-input";
 import { MAX_TITLE_FONT_SIZE, MIN_TITLE_FONT_SIZE } from "../../../records/editor/constants";
 import type { SlotTitle } from "../../../records/editor/regions";
 import { enhanceColorInput } from "../../properties/color-picker";
@@ -32,15 +33,10 @@ export function showSlotTitleDialog(title: SlotTitle | null): Promise<SlotTitle 
       placeholder: "Optional title",
       value: title?.text,
     });
-    const size = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: MIN_TITLE_FONT_SIZE,
-      max: MAX_TITLE_FONT_SIZE,
-      step: 1,
-      placeholder: "Theme default",
-      value: title?.fontSize ?? undefined,
-    });
+    const size = createNumberInput(
+      { value: title?.fontSize, min: MIN_TITLE_FONT_SIZE, max: MAX_TITLE_FONT_SIZE, placeholder: "Theme default" },
+      { class: "kit-input" },
+    );
     const color = buildElement("input", {
       type: "color",
       value: title?.color ?? NO_COLOR,
@@ -70,7 +66,7 @@ export function showSlotTitleDialog(title: SlotTitle | null): Promise<SlotTitle 
     function save(): void {
       const answer: SlotTitle = {
         text: text.value.trim(),
-        fontSize: readWholeNumber(size.value, MIN_TITLE_FONT_SIZE, MAX_TITLE_FONT_SIZE),
+        fontSize: readWholeNumber(size, MIN_TITLE_FONT_SIZE, MAX_TITLE_FONT_SIZE),
         color: hasThemeColor ? null : color.value,
       };
       shell.close();

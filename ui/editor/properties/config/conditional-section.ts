@@ -1,8 +1,10 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
+import { createNumberInput } from "../../../kit/number-input";
 import { conditionalTypeOf, conditionOperatorsFor } from "../../../note/properties/capabilities";
 import { conditionalStyleFor, localDay } from "../../../note/properties/conditional-formatting";
 import type { ConditionalRule, ConditionalStyle, ConditionalType } from "../../../note/properties/definition";
+import { fromHeldText, toHeldText } from "../../../note/properties/number-text";
 import { enhanceColorInput } from "../color-picker";
 
 export interface EditedRule {
@@ -127,19 +129,21 @@ export function createConditionalSection(
 
   function createOperand(rule: EditedRule, key: "value" | "value2", name: string): HTMLElement {
     const isCount = DAY_COUNTS.includes(rule.operator);
-    const type = isCount || family === "number" ? "number" : family === "date" ? "date" : "text";
-    const input = buildElement("input", {
-      type,
+    const isNumber = isCount || family === "number";
+    const placeholder = isCount ? "7" : "Value";
+    const attributes = {
       class: "kit-input",
-      step: type === "number" && "any",
-      placeholder: isCount ? "7" : "Value",
       "aria-label": name,
-      value: rule[key],
       onInput: () => {
-        rule[key] = input.value;
+        rule[key] = isNumber ? toHeldText(input.value) : input.value;
         showPreview();
       },
-    });
+    };
+    const type = family === "date" ? "date" : "text";
+    const input: HTMLInputElement = isNumber
+      ? createNumberInput({ placeholder }, attributes)
+      : buildElement("input", { type, placeholder, ...attributes });
+    input.value = isNumber ? fromHeldText(rule[key]) : rule[key];
     return input;
   }
 

@@ -1,5 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
+import { createNumberInput, numberIn } from "../../../kit/number-input";
 import { BOARD_WIDTH_BOUNDS } from "../../../records/search/constants";
 import { type BoardCardWidths, resolveBoardCardWidths } from "../../../records/search/view-options";
 import type { BoardWidthSettings } from "./contracts";
@@ -22,22 +23,20 @@ export function createBoardWidths({ value, onChange, onReset }: BoardWidthSettin
     onChange(widths);
   };
   const rows = WIDTHS.map(({ name, label, isFitted }) => {
-    const input = buildElement("input", {
-      type: "number",
-      class: "kit-input",
-      min: BOARD_WIDTH_BOUNDS.min,
-      max: BOARD_WIDTH_BOUNDS.max,
-      step: BOARD_WIDTH_BOUNDS.step,
-      placeholder: name === "maxCardWidth" ? "No limit" : undefined,
-      "aria-label": label,
-      "data-board-layout-width": name,
-      onChange: () => {
-        const text = input.value.trim();
-        if (text === "" && name === "maxCardWidth") apply({ ...widths, maxCardWidth: null });
-        else if (text === "" || !Number.isFinite(Number(text))) show();
-        else apply(withWidth(widths, name, Number(text)));
+    const input = createNumberInput(
+      { ...BOARD_WIDTH_BOUNDS, placeholder: name === "maxCardWidth" ? "No limit" : undefined },
+      {
+        class: "kit-input",
+        "aria-label": label,
+        "data-board-layout-width": name,
+        onChange: () => {
+          const typed = numberIn(input);
+          if (input.value.trim() === "" && name === "maxCardWidth") apply({ ...widths, maxCardWidth: null });
+          else if (typed === null) show();
+          else apply(withWidth(widths, name, typed));
+        },
       },
-    });
+    );
     const element = buildElement(
       "label",
       { class: "quimbel-search-board-layout-width-row" },

@@ -1,4 +1,5 @@
 import { buildElement, type ElementChild, uniqueElementId } from "../../../kit/build-element";
+import { createNumberInput, numberIn } from "../../../kit/number-input";
 
 /** What the sections of the menu are made of. */
 
@@ -68,22 +69,19 @@ export function numberField(options: {
   readonly onChange: (value: number) => void;
 }): { readonly element: HTMLInputElement; show(value: number): void } {
   let shown = options.value;
-  const element = buildElement("input", {
-    type: "number",
-    class: "kit-input",
-    min: 0,
-    max: options.max,
-    step: 1,
-    "aria-label": options.label,
-    [`data-${options.dataName}`]: true,
-    onChange: () => {
-      const typed = element.value.trim() === "" ? Number.NaN : Number(element.value);
-      if (Number.isFinite(typed)) {
-        show(Math.min(options.max, Math.max(0, Math.trunc(typed))));
-        options.onChange(shown);
-      } else show(shown);
+  const element = createNumberInput(
+    { min: 0, max: options.max },
+    {
+      class: "kit-input",
+      "aria-label": options.label,
+      [`data-${options.dataName}`]: true,
+      onChange: () => {
+        const typed = numberIn(element);
+        show(typed === null ? shown : Math.min(options.max, Math.max(0, Math.trunc(typed))));
+        if (typed !== null) options.onChange(shown);
+      },
     },
-  });
+  );
   const show = (value: number) => {
     shown = value;
     element.value = String(value);
