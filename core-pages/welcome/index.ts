@@ -3,6 +3,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import { createIcon, type IconName } from "../../ui/kit/icons";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
+import { createLastVaultPlace } from "../../ui/shell/last-vault-offer";
 import { canChooseVaultFolder, requestVaultFolder } from "../../ui/shell/vault-folder";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../../ui/vault/startup/vault-folder";
@@ -29,6 +30,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     return [
       buildElement("h1", { text: "Welcome to Quimbel" }),
       buildElement("p", { class: "welcome-lead", text: "Your thoughts, structured or free-form." }),
+      createLastVaultPlace(),
       createButton({ label: "Get started", kind: "primary", onClick: () => show("path-choice") }),
     ];
   }
@@ -48,6 +50,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
         });
     return [
       buildElement("h1", { text: "How would you like to use Quimbel?" }),
+      createLastVaultPlace(),
       card,
       error !== null && buildElement("p", { class: "kit-notice kit-notice--warning", role: "alert", text: error }),
     ];

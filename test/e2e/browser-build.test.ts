@@ -117,7 +117,24 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await browser.close();
 
   const { page: again } = await start();
-  await again.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
+  const notes = again.getByRole("textbox", { name: "Note text" });
+  await notes.getByText("A xylophone for Ann").waitFor();
+  // Browsers ask anew after a start whether a page may use a folder, once somebody has pressed something.
+  await again.addInitScript(() => {
+    let permission = "prompt";
+    Object.assign(FileSystemHandle.prototype, {
+      queryPermission: async () => permission,
+      requestPermission: async () => {
+        permission = "granted";
+        return permission;
+      },
+    });
+  });
+  await again.reload();
+  await again.getByText("The browser asks again before Quimbel may open “My notes”.").waitFor();
+  await expect.poll(() => again.evaluate(() => document.activeElement?.textContent)).toBe("Open it");
+  await again.keyboard.press("Enter");
+  await notes.getByText("A xylophone for Ann").waitFor();
   await again.locator('[data-nav="settings"]').click();
   await again.getByRole("tab", { name: "Plugins" }).click();
   await again.getByRole("switch", { name: "Turn on counter" }).click();

@@ -218,7 +218,7 @@ it("says when the vault's drive is missing, and goes on where one was once it is
   await application.open();
   const { page } = application;
   await page.getByText("can't be found").waitFor();
-  const again = page.locator(".quimbel-toast:not(.quimbel-toast--leaving)").getByRole("button", { name: "Try again" });
+  const again = page.getByRole("main").getByRole("button", { name: "Try again" });
   await again.click();
   await again.waitFor();
   await rename(`${application.vault}-away`, application.vault);

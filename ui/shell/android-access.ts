@@ -51,7 +51,7 @@ export async function followAndroidAccess(isVaultOpen: boolean): Promise<void> {
   if (!isVaultOpen && state.binding && isStuck) await askForAccess(state);
   else if (notice !== null) showToast({ message: notice, duration: 0 });
   else if (!isVaultOpen && state.binding) {
-    const ports = { vaults: androidVaults, vaultKey: state.binding.vaultKey, window, showToast };
+    const ports = { vaults: androidVaults, vaultKey: state.binding.vaultKey, window };
     const isRefused = runtime.state.health?.kind === "permission-lost";
     await showMissingVaultNotice(isRefused ? { ...ports, message: notAllowed } : ports);
   }

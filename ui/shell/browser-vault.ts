@@ -22,6 +22,7 @@ import { activeVaultKey, pageVault } from "../vault/startup/page-vault";
 import type { BrowserVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { type KnownVaultRecord, openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
+import { offerLastVault } from "./last-vault-offer";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import type { RecentVaults } from "./vault-folder";
 
@@ -195,12 +196,7 @@ export async function offerLastFolder(reason?: keyof typeof LOCKED_OUT): Promise
   const folder = await browserVaultFolder.peekVaultFolder();
   if (!folder) return;
   const { message, label } = LOCKED_OUT[reason ?? ((await isGranted(folder)) ? "gone" : "unasked")];
-  const dismiss = showToast({
-    message: message(folder.name),
-    action: { label, onClick: () => void open(folder) },
-    duration: 0,
-  });
-  window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true });
+  offerLastVault({ message: message(folder.name), label, open: () => open(folder) });
 }
 
 async function open(folder: FileSystemDirectoryHandle): Promise<void> {

@@ -9,6 +9,8 @@ export interface ConnectViewPorts {
   chooseVaultFolder(): Promise<unknown>;
   /** Whether this platform can ask for a folder at all. */
   canChooseFolder(): boolean;
+  /** What stands above the button: the vault of the last time, where it doesn't open by itself. */
+  createLastVaultPlace?(): HTMLElement;
 }
 
 /**
@@ -34,8 +36,8 @@ export function createConnectView(ports: ConnectViewPorts) {
           }),
           buildElement("p", { text: "Please use a Chromium-based browser such as Chrome or Edge." }),
         ];
-    const view = buildElement("div", { class: "connect-view" }, heading, content);
-    view.querySelector("button")?.classList.add("connect-vault-btn");
+    const view = buildElement("div", { class: "connect-view" }, heading, ports.createLastVaultPlace?.(), content);
+    view.querySelector(":scope > button")?.classList.add("connect-vault-btn");
     container.replaceChildren(view);
   };
 

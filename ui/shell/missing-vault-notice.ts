@@ -1,13 +1,12 @@
-import type { ToastOptions } from "../kit/toast";
 import type { DesktopVaultPlatform } from "../platform/desktop/desktop-vault-platform";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { offerLastVault } from "./last-vault-offer";
 
 export interface MissingVaultPorts {
   readonly vaults: Pick<DesktopVaultPlatform, "listRecent" | "activateRecent">;
   /** The vault that was open last. */
   readonly vaultKey: string;
   readonly window: EventTarget;
-  showToast(options: ToastOptions): (reason?: "programmatic") => void;
   /** What the notice says, where the folder isn't missing but out of reach. */
   readonly message?: (displayName: string) => string;
 }
@@ -17,18 +16,10 @@ export interface MissingVaultPorts {
  * and whoever connects the drive can go on at once.
  */
 export async function showMissingVaultNotice(ports: MissingVaultPorts): Promise<void> {
-  const { vaults, vaultKey, window, showToast, message = notFound } = ports;
+  const { vaults, vaultKey, window, message = notFound } = ports;
   const missing = (await vaults.listRecent()).find(({ identity }) => identity === vaultKey);
   if (!missing) return;
-  const opened = new AbortController();
-  const dismiss = showToast({
-    message: message(missing.displayName),
-    action: { label: "Try again", onClick: () => void open() },
-    duration: 0,
-    onDismiss: () => opened.abort(),
-  });
-  // Another folder may be chosen in its place.
-  window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true, signal: opened.signal });
+  offerLastVault({ message: message(missing.displayName), label: "Try again", open });
 
   async function open(): Promise<void> {
     try {

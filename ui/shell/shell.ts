@@ -238,7 +238,7 @@ async function completeWindow(open: Workspace): Promise<void> {
   }
   const vaults = getDesktopPlatform()?.vault;
   if (!workspaceState.vaultReady && vaults) {
-    const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
+    const ports = { vaults, vaultKey: activeVaultKey(), window };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
   if (isTouchPlatform()) {

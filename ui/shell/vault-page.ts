@@ -2,12 +2,14 @@ import type { PageParams } from "../records/workspace/layout";
 import type { PageContext, PageInstance } from "../records/workspace/page-context";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { createConnectView } from "./connect-view";
+import { createLastVaultPlace } from "./last-vault-offer";
 import { canChooseVaultFolder, requestVaultFolder } from "./vault-folder";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 const renderConnectView = createConnectView({
   chooseVaultFolder: requestVaultFolder,
   canChooseFolder: canChooseVaultFolder,
+  createLastVaultPlace,
 });
 
 /** Offers to choose a vault where a page would show it, unless one is open. */
