@@ -1,4 +1,4 @@
-import { type ChangeSet, EditorSelection, type EditorState, type Text } from "@codemirror/state";
+import { ChangeSet, EditorSelection, type EditorState, type Text } from "@codemirror/state";
 import { ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText, Transaction, YTextEvent } from "yjs";
@@ -13,6 +13,21 @@ import { writtenElsewhere } from "./own-line";
 export const sharedTextSync = ViewPlugin.define((view) => {
   const config = view.state.facet(ySyncFacet);
   const text = config.ytext as SharedText;
+  /** What others have written where an input method composes a word: drawn then, the word would stand there twice. */
+  let held: { readonly changes: ChangeSet; readonly isElsewhere: boolean } | null = null;
+  const draw = (changes: ChangeSet, isElsewhere: boolean) => {
+    const selection = selectionAfter(view.state, changes);
+    view.dispatch({ changes, selection, annotations: [ySyncAnnotation.of(config), writtenElsewhere.of(isElsewhere)] });
+  };
+  const drawHeld = () => {
+    if (!held || view.composing) return;
+    const { changes, isElsewhere } = held;
+    held = null;
+    draw(changes, isElsewhere);
+  };
+  // The editor reads what was composed once this event is over.
+  const letGo = () => setTimeout(drawHeld);
+  view.contentDOM.addEventListener("compositionend", letGo);
   const show = ({ delta }: YTextEvent, { origin }: Transaction) => {
     if (origin === config) return;
     let at = 0;
@@ -23,19 +38,25 @@ export const sharedTextSync = ViewPlugin.define((view) => {
       return deleted > 0 ? { from, to: at } : [];
     });
     const { state } = view;
-    const changeSet = state.changes(changes);
-    const selection = selectionAfter(state, changeSet);
+    const changeSet = ChangeSet.of(changes, held?.changes.newLength ?? state.doc.length);
     const isElsewhere = isWrittenOrigin(origin) && origin !== TRANSACTION_ORIGINS.step;
-    const annotations = [ySyncAnnotation.of(config), writtenElsewhere.of(isElsewhere)];
-    view.dispatch({ changes: changeSet, selection, annotations });
+    if (held) held = { changes: held.changes.compose(changeSet), isElsewhere: held.isElsewhere && isElsewhere };
+    else if (view.composing && touchesComposed(state, changeSet)) held = { changes: changeSet, isElsewhere };
+    else draw(changeSet, isElsewhere);
   };
   text.observe(show);
   return {
     update({ docChanged, transactions, changes, startState, state }: ViewUpdate) {
       if (!docChanged || transactions[0]?.annotation(ySyncAnnotation) === config) return;
-      const [before, after] = [startState.doc, state.doc];
+      let [written, before, after] = [changes, startState.doc, state.doc];
+      if (held) {
+        before = held.changes.apply(before);
+        written = changes.map(held.changes);
+        after = written.apply(before);
+        held = { ...held, changes: held.changes.map(changes, true) };
+      }
       text.doc?.transact(() => {
-        changes.iterChanges((fromA, toA, fromB, toB) => {
+        written.iterChanges((fromA, toA, fromB, toB) => {
           const start = isInCharacter(before, fromA) || isInCharacter(after, fromB) ? 1 : 0;
           const end = isInCharacter(before, toA) || isInCharacter(after, toB) ? 1 : 0;
           // All changes before this one are in the shared text already.
@@ -46,9 +67,18 @@ export const sharedTextSync = ViewPlugin.define((view) => {
         });
       }, config);
     },
-    destroy: () => text.unobserve(show),
+    destroy() {
+      text.unobserve(show);
+      view.contentDOM.removeEventListener("compositionend", letGo);
+    },
   };
 });
+
+/** Whether changes reach into the line in which an input method composes a word. */
+function touchesComposed({ doc, selection }: EditorState, changes: ChangeSet): boolean {
+  const { from, to } = doc.lineAt(selection.main.head);
+  return changes.touchesRange(from, to) !== false;
+}
 
 /** A caret at the beginning of a line stays in that line when others come above it. */
 function selectionAfter({ doc, selection }: EditorState, changes: ChangeSet): EditorSelection {
