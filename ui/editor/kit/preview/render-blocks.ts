@@ -238,7 +238,8 @@ function createTable({ header, align, rows }: TableBlock, context: RenderContext
     };
     context.unfinished.push(appendRest());
   }
-  return buildElement("table", null, buildElement("thead", null, row(header, "th")), rows.length > 0 && body);
+  const head = buildElement("thead", null, row(header, "th"));
+  return buildElement("table", { dir: "auto" }, head, rows.length > 0 && body);
 }
 
 function createQuote(content: string, line: number, context: RenderContext, depth: number): HTMLElement {

@@ -83,6 +83,8 @@ export class TableGrid {
       "div",
       {
         class: "cm-table-widget-host",
+        // As its first words are read, from one side or the other.
+        dir: "auto",
         contenteditable: "false",
         onPointerdown: ({ clientX, clientY }) => {
           this.pressedAt = { x: clientX, y: clientY };
