@@ -12,6 +12,7 @@ it.each([
     [],
   ],
   ["notes:///x?y=1 ftp://a javascript://b things:// C://", ["notes:///x?y=1"], []],
+  ["詳細はhttps://a.org。𠮷https://b.org", ["https://a.org", "https://b.org"], []],
   ["me@example.com, version 1.2.3, done.Next", [], []],
   ["", [], []],
 ])("finds the addresses in %j", (text, addresses, domains) => {

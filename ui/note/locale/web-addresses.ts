@@ -54,9 +54,14 @@ function finder(domains: boolean): LinkifyIt {
 /** In characters without a blank between them. No host name is longer, and to look for one takes ever more time. */
 const LONGEST_DOMAIN = /(?<!\S)\S{2048}/;
 
+/** A letter that is none of an address's scheme. */
+const BESIDE_ADDRESS = /(?!\p{Script=Latin})[\p{L}\p{N}](?<=[^\0-\x7f])(?=(?:https?|ftp):\/\/|mailto:)/giu;
+
 function find(linkify: LinkifyIt, given: unknown): TextRange[] {
   const text = String(given ?? "");
-  const matches = (LONGEST_DOMAIN.test(text) ? addresses : linkify).match(text) ?? [];
+  // Japanese has no blanks, so an address begins wherever its scheme does.
+  const parted = text.replace(BESIDE_ADDRESS, (letter) => " ".repeat(letter.length));
+  const matches = (LONGEST_DOMAIN.test(text) ? addresses : linkify).match(parted) ?? [];
   return matches
     .filter((match) => match.schema !== "" || !looksLikeFile(match.raw))
     .map((match) => ({ from: match.index, to: match.lastIndex, text: match.raw }));
