@@ -73,10 +73,10 @@ it.each([
     ),
   ],
   [
-    "no progress of a task that is done once",
+    "a task done that is done once",
     note("type: task\nstatus: todo"),
     note("type: task\nstatus: done"),
-    note("type: task\nstatus: todo"),
+    note("type: task\nstatus: done"),
   ],
   [
     "how often a recipe was cooked",

@@ -8,12 +8,13 @@ import { isTaskOpen } from "./task-state";
 import type { TaskRepeatRule } from "./types";
 
 /**
- * What a repeating task says of itself once it gets an earlier text: what was done of it since stays done. It repeats as
- * the earlier text says.
+ * What a task says of itself once it gets an earlier text: what was done of it since stays done. It repeats as the earlier
+ * text says.
  */
 export function withTaskProgressOf(earlier: NoteFrontmatter, present: NoteFrontmatter): NoteFrontmatter {
   const [before, now] = [earlier["repeat"], present["repeat"]].map(readStoredMap);
   const rule = normalizeTaskRepeatRule(before);
+  if (!rule && !isTaskOpen(present) && isTaskOpen(earlier)) return { status: present["status"] };
   if (!rule || !now || !hasLaterStep(present, earlier)) return {};
   const { due, status, repeat, remindAt } = present;
   if (jsonEqual(plainRule(rule), plainRule(normalizeTaskRepeatRule({ ...now, enabled: true })))) {
