@@ -52,6 +52,22 @@ it("reads a subject whose letters an old mail program wrote as they are", async 
   expect([subject, text?.trim()]).toEqual(["План", "План"]);
 });
 
+it("reads a mail that calls itself ASCII but isn't, and a subject that was cut within a letter", async () => {
+  const subject = Buffer.from("Küche für Jörg, 日本");
+  const words = [subject.subarray(0, 2), subject.subarray(2, 20), subject.subarray(20)].map(
+    (part) => `=?UTF-8?B?${part.toString("base64")}?=`,
+  );
+  const mail = eml(
+    `Subject: ${words.join("\r\n ")}`,
+    "Content-Type: text/plain; charset=us-ascii",
+    "Content-Transfer-Encoding: 8bit",
+    "",
+    "Grüße — “Zitat” 日本",
+  );
+  const message = await parseEmailFile("a.eml", mail);
+  expect([message.subject, message.text?.trim()]).toEqual(["Küche für Jörg, 日本", "Grüße — “Zitat” 日本"]);
+});
+
 it.each<[string, string, Uint8Array, string]>([
   ["another name", "mail.eml.txt", eml("a"), "This is not an email file."],
   ["nothing", "a.eml", eml(""), "The email file is empty."],
