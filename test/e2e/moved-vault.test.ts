@@ -55,9 +55,10 @@ it("gives a copy of the folder nothing that was typed for the original, which ha
   await cp(away, copy, { recursive: true });
   await application.chooseFolder(copy);
   await application.open();
-  await application.page.getByText("can't be found").waitFor();
+  await application.page.getByText("can't be found").first().waitFor();
   await rename(away, application.vault);
   await connectVault(application);
+  await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await application.page.getByText("The first line").waitFor();
   await application.restart();
   await application.page.getByText("The first line").waitFor();
