@@ -131,6 +131,74 @@ it("takes settings of a live block back, and all of a text with one that went to
   expect(await sort()).toEqual({ key: "title", dir: "asc" });
 });
 
+it("takes back a tick, a restored version and a link whose note was renamed as a whole, wherever one writes", async () => {
+  const application = await Application.visit({
+    "Home.md": note("Home", `Milk. Bread.\n\n![[Other#Part]]\n\n${"A line\n\n".repeat(200)}`),
+    "Other.md": note("Other", "# Part\n- [ ] todo\n- [ ] more\n\n# Rest\n"),
+    "Road.md": note("Road", "Long\n"),
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Home" }).first().click();
+  const home = page.getByRole("textbox", { name: "Note text" });
+  const part = page.getByRole("textbox", { name: "Embedded text of Other" });
+  const first = async (name: string) => (await bodyOf(application, name)).split("\n").slice(0, 3).join("|");
+  const press = (key: string) => page.keyboard.press(key);
+
+  // The caret stays in the note around.
+  await lineOf(page, "Milk. Bread.").click();
+  await press("End");
+  await page.keyboard.type(" Eggs.");
+  await part.getByRole("checkbox", { name: "todo" }).click();
+  await expect.poll(() => first("Other")).toBe("# Part|- [x] todo|- [ ] more");
+  await press("Control+z");
+  await expect.poll(() => first("Other")).toBe("# Part|- [ ] todo|- [ ] more");
+  expect(await first("Home")).toContain("Eggs.");
+  await press("Control+z");
+  await expect.poll(() => first("Home")).toBe("Milk. Bread.||![[Other#Part]]");
+
+  await lineOf(page, "more").click();
+  await press("End");
+  await page.keyboard.type(" words");
+  await expect.poll(() => first("Other")).toContain("more words");
+  await lineOf(page, "Milk. Bread.").click();
+  await press("Control+End");
+  await part.waitFor({ state: "detached" });
+  await press("Control+Home");
+  await lineOf(page, "more").click();
+  await press("Control+z");
+  await expect.poll(() => first("Other")).toBe("# Part|- [ ] todo|- [ ] more");
+
+  await lineOf(page, "Milk. Bread.").click();
+  await press("Home");
+  await page.keyboard.type("[[Road]] ");
+  await expect.poll(() => first("Home")).toContain("[[Road]] Milk");
+  await page.getByRole("treeitem", { name: "Road" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await press("Control+a");
+  await page.keyboard.type("Street");
+  await press("Enter");
+  await expect.poll(() => first("Home")).toContain("[[Street]] Milk");
+  await lineOf(page, "Milk. Bread.").click();
+  await press("Control+z");
+  await expect.poll(() => first("Home")).toBe("Milk. Bread.||![[Other#Part]]");
+
+  await home.getByText("Milk. Bread.").click();
+  await press("Home");
+  await press("Shift+End");
+  await page.keyboard.type("Bread. Eggs.");
+  await expect.poll(() => first("Home")).toContain("Bread. Eggs.");
+  await page.getByRole("button", { name: "History" }).click();
+  const history = page.getByRole("complementary", { name: "History" });
+  await history.getByRole("button", { name: "Edited" }).last().click();
+  await page.getByRole("button", { name: "Restore this version" }).click();
+  await expect.poll(() => first("Home")).toContain("Milk. Bread.");
+  await history.waitFor({ state: "detached" });
+  await press("Control+z");
+  await expect.poll(() => first("Home")).toBe("Bread. Eggs.||![[Other#Part]]");
+  await press("Control+z");
+  await expect.poll(() => first("Home")).toBe("Milk. Bread.||![[Other#Part]]");
+});
+
 async function bodyOf(application: Application, name: string): Promise<string> {
   return ((await application.read(`${name}.md`)) ?? "").replace(/^---\n.*?\n---\n/s, "");
 }

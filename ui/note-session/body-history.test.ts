@@ -199,3 +199,23 @@ it.each([
     expect(body()).toBe(theirs);
   },
 );
+
+it.each([
+  ["typed at once", ["see [[Road]]"], ["see [[Street]]", ""]],
+  ["with an alias, and a path", ["[[Road|there]] [a](Road.md)"], ["[[Street|there]] [a](Street.md)", ""]],
+  ["finished from a list", ["see [[Ro", "ad]] "], ["see [[Street]] ", "see [[", ""]],
+])("leaves no bare name of a link whose note was renamed: %s", async (_, typed, undone) => {
+  const { lease, history, body } = await openWithHistory("\nNext [[Road]]");
+  let at = 0;
+  for (const words of typed) {
+    lease.replaceRange(at, at, words, { origin: history.origin });
+    at += words.length;
+  }
+  const renamed = body().replaceAll("Road", "Street");
+  lease.replaceBody(renamed, { origin: "merge" });
+  const seen = [body()];
+  while (history.undo().groupId) seen.push(body());
+  expect(seen).toEqual(undone.map((text) => `${text}\nNext [[Street]]`));
+  while (history.redo().groupId);
+  expect(body()).toBe(renamed);
+});

@@ -19,6 +19,8 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
   letGoOfCopies(transaction, step);
   const passages = origin.moved.map((letters) => letters.flatMap((one) => [...presentLetters(transaction, one)]));
   const written = new WrittenSince(transaction, text, step, origin.since);
+  const moved = new Set(passages.flat().map(({ item }) => item));
+  takeNewTargets(transaction, written, step, moved);
   // All are found before the first is carried: its copy is new, too.
   const found: CarriedWords[] = [];
   for (const letters of passages) {
@@ -33,7 +35,6 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
     }
   }
   found.push(...findLineEnds(transaction, written, step), ...findLinesAbove(transaction, written, step));
-  const moved = new Set(passages.flat().map(({ item }) => item));
   keepSharedWords(transaction, written, step, moved);
   for (const words of found) carry(transaction, text, words);
   keepLineBreaks(transaction, written, step, moved);
@@ -143,6 +144,20 @@ class WrittenSince {
     return this.own.has(item);
   }
 
+  /** Gives to the step what others have typed in a stretch of an item. */
+  takeOver(item: Y.Item, start: number, length: number): readonly Y.Item[] {
+    const { client, clock } = item.id;
+    const taken: Y.Item[] = [];
+    for (let done = 0; done < length; ) {
+      const part = Y.getItemCleanStart(this.transaction, Y.createID(client, clock + start + done));
+      this.cut(part, length - done);
+      if (this.kindOf(part) === "typed") taken.push(part);
+      done += part.length;
+    }
+    for (const part of taken) this.own.add(part);
+    return taken;
+  }
+
   cut(item: Y.Item, length: number): void {
     cut(this.transaction, item, length);
   }
@@ -162,6 +177,67 @@ function findCopies(text: Y.Text): Copies {
   }
   for (const known of copies.values()) known.sort((a, b) => a.from - b.from);
   return copies;
+}
+
+/** Where a link leads, behind the signs that begin it. */
+const LINK_TARGET = /(?<=\[\[)[^[\]|\n]+|(?<=\]\()[^()\n]+/g;
+
+/**
+ * A link of the step may lead to another name by now, as its note was renamed. That goes with the link: without its signs,
+ * a bare name would be left in the text.
+ */
+function takeNewTargets(
+  transaction: Y.Transaction,
+  written: WrittenSince,
+  step: Step,
+  moved: ReadonlySet<Y.Item>,
+): void {
+  const taken = Y.createDeleteSet();
+  const seen = new Set<Y.Item>();
+  const hasSign = (item: Y.Item) => written.isOwn(item) && !moved.has(item) && /[[\]()]/.test(textOf(item));
+  const signs: Y.Item[] = [];
+  Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
+    const item = struct instanceof Y.Item ? newestCopy(transaction, struct) : null;
+    if (item && !item.deleted && hasSign(item)) signs.push(item);
+  });
+  for (const sign of signs) {
+    if (seen.has(sign)) continue;
+    const line = lineAround(sign);
+    for (const { item } of line) seen.add(item);
+    const words = line.map(({ item }) => textOf(item)).join("");
+    const isOfStep = (at: number) => hasSign(line[lastUpTo(line, at)]!.item);
+    for (const { index, 0: target } of words.matchAll(LINK_TARGET)) {
+      const end = index + target.length;
+      if (!isOfStep(index - 1) && !isOfStep(end)) continue;
+      for (const { item, from } of line) {
+        const start = Math.max(index - from, 0);
+        const length = Math.min(end - from, textOf(item).length) - start;
+        if (length <= 0 || written.isOwn(item)) continue;
+        for (const { id, length: size } of written.takeOver(item, start, length)) {
+          taken.clients.set(id.client, [...(taken.clients.get(id.client) ?? []), { clock: id.clock, len: size }]);
+        }
+      }
+    }
+  }
+  if (taken.clients.size > 0) step.insertions = Y.mergeDeleteSets([step.insertions, taken]);
+}
+
+/** The items that show in the line of one, with where each begins. Those at the ends may reach into other lines. */
+function lineAround(item: Y.Item): { readonly item: Y.Item; readonly from: number }[] {
+  let first = item;
+  do first = first.left ?? first;
+  while (first.left && (first.deleted || !textOf(first).includes("\n")));
+  const line: { item: Y.Item; from: number }[] = [];
+  let from = 0;
+  let isBehind = false;
+  for (let next: Y.Item | null = first; next; next = next.right) {
+    if (next.deleted) continue;
+    line.push({ item: next, from });
+    from += textOf(next).length;
+    if (isBehind && textOf(next).includes("\n")) break;
+    isBehind ||= next === item;
+  }
+  return line;
 }
 
 /** What was typed behind some moved letters or, at the beginning of a line, before them. */

@@ -8,6 +8,7 @@ import { editorVault } from "../kit/state-values";
 import type { LineRecord } from "../kit/structure/fenced-lines";
 import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
+import { addStepWhereWritten } from "../note-editor/shared-text";
 import { createCalloutTracker, lineText } from "./callout-lines";
 import { DecorationList } from "./decoration-list";
 import { linkedTaskOfWords } from "./linked-task-lines";
@@ -101,11 +102,13 @@ export class TaskCheckboxWidget extends WidgetType {
         // The other buttons have a menu, and what is selected.
         if (event.button !== 0) return;
         event.preventDefault();
+        const { doc } = view.state;
         if (noteId) void tickLinkedTask(noteId, !checked, view.state.facet(editorVault));
         else toggleTaskAt(view, view.posAtDOM(box), checked);
         // The key for undo must reach this note. Whoever writes elsewhere goes on there.
         const isWriting = document.activeElement?.closest("input, textarea, [contenteditable=true]");
         if (!isWriting && !view.state.readOnly) view.focus();
+        if (isWriting && view.state.doc !== doc) addStepWhereWritten(view);
       },
     });
     return box;

@@ -120,3 +120,43 @@ it("asks before others get words that were taken out while nobody else had the n
   manager.undo();
   expect([text.toString(), audience.agree.mock.calls.length], "one answer is enough").toEqual(["Hello one two", 2]);
 });
+
+it("takes back what was done in another text from where one writes, unless that was undone there", () => {
+  const [home, other] = [openText("One"), openText("[ ] a")];
+  const read = () => [home.text.toString(), other.text.toString()];
+  const tick = () => {
+    other.text.doc!.transact(() => {
+      other.text.delete(1, 1);
+      other.text.insert(1, "x");
+    });
+    home.manager.addStepOf(other.manager);
+  };
+  home.text.insert(3, " Two");
+  tick();
+  other.text.insert(5, "b");
+  home.manager.undo();
+  expect(read()).toEqual(["One Two", "[ ] ab"]);
+  home.manager.redo();
+  expect(read()).toEqual(["One Two", "[x] ab"]);
+  other.manager.undo();
+  expect(read()).toEqual(["One Two", "[ ] ab"]);
+  home.manager.undo();
+  expect(read()).toEqual(["One", "[ ] ab"]);
+});
+
+it("has a step of its own for what the person did beside the editor, and none for others", () => {
+  const { text, manager } = openText("[ ] ");
+  manager.captureTimeout = 1000;
+  const write = (words: string, origin: string | null) =>
+    text.doc!.transact(() => text.insert(text.length, words), origin);
+  for (const [words, origin] of [
+    ["a", null],
+    ["b", "step"],
+    ["c", null],
+    ["d", "merge"],
+  ] as const)
+    write(words, origin);
+  const seen = [text.toString()];
+  while (manager.undo()) seen.push(text.toString());
+  expect(seen).toEqual(["[ ] abcd", "[ ] abd", "[ ] ad", "[ ] d"]);
+});

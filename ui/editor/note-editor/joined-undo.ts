@@ -12,10 +12,10 @@ interface Counterpart {
   readonly isWhole?: (() => boolean) | undefined;
 }
 
-/** What was done beside the text, as in the settings of a block. */
+/** What was done beside the text, as in the settings of a block. False says that nothing of it is left to move. */
 export interface StepBeside {
-  readonly undo: () => void;
-  readonly redo: () => void;
+  readonly undo: () => unknown;
+  readonly redo: () => unknown;
 }
 
 /** Who may see a text. */
@@ -81,6 +81,21 @@ export class JoinedUndoManager extends UndoManager {
     this.clear(false, true);
     this.beside.redo = [];
     this.beside.undo.push({ step, behind: this.undoStack.at(-1) });
+  }
+
+  /** Lets undo here also take back the last step of another text, in which the person did something while writing here. */
+  addStepOf(other: JoinedUndoManager): void {
+    let step = other.undoStack.at(-1);
+    if (!step || other === this) return;
+    other.stopCapturing();
+    const move = (direction: Direction) => () => {
+      if (!step || !other.canFollow() || !other.steps(direction).includes(step)) return false;
+      other.bringForward(direction, step);
+      other.moveAlone(direction);
+      step = other.steps(direction === "undo" ? "redo" : "undo").at(-1);
+      return true;
+    };
+    this.addBeside({ undo: move("undo"), redo: move("redo") });
   }
 
   /** Makes one step of all from a place on. */
@@ -170,13 +185,15 @@ export class JoinedUndoManager extends UndoManager {
 
   private moveBeside(direction: Direction): boolean {
     const other = direction === "undo" ? "redo" : "undo";
-    const last = this.beside[direction].at(-1);
-    if (!last || last.behind !== this.steps(direction).at(-1)) return false;
-    this.beside[direction].pop();
-    this.beside[other].push({ step: last.step, behind: this.steps(other).at(-1) });
-    this.stopCapturing();
-    last.step[direction]();
-    return true;
+    for (;;) {
+      const last = this.beside[direction].at(-1);
+      if (!last || last.behind !== this.steps(direction).at(-1)) return false;
+      this.beside[direction].pop();
+      this.stopCapturing();
+      if (last.step[direction]() === false) continue;
+      this.beside[other].push({ step: last.step, behind: this.steps(other).at(-1) });
+      return true;
+    }
   }
 
   private moveAlone(direction: Direction): void {

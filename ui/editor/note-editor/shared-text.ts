@@ -174,6 +174,17 @@ export function addStepBeside(view: EditorView, step: StepBeside): void {
   undoManagerOf(view)?.addBeside(step);
 }
 
+/**
+ * Lets undo take back what was just done in an editor also where the person is writing, as when they tick a task of another
+ * note and go on.
+ */
+export function addStepWhereWritten(view: EditorView): void {
+  const text = document.activeElement?.closest<HTMLElement>(".cm-editor");
+  const writing = text && EditorView.findFromDOM(text);
+  const [own, done] = [writing, view].map((each) => each && undoManagerOf(each));
+  if (own && done) own.addStepOf(done);
+}
+
 /** Calls `follow` when what was just done in a note is undone there. */
 export function whenLastStepUndone(view: EditorView, follow: () => void): void {
   undoManagerOf(view)?.whenLastUndone(follow);
