@@ -201,7 +201,7 @@ export class RecipeHeader {
     return chosenServings ?? (scaleBy ? view?.targetServings : view?.servings) ?? null;
   }
 
-  private get isConverted(): boolean {
+  private get hasOtherUnits(): boolean {
     return this.unitSystem !== getSettings().mealPlanning.unitSystem;
   }
 
@@ -260,12 +260,12 @@ export class RecipeHeader {
       button.setAttribute("aria-pressed", String(button.value === this.unitSystem));
     }
     const isScaled = scaleBy !== null || (hasServings && servings !== view.servings);
-    this.resetButton.hidden = !isScaled && !this.isConverted;
+    this.resetButton.hidden = !isScaled && !this.hasOtherUnits;
   }
 
   private drawPanel(): void {
-    const { view, unitSystem, isConverted, isSaving } = this;
-    this.panel.draw({ view, unitSystem, isConverted, isSaving });
+    const { view, unitSystem, isSaving } = this;
+    this.panel.draw({ view, unitSystem, isSaving });
   }
 
   private async saveCopy(): Promise<void> {

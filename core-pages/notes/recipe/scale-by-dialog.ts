@@ -12,7 +12,7 @@ import {
 import { PickList } from "../../../ui/meals/dialogs/pick-list";
 import { parseNumberText, showNumber } from "../../../ui/note/properties/number-text";
 import type { IngredientLine } from "../../../ui/records/meals/ingredient-line";
-import { formatQuantity } from "../../../ui/records/meals/quantities";
+import { formatQuantity, parseQuantityNumber } from "../../../ui/records/meals/quantities";
 import { type ScaleFactor, scaleFactorForIngredient } from "../../../ui/records/meals/unit-conversion";
 import { unitById, unitsOfClass } from "../../../ui/records/meals/units";
 import type { IngredientScale, RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
@@ -123,14 +123,16 @@ class ScaleByForm {
     fillMealSelect(this.unit, choices, (known ? known.unit : line.unit) ?? "");
     this.unit.disabled = choices.length === 1;
     const quantity = known?.quantity ?? line.quantity?.value;
-    this.amount.value = quantity === undefined ? "" : showNumber(quantity);
+    this.amount.value = quantity === undefined ? "" : showNumber(Number(quantity.toFixed(3)));
     this.showFactor();
     this.amount.focus();
     this.amount.select();
   }
 
   private get quantity(): number {
-    return Number(parseNumberText(this.amount.value));
+    const number = parseNumberText(this.amount.value);
+    // Recipes also write "1½".
+    return Number.isNaN(number) ? (parseQuantityNumber(this.amount.value) ?? Number.NaN) : Number(number);
   }
 
   private get factor(): ScaleFactor {

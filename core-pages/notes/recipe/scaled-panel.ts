@@ -6,8 +6,6 @@ import type { RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 export interface ScaledPanelState {
   readonly view: RecipeView | null;
   readonly unitSystem: UnitSystem;
-  /** The units aren't those in which the person reads recipes. */
-  readonly isConverted: boolean;
   readonly isSaving: boolean;
 }
 
@@ -17,9 +15,9 @@ export class ScaledPanel {
 
   constructor(private readonly save: () => void) {}
 
-  draw({ view, unitSystem, isConverted, isSaving }: ScaledPanelState): void {
+  draw({ view, unitSystem, isSaving }: ScaledPanelState): void {
     const { element } = this;
-    element.hidden = !view || (view.factor === 1 && !isConverted) || view.components.length === 0;
+    element.hidden = !view || (view.factor === 1 && !view.isConverted) || view.components.length === 0;
     if (!view || element.hidden) {
       element.replaceChildren();
       return;

@@ -1,4 +1,4 @@
-import { MAX_UNIT_WORDS, type UnitClass, type UnitDefinition, unitByAlias, unitById } from "./units";
+import { CONTAINERS, MAX_UNIT_WORDS, type UnitClass, type UnitDefinition, unitByAlias, unitById } from "./units";
 
 /** An amount, or the range from `value` to `max`. */
 export interface IngredientQuantity {
@@ -82,16 +82,40 @@ export interface LeadingQuantity {
   readonly rest: string;
 }
 
+const SMALL_UNIT = "\\s*(?:g|gr|grams?|grammes?|mls?|millilit(?:re|er)s?)\\b";
+const LARGE_UNIT = "\\s*(?:kgs?|kilos?|kilogram(?:me)?s?|l|lit(?:re|er)s?)\\b";
+
+/** The beginning of a text with numbers of such a form, and with such a unit behind them. */
+function numbersBefore(unit: string, number: string): RegExp {
+  return new RegExp(`^${number}(?:\\s*[-–—]\\s*${number})?(?=${unit})`, "iu");
+}
+
 /**
  * "1,000" is a thousand to some and one to others, and "1.000" the other way round. Of grams and millilitres it is
- * always a thousand.
+ * always a thousand, and of kilograms and litres one.
  */
-const THOUSANDS =
-  /^[1-9]\d{0,2}(?:[.,]\d{3})+(?:\s*[-–—]\s*[1-9]\d{0,2}(?:[.,]\d{3})+)?(?=\s*(?:g|gr|grams?|grammes?|mls?|millilit(?:re|er)s?)\b)/i;
+const THOUSANDS = numbersBefore(SMALL_UNIT, "[1-9]\\d{0,2}(?:[.,]\\d{3})+");
+const DECIMALS = numbersBefore(LARGE_UNIT, "[1-9]\\d{0,2},\\d{3}");
 
-/** The amount that a text begins with, in figures or in words. */
+/** What a measure says the size of: "1 400 g tin", "2 250 g steaks". */
+const PACKED = [
+  ...CONTAINERS,
+  ...["ball", "bar", "block", "breast", "carton", "chunk", "cube", "fillet", "loaf", "log", "piece", "pot", "pouch"],
+  ...["punnet", "round", "sachet", "sheet", "slab", "slice", "steak", "stick", "tub", "tube", "wedge", "wheel"],
+  ...["boîte", "boule", "paquet", "brique", "bouteille", "dose", "packung", "becher", "glas", "flasche", "stück"],
+].join("|");
+/** "1 200 ml milk" are 1200 ml where blanks part thousands, and elsewhere a carton of 200 ml. */
+const DOUBTFUL = numbersBefore(
+  `${SMALL_UNIT}(?!\\s+(?:of\\s+)?(?:${PACKED})(?:e?[sn])?(?!\\p{L}))`,
+  "[1-9]\\d{0,2} \\d{3}",
+);
+
+/** The amount that a text begins with, in figures or in words. Null also for one that could be two. */
 export function parseLeadingQuantity(written: string): LeadingQuantity | null {
-  const text = written.replace(THOUSANDS, (numbers) => numbers.replace(/[.,]/g, ""));
+  if (DOUBTFUL.test(written)) return null;
+  const text = written
+    .replace(THOUSANDS, (numbers) => numbers.replace(/[.,]/g, ""))
+    .replace(DECIMALS, (numbers) => numbers.replace(/,/g, "."));
   // "1-1/2 cups" is one and a half.
   const match = QUANTITY.exec(text.replace(/^(\d+)-(?=\d+\/\d)/, "$1 "));
   const found = match ? readFigures(match, text) : readNumberWord(text);
@@ -217,10 +241,10 @@ export function formatAmount(value: number): string {
 export function formatQuantity(quantity: IngredientQuantity | null, unitId: string | null): string {
   if (!quantity) return "";
   const unit = unitById(unitId);
-  const write =
-    unit?.system !== "metric"
-      ? formatAmount
-      : (value: number) => decimalText(unit.toBase > 100 ? value : tidyMetric(value));
+  const write = (value: number) => {
+    if (unit?.system === "metric") return decimalText(unit.toBase > 100 ? value : tidyMetric(value));
+    return unit?.id === "oz" && isFinelyWeighed(value) ? decimalText(value) : formatAmount(value);
+  };
   const numbers = [quantity.value, ...(quantity.max === undefined ? [] : [quantity.max])].map(write).join("–");
   return unit ? `${numbers} ${(quantity.max ?? quantity.value) > 1 ? unit.plural : unit.singular}` : numbers;
 }
@@ -239,9 +263,18 @@ export function tidyMetric(value: number): number {
 /** To the next fraction that can be measured. */
 export function tidyImperial(value: number, unit: UnitDefinition): number {
   if (unit.id === "oz" && value >= 10) return Math.round(value);
+  return unit.id === "oz" && isFinelyWeighed(value) ? roundTo(value, 0.01) : nearestMeasure(value);
+}
+
+function nearestMeasure(value: number): number {
   const whole = Math.floor(value);
   const steps = [0, 1, ...MEASURED_FRACTIONS.map((glyph) => GLYPHS.get(glyph)!)];
   return whole + steps.reduce((a, b) => (Math.abs(b - value + whole) < Math.abs(a - value + whole) ? b : a));
+}
+
+/** Whether the next fraction would be another amount: of yeast and salt, ⅛ oz is nearly twice 0.07 oz. */
+function isFinelyWeighed(value: number): boolean {
+  return Math.abs(nearestMeasure(value) - value) > value / 10;
 }
 
 function roundTo(value: number, step: number): number {

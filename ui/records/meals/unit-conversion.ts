@@ -38,17 +38,30 @@ export function convertQuantity(
   return converted.value > 0 ? { quantity: converted, unit: best.id } : null;
 }
 
-/** The line in the measures of another system; the same record when nothing in it changes. */
-export function convertIngredientLine(line: IngredientLine, target: UnitSystem, source: SourceSystem): IngredientLine {
+/**
+ * The line in the measures of another system; the same record when nothing in it changes. Its amounts are those that give
+ * round numbers once they are taken `factor` times: rounded before, a pinch of salt for ten would be far off.
+ */
+export function convertIngredientLine(
+  line: IngredientLine,
+  target: UnitSystem,
+  source: SourceSystem,
+  factor = 1,
+): IngredientLine {
   const unit = unitById(line.unit);
   if (!line.quantity || !unit) return line;
+  const convert = (quantity: IngredientQuantity, from: UnitDefinition, times: number) => {
+    const converted = convertQuantity(scaleQuantity(quantity, times), from, target, source);
+    return converted && { ...converted, quantity: scaleQuantity(converted.quantity, 1 / times) };
+  };
   // What is written is the size of one pack, so that is what gets a round number.
-  const packs = line.pack?.count ?? 1;
-  const one = convertQuantity(scaleQuantity(line.quantity, 1 / packs), unit, target, source);
-  const main = one && { ...one, quantity: scaleQuantity(one.quantity, packs) };
+  const times = line.pack ? 1 / line.pack.count : factor;
+  const main = convert(line.quantity, unit, times);
   const { altQuantity } = line;
   const otherUnit = unitById(altQuantity?.unit);
-  const other = altQuantity && otherUnit && convertQuantity(altQuantity.quantity, otherUnit, target, source);
+  // Beside pieces and packs stands the size of one.
+  const isMeasured = !line.pack && (unit.cls === "mass" || unit.cls === "volume");
+  const other = altQuantity && otherUnit && convert(altQuantity.quantity, otherUnit, isMeasured ? factor : 1);
   if (!main && !other) return line;
   if (altQuantity && otherUnit && otherUnit.cls === unit.cls && otherUnit.system !== "any") {
     const ratio =

@@ -48,6 +48,8 @@ export interface RecipeView {
   readonly factor: number;
   readonly scaleBy: { readonly line: number; readonly quantity: number; readonly unit: string | null } | null;
   readonly unitSystem: UnitSystem;
+  /** Whether an ingredient has another unit than in the recipe's own text. */
+  readonly isConverted: boolean;
   /** Times in whole minutes. */
   readonly prepTime: number | null;
   readonly cookTime: number | null;

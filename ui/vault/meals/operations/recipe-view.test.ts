@@ -36,7 +36,7 @@ it("shows a recipe for other servings, and leaves its text alone", async () => {
   expect(view.components[0]!.lines.map((line) => [line.text, line.scaled])).toEqual([
     ["400 g flour", true],
     ["4 eggs", true],
-    ["470 ml milk", true],
+    ["475 ml milk", true],
     ["salt", false],
   ]);
   expect(view).toMatchObject({ factor: 2, targetServings: 8, totalTime: 10, totalTimeLabel: "10 min", warnings: [] });
@@ -68,13 +68,29 @@ it.each([
   expect([view.factor, view.warnings]).toEqual([1, [warning]]);
 });
 
+it("rounds an amount once it is scaled, and says when units aren't the recipe's own", async () => {
+  const body = "## Ingredients\n\n- 2 g malt\n- 100 g flour\n- 1 400 g tin tomatoes\n- 1 200 ml milk\n";
+  vault = await openTestVault({ "sweet/A.md": `---\nid: a\ntype: recipe\ntitle: A\nservings: 1\n---\n${body}` });
+  const { data } = vault;
+  const textsOf = ({ components }: Awaited<ReturnType<typeof data.getRecipeView>>) =>
+    components.flatMap(({ lines }) => lines.map(({ text }) => text));
+  const one = await data.getRecipeView("a", { unitSystem: "imperial" });
+  expect(textsOf(one)).toEqual(["0.07 oz malt", "3½ oz flour", "1 400 g tin tomatoes", "1 200 ml milk"]);
+  const ten = await data.getRecipeView("a", { unitSystem: "imperial", servings: 10 });
+  expect(textsOf(ten)).toEqual(["⅔ oz malt", "2¼ lb flour", "10 400 g tin tomatoes", "1 200 ml milk"]);
+  expect(ten.components[0]!.lines.map(({ scaled }) => scaled)).toEqual([true, true, true, false]);
+  expect([one.isConverted, (await data.getRecipeView("a", { servings: 10 })).isConverted]).toEqual([true, false]);
+  const { title } = await data.saveScaledRecipeCopy("a", { unitSystem: "imperial", servings: 10 });
+  expect(await vault.text(`sweet/${title}.md`)).toContain("- ⅔ oz malt\n- 2¼ lb flour\n");
+});
+
 it("saves what the view shows as a recipe of its own", async () => {
   vault = await openTestVault({ "sweet/Pancakes.md": PANCAKES });
   const { data, text } = vault;
   const copy = await data.saveScaledRecipeCopy("p", { servings: 8 });
   expect(copy).toMatchObject({ title: "Pancakes (8 servings)", changed: true });
   const written = await text("sweet/Pancakes (8 servings).md");
-  expect(written).toContain("- [ ] 400 g flour\n- 4 eggs\n- 470 ml milk\n- salt\n");
+  expect(written).toContain("- [ ] 400 g flour\n- 4 eggs\n- 475 ml milk\n- salt\n");
   expect(written).toContain("Bake at 180°C.");
   expect(written).toMatch(/servings: 8\n/);
   expect(written).toContain("scaledFrom: p");

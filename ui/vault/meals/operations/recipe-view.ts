@@ -34,12 +34,11 @@ export function recipeViewOf(port: MealPlanningPort, note: RecipeNote, options: 
   const { customProperties } = note;
   const parsed = parseRecipeBody(note.content);
   const servings = readServings(customProperties["servings"]) ?? null;
-  const components = parsed.components.map(({ heading, lines }) => ({
-    heading,
-    lines: lines.map((line) => convertIngredientLine(line, unitSystem, settings.importSourceSystem)),
-  }));
+  const own = parsed.components.flatMap(({ lines }) => lines);
+  const inUnits = (line: IngredientLine, factor: number) =>
+    convertIngredientLine(line, unitSystem, settings.importSourceSystem, factor);
   const { warnings, ...scale } = scaleOf(
-    components.flatMap(({ lines }) => lines),
+    own.map((line) => inUnits(line, 1)),
     servings,
     options,
   );
@@ -53,6 +52,7 @@ export function recipeViewOf(port: MealPlanningPort, note: RecipeNote, options: 
     yieldUnit: (typeof yieldUnit === "string" && yieldUnit.trim()) || null,
     ...scale,
     unitSystem,
+    isConverted: own.some((line) => inUnits(line, scale.factor) !== line),
     prepTime: minutesOf("prepTime"),
     cookTime: minutesOf("cookTime"),
     totalTime,
@@ -60,9 +60,9 @@ export function recipeViewOf(port: MealPlanningPort, note: RecipeNote, options: 
     description: parsed.description,
     steps: parsed.steps,
     notes: parsed.notes,
-    components: components.map(({ heading, lines }) => ({
+    components: parsed.components.map(({ heading, lines }) => ({
       heading,
-      lines: lines.map((line) => scaledLine(line, scale.factor)),
+      lines: lines.map((line) => scaledLine(inUnits(line, scale.factor), scale.factor)),
     })),
     warnings: parsed.hasIngredients ? warnings : [...warnings, 'No "Ingredients" section was found.'],
     parsed,

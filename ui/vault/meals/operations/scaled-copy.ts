@@ -25,7 +25,7 @@ export async function saveScaledRecipeCopy(
   let converted = false;
   const withIngredients = rewriteRecipeBody(note.content, {
     ingredient(line) {
-      const shown = convertIngredientLine(line, unitSystem, settings.importSourceSystem);
+      const shown = convertIngredientLine(line, unitSystem, settings.importSourceSystem, factor);
       converted ||= shown !== line;
       if (shown === line && (!line.quantity || factor === 1)) return null;
       changed = true;
@@ -38,7 +38,7 @@ export async function saveScaledRecipeCopy(
       ? rewriteRecipeBody(withIngredients, { method: (line) => convertMethodText(line, unitSystem) })
       : withIngredients;
 
-  const title = scaledRecipeCopyTitle(view.title, view, changesSystem);
+  const title = scaledRecipeCopyTitle(view.title, view, changesSystem || (converted && factor === 1));
   const kept = Object.entries(note.customProperties).filter(([key]) => !NOT_COPIED.includes(key));
   const fields = {
     ...Object.fromEntries(kept),
