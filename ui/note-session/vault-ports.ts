@@ -229,13 +229,16 @@ export function createVaultPorts(
         const { fullReset } = event;
         followKey(identity, event);
         const own = identity.noteId;
-        const change = fileChangesOf(event).findLast(({ id }) => id === own);
-        if (change?.kind === "deleted") {
+        const changes = fileChangesOf(event).filter(({ id }) => id === own);
+        const last = changes.at(-1);
+        if (last?.kind === "deleted") {
           lastRequest += 1;
-          callback(null, { internal: isFromHere(change.origin) });
+          callback(null, { internal: isFromHere(last.origin) });
           return;
         }
-        if (!fullReset && (!change || change.origin === origin)) return;
+        // What another program had changed just before a save comes together with that.
+        const change = changes.findLast((each) => each.origin !== origin);
+        if (!fullReset && !change) return;
         if (data.getFile(noteId)?.locked) return;
         const request = ++lastRequest;
         read(noteId, identity).then(

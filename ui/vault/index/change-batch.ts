@@ -100,7 +100,8 @@ export function forgetKeyChange(batch: IndexChangeBatch, from: FileKey): void {
 }
 
 interface ChangeSource {
-  readonly origin?: string;
+  /** Null for another program, also among changes of somebody here. */
+  readonly origin?: string | null;
   readonly runId?: string;
 }
 
@@ -208,6 +209,9 @@ function recordWholeNote(
   });
 }
 
-function sourceOf(batch: IndexChangeBatch, { origin = batch.origin ?? undefined, runId }: ChangeSource): ChangeSource {
-  return { ...(origin !== undefined && { origin }), ...(runId !== undefined && { runId }) };
+function sourceOf(
+  batch: IndexChangeBatch,
+  { origin = batch.origin, runId }: ChangeSource,
+): Pick<VaultChange, "origin" | "runId"> {
+  return { ...(origin !== null && { origin }), ...(runId !== undefined && { runId }) };
 }

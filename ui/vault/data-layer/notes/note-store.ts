@@ -14,7 +14,7 @@ import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/
 import { isChecked } from "../../../note/yes-no";
 import { editRun } from "../../history/edit-run";
 import { buildNoteMeta } from "../../index/build-records";
-import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
+import { createIndexChangeBatch, diffNoteMetaKeys, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { habitFieldsOf } from "../../index/habit-fields";
 import { isNotePath, notePath, pathOfFileKey } from "../../index/path-rules";
@@ -205,9 +205,9 @@ async function updateAtItsPlace(
   const batch = callersBatch ?? createIndexChangeBatch(origin);
   const before = requireNote(data, noteId);
   data._assertNoteMutation(before, "update");
-  const finish = async (bodyChanged: boolean, changedKeys = Object.keys(givenFields)) => {
+  const finish = async (bodyChanged: boolean, changedKeys = Object.keys(givenFields), held = before) => {
     const after = data.index.getNoteMeta(noteId) ?? before;
-    recordNoteUpdate(batch, before, after, {
+    recordNoteUpdate(batch, held, after, {
       changedKeys,
       bodyChanged,
       ...(origin !== undefined && { origin }),
@@ -307,10 +307,21 @@ async function updateAtItsPlace(
   }
   if (bodyChanged) await nextTurnIfLong(body);
   const removable = change.madeFrom === undefined ? {} : file.frontmatter;
-  await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields, ...removable }));
+  const changedKeys = Object.keys({ ...givenFields, ...change.fields, ...removable });
+  const held = isIndexed ? before : metaOfFile(file, meta);
+  // Whoever shows the note, the writer too, hears of what another program had changed there just before.
+  if (diffNoteMetaKeys(before, held).length > 0) recordNoteUpdate(batch, before, held, { origin: null });
+  await finish(bodyChanged, changedKeys, held);
   data._takeOwnText(noteId, "markdown", file.rawText, { by: origin ?? source, isTyping: options.isTyped });
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
+}
+
+/** What a file says of its note, which has the given name and place. */
+function metaOfFile(file: NoteFileRead, meta: NoteMeta): NoteMeta {
+  const { own, inner } = readProperties(withoutByteOrderMark(file.rawText));
+  const header = withOwnFields(Object.entries(own), meta);
+  return buildNoteMeta(header, meta.filename, meta.subdir, file.lastModified, file.content, inner);
 }
 
 /** A note, or a file without an id, that is about to be read. */
