@@ -105,7 +105,7 @@ it("shops for the ticked recipe meals of valid days", async () => {
   const from = find('[aria-label="From"]') as HTMLInputElement;
   const setFrom = (value: string) => {
     from.value = value;
-    from.dispatchEvent(new Event("change"));
+    from.dispatchEvent(new Event("input"));
     return find(".mp-status").textContent;
   };
   expect(setFrom("2026-01-12")).toBe("Choose a valid date range.");
@@ -114,7 +114,7 @@ it("shops for the ticked recipe meals of valid days", async () => {
   expect(find(".mp-dialog-error").textContent).toBe("Choose at least one recipe meal.");
   expect(find(".mp-status").textContent).toBe("");
   hasIngredients = false;
-  expect(setFrom("2026-01-05")).toMatch(/^2 meals · 1 recipe · no ingredients found in /);
+  expect(setFrom("2026-01-04")).toMatch(/^2 meals · 1 recipe · no ingredients found in /);
   hasIngredients = true;
   expect(setFrom("2026-01-05")).toBe("2 meals · 1 recipe");
   (find('[aria-label="b"]') as HTMLInputElement).click();

@@ -1,8 +1,10 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
+import type { DateInput } from "../../ui/editor/properties/controls/date-input";
 import { buildElement } from "../../ui/kit/build-element";
 import {
   type MealDialogHandle,
+  mealDate,
   mealField,
   mealInput,
   mealRow,
@@ -73,7 +75,7 @@ const NO_START = "Choose a start date.";
 
 class ApplyMenuForm {
   private readonly list = new PickList({ label: "Menu", onPick: (id) => this.chooseMenu(id) });
-  private readonly date: HTMLInputElement;
+  private readonly date: DateInput;
   private readonly replace = buildElement("input", {
     type: "checkbox",
     id: "mp-menu-replace",
@@ -90,13 +92,13 @@ class ApplyMenuForm {
     private readonly options: ApplyMenuDialogOptions,
     private menuId: string,
   ) {
-    this.date = mealInput({ type: "date", value: options.startDate, ariaLabel: "Start date" });
-    for (const input of [this.date, this.replace]) input.addEventListener("change", () => void this.showPreview());
+    this.date = mealDate(options.startDate, "Start date", () => void this.showPreview());
+    this.replace.addEventListener("change", () => void this.showPreview());
     this.list.element.classList.add("mp-pick--short");
     dialog.body.append(
       mealField("Menu", this.list.element),
       mealRow(
-        mealField("Start on", this.date),
+        mealField("Start on", this.date.element),
         mealField(
           "Existing meals",
           buildElement("label", { class: "kit-check mp-check" }, this.replace, "Replace existing meals in this week"),
@@ -153,7 +155,7 @@ class ApplyMenuForm {
     const { choice, result } = this;
     if (!isDateKey(choice.startDate)) {
       this.dialog.setError(NO_START);
-      this.date.focus();
+      this.date.element.focus();
     } else if (result?.toCreate === 0 && !choice.replace) {
       this.dialog.setError("Nothing to add — every slot in the menu is already taken.");
     } else this.dialog.close(choice);

@@ -1,8 +1,10 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
+import type { DateInput } from "../../ui/editor/properties/controls/date-input";
 import { buildElement } from "../../ui/kit/build-element";
 import {
   type MealDialogHandle,
+  mealDate,
   mealField,
   mealInput,
   mealRow,
@@ -36,8 +38,8 @@ const NO_MEAL = "Choose at least one recipe meal.";
 
 class ShoppingListDialog {
   private readonly dialog: MealDialogHandle<ShoppingListChoice>;
-  private readonly from: HTMLInputElement;
-  private readonly to: HTMLInputElement;
+  private readonly from: DateInput;
+  private readonly to: DateInput;
   private readonly staples: HTMLSelectElement;
   private readonly title = mealInput({ placeholder: "Shopping 14–20 Sep", ariaLabel: "List title" });
   private readonly label = buildElement("div", { class: "kit-field-label mp-field-label" });
@@ -53,13 +55,12 @@ class ShoppingListDialog {
       width: "560px",
     });
     const { body } = this.dialog;
-    this.from = mealInput({ type: "date", value: options.from, ariaLabel: "From" });
-    this.to = mealInput({ type: "date", value: options.to, ariaLabel: "To" });
+    this.from = mealDate(options.from, "From", () => this.load());
+    this.to = mealDate(options.to, "To", () => this.load());
     this.staples = mealSelect(STAPLES_MODE_OPTIONS, options.staplesMode, "Staples");
-    for (const input of [this.from, this.to]) input.addEventListener("change", () => this.load());
     this.list.setAttribute("aria-label", "Meals included");
     body.append(
-      mealRow(mealField("From", this.from), mealField("To", this.to)),
+      mealRow(mealField("From", this.from.element), mealField("To", this.to.element)),
       buildElement("div", { class: "kit-field mp-field" }, this.label, this.list),
       mealRow(
         mealField("Staples", this.staples),

@@ -121,34 +121,47 @@ it("reads a number as people write it, and shows what it understood", async () =
   expect(await application.read("Plan.md")).toContain("cost: 1235.5\n");
 });
 
-it("keeps a date that somebody begins to change and leaves", async () => {
+it("keeps a date that can't be read in its field, and the one of before in the note", async () => {
   const { application, page, day } = await openDatedNote();
   await day.focus();
-  await page.keyboard.press("Backspace");
-  expect(await day.inputValue()).toBe("");
+  await page.keyboard.type("31 Apr 2027");
   await day.blur();
-  await expect.poll(() => day.inputValue()).toBe("2026-05-17");
-  await day.fill("2026-06-18");
+  await page.getByText("There is no 31 April 2027.").waitFor();
+  expect(await day.inputValue()).toBe("31 Apr 2027");
+  expect(await application.read("Plan.md")).toContain("day: 2026-05-17");
+  await day.fill("30 Apr 2027");
   await day.blur();
-  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-06-18");
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-04-30");
 });
 
-it("takes digits for a date that was clicked, and a day from the month beside it", async () => {
+it("takes a date that is typed or pasted as the field shows it, and a day from the month beside it", async () => {
   const { application, page, day } = await openDatedNote();
   // The end of its words.
   await day.click({ position: { x: 75, y: 10 } });
   const month = page.getByRole("dialog", { name: "Choose a day" });
   await month.waitFor();
-  // Whichever of the two comes first here.
-  await page.keyboard.type("0808");
-  await month.getByRole("button", { name: "8 August 2026", pressed: true }).waitFor();
+  await page.keyboard.type("6 Mar 2027");
+  await month.getByRole("button", { name: "6 March 2027", pressed: true }).waitFor();
   await page.keyboard.press("Enter");
-  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-08-08");
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-03-06");
   expect(await month.isVisible()).toBe(false);
 
+  await page.keyboard.press("Control+C");
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).not.toContain("2027-03-06");
+  await page.keyboard.press("Control+V");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-03-06");
+
+  await day.blur();
   await day.click();
-  await month.getByRole("button", { name: "21 August 2026" }).click();
-  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-08-21");
+  await month.getByRole("button", { name: "21 March 2027" }).click();
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-03-21");
+
+  // By the keyboard alone, a week later.
+  for (const key of ["Alt+ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-03-28");
 });
 
 /** A note with the date 2026-05-17 in its property `day`. */

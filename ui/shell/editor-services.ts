@@ -1,9 +1,10 @@
 import { followLinks } from "../editor/kit/interactions/follow-links";
 import { installPreviewServices } from "../editor/kit/preview/services";
-import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
+import { type DateField, installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { installInkViews } from "../ink/embeds/install-ink-views";
+import { buildElement } from "../kit/build-element";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import { scanPropertyTokens } from "../note/text/property-tokens";
@@ -106,16 +107,28 @@ async function backToShared(vault: VaultDataLayer, noteId: string): Promise<void
   await review.backToShared(notePath(note));
 }
 
-/** Under fingers the system's own calendar is the better one, and a press on the input opens it anyway. */
-export async function showMonth(input: HTMLInputElement, onPick: () => void): Promise<void> {
+/** Under fingers the system's own calendar is the better one. */
+export async function showMonth(field: DateField, options: { readonly byKeyboard: boolean }): Promise<void> {
   if (!isTouchPlatform()) {
-    const { showMonthBesideInput } = await import("../calendar/views/month-beside-input");
-    return showMonthBesideInput(input, onPick);
+    const loading = import("../calendar/views/month-beside-input");
+    // The arrows that follow are meant for the month.
+    if (options.byKeyboard) return openWhenLoaded(loading, (month) => month.showMonthBesideInput(field, options));
+    return (await loading).showMonthBesideInput(field, options);
   }
+  const picker = buildElement("input", {
+    type: "date",
+    class: "visually-hidden",
+    tabindex: "-1",
+    "aria-hidden": "true",
+  });
+  picker.value = field.day;
+  picker.addEventListener("change", () => field.pick(picker.value));
+  field.element.addEventListener("blur", () => picker.remove(), { once: true });
+  field.element.after(picker);
   try {
-    input.showPicker();
+    picker.showPicker();
   } catch {
-    // Without a picker the date is typed.
+    // Without a calendar the date is typed.
   }
 }
 

@@ -1,26 +1,26 @@
+import type { DateField } from "../../editor/kit/services";
 import { buildElement } from "../../kit/build-element";
-import { isDateKey } from "../../records/routines/date-keys";
+import { trapTab } from "../../kit/focus";
 import { localDateTimeText } from "../../records/search/date-display";
 import { getSettings } from "../../vault/settings/settings";
 import { openDatePicker } from "./window-navigation";
 
+const MONTH_ID = "month-beside-input";
+
 /**
- * Shows a month beside a date's input, which keeps the keyboard: the browser's own calendar would swallow the digits that
- * change the date. `onPick` hears of a day once it stands in the input.
+ * Shows a month beside a date's field. Whoever pressed the field goes on typing there; whoever came by a key chooses a day
+ * with the arrows, and is back in the field then.
  */
-export function showMonthBesideInput(input: HTMLInputElement, onPick: () => void): void {
+export function showMonthBesideInput(field: DateField, { byKeyboard }: { readonly byKeyboard: boolean }): void {
+  const { element } = field;
   // It may have been left while this was loading, or pressed twice.
-  if (document.activeElement !== input || input.getAttribute("aria-expanded") === "true") return;
-  const now = localDateTimeText(new Date());
-  const today = now.slice(0, 10);
+  if (document.activeElement !== element || element.getAttribute("aria-expanded") === "true") return;
+  const today = localDateTimeText(new Date()).slice(0, 10);
   const listening = new AbortController();
   const { signal } = listening;
   const pick = (date: string) => {
     picker.close();
-    const time = input.type === "date" ? "" : input.value.slice(10) || now.slice(10);
-    input.value = date && date + time;
-    for (const type of ["input", "change"]) input.dispatchEvent(new Event(type, { bubbles: true }));
-    onPick();
+    field.pick(date);
   };
   const choice = (text: string, date: string) =>
     buildElement("button", {
@@ -29,33 +29,41 @@ export function showMonthBesideInput(input: HTMLInputElement, onPick: () => void
       text,
       onClick: () => pick(date),
     });
-  const shown = () => input.value.slice(0, 10);
+  const understood = buildElement("p", { class: "calendar-window-popover-understood" });
+  // A date that is half typed names no day yet.
+  const tell = () => {
+    understood.textContent = field.day && field.understood;
+  };
+  tell();
   const picker = openDatePicker({
-    anchor: input,
-    anchorDate: shown() || today,
+    anchor: element,
+    anchorDate: field.day || today,
     todayDate: today,
     weekStart: getSettings().general.weekStart,
     footer: buildElement(
       "div",
-      { class: "calendar-window-popover-footer" },
-      choice("Clear", ""),
-      choice("Today", today),
+      {},
+      understood,
+      buildElement("div", { class: "calendar-window-popover-footer" }, choice("Clear", ""), choice("Today", today)),
     ),
-    keepsFocus: true,
-    onKey({ key, altKey }) {
-      // What ends the date ends its month, too, and so do the keys that open the browser's own calendar.
-      if (key === "Enter" || key === " " || key === "F4" || (altKey && key === "ArrowDown")) picker.close();
+    keepsFocus: !byKeyboard,
+    onKey(event) {
+      if (byKeyboard) trapTab(event, picker.element);
+      // What ends the date ends its month, too.
+      else if (event.key === "Enter" || event.key === "Tab") picker.close();
       return false;
     },
     onClose: () => listening.abort(),
     onSelectDate: pick,
   });
-  input.addEventListener("blur", () => picker.close(), { signal });
-  input.addEventListener(
+  picker.element.id = MONTH_ID;
+  element.setAttribute("aria-controls", MONTH_ID);
+  if (!byKeyboard) element.addEventListener("blur", () => picker.close(), { signal });
+  element.addEventListener(
     "input",
     () => {
-      // The year 2026 begins as the year 2.
-      if (isDateKey(shown()) && !shown().startsWith("0")) picker.select(shown());
+      tell();
+      if (field.day !== "") picker.select(field.day);
     },
     { signal },
   );

@@ -41,6 +41,17 @@ export interface SelectionExtraction<Destination = unknown> {
   }): Promise<unknown>;
 }
 
+/** A field for a date, as the month beside it takes it. Its element tells of each change with an `input` event. */
+export interface DateField {
+  readonly element: HTMLInputElement;
+  /** The day that stands there, or "". */
+  readonly day: string;
+  /** Which date was understood, or what is wrong with it. */
+  readonly understood: string;
+  /** Takes a day, or "" for none. */
+  pick(day: string): void;
+}
+
 /** What the menus of editors take from the application around them. What is missing is not offered. */
 export interface EditorServices extends SlashServices {
   /** The tags of the open vault. */
@@ -65,8 +76,8 @@ export interface EditorServices extends SlashServices {
   readonly onSharedFoldersChange?: (listener: () => void) => () => void;
   /** What brings the shared version of a note back; null for whoever may write in it, and then chooses there. */
   readonly backToShared?: (noteId: string) => (() => Promise<void>) | null;
-  /** Shows a month beside a date's input, which keeps the keyboard. `onPick` hears of a day once it stands there. */
-  readonly showMonth?: (input: HTMLInputElement, onPick: () => void) => Promise<void>;
+  /** Shows a month beside a date's field, which keeps the keyboard unless `byKeyboard` leads into the month. */
+  readonly showMonth?: (field: DateField, options: { readonly byKeyboard: boolean }) => Promise<void>;
   /** Translates and explains words of other languages. */
   readonly languageTools?: () => Promise<LanguageTools>;
 }

@@ -40,8 +40,8 @@ it("hands over a date that is being typed while its port still takes it", () => 
   const input = header.el.querySelector("input")!;
   input.focus();
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
-  input.value = "2026-05-30";
-  input.dispatchEvent(new Event("change"));
+  input.value = "30 May 2026";
+  input.dispatchEvent(new Event("input"));
   expect(write).not.toHaveBeenCalled();
   header.destroy();
   expect(write).toHaveBeenCalledExactlyOnceWith("due", "2026-05-30", {
@@ -91,7 +91,7 @@ it("shows a value anew once its property has another format", () => {
   expect(header.el.querySelector(".note-header-chip")).toBe(chip);
   field.dateFormat = "iso";
   header.refresh();
-  expect(header.el.textContent).toContain("2026-01-31");
+  expect(header.el.querySelector("input")?.value).toBe("2026-01-31");
   header.destroy();
 });
 

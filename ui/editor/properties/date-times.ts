@@ -3,22 +3,6 @@ import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../
 
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
 
-/**
- * Whether somebody has left a date in the middle: such an input has no value, or the year 20 of 2026. It must not replace
- * the date of before.
- */
-export function isHalfTyped({ validity, value }: HTMLInputElement, before: string): boolean {
-  return validity.badInput || (value.startsWith("0") && !before.startsWith("0"));
-}
-
-/** Has the browser say what a date lacks, for dialogs that would close and drop it. True when it lacks nothing. */
-export function reportDateValidity(input: HTMLInputElement): boolean {
-  // Of a day that doesn't exist, such as 31 June, the browser has words of its own.
-  const isYearShort = !input.validity.badInput && isHalfTyped(input, "");
-  input.setCustomValidity(isYearShort ? "Enter the year with four digits." : "");
-  return input.reportValidity();
-}
-
 /** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
 export function toInputDateTime(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";

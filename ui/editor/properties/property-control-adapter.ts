@@ -5,7 +5,7 @@ import { isNested } from "../../note/properties/value-text";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
 import type { CreateControl, PropertyControl } from "./controls/control";
-import { createDateControl, createDateTimeControl, createFormattedDateControl } from "./controls/date-controls";
+import { createDateControl, createDateTimeControl } from "./controls/date-controls";
 import { createListControl } from "./controls/list-control";
 import { createNumberControl } from "./controls/number-control";
 import { createImageControl, createReferenceControl } from "./controls/reference-controls";
@@ -25,7 +25,7 @@ const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
   select: createSelectControl,
   "list-select": createListSelectControl,
   date: createDateControl,
-  "formatted-date": createFormattedDateControl,
+  "formatted-date": createDateControl,
   datetime: createDateTimeControl,
   number: createNumberControl,
   tags: createTagsControl,

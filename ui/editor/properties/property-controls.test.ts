@@ -233,36 +233,37 @@ it("keeps a number that doesn't fit in the field, and says why", () => {
   expect(onError).toHaveBeenLastCalledWith(null);
 });
 
-it("takes a date that is typed when the field is left, and one that is picked at once", () => {
-  const { query, onChange } = openControl({ type: "formatted-date", dateFormat: "iso" }, "2024-05-01");
+it("takes a date as its field shows it once that is left, and keeps what can't be read", () => {
+  const field = { type: "formatted-date", dateFormat: "custom", dateCustomFormat: "MM/DD/YY" } as const;
+  const { query, onChange } = openControl(field, "2024-05-01");
   const input = query("input");
-  const set = (date: string) => {
-    input.value = date;
-    input.dispatchEvent(new Event("change"));
-  };
-  press(input, "2");
-  set("0002-05-01");
-  set("2026-05-01");
+  input.focus();
+  expect(input.value).toBe("05/01/2024");
+  type(input, "03/06/2026");
+  expect(query(".date-reading").textContent).toBe("Friday, 6 March 2026");
   expect(onChange).not.toHaveBeenCalled();
-  input.dispatchEvent(new Event("blur"));
-  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2026-05-01");
-  press(input, "2");
-  set("0020-05-01");
-  input.dispatchEvent(new Event("blur"));
-  expect(input.value).toBe("2026-05-01");
+  input.blur();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2026-03-06");
+  input.focus();
+  type(input, "6 Mar 26");
+  input.blur();
+  expect([input.value, input.getAttribute("aria-invalid")]).toEqual(["6 Mar 26", "true"]);
+  expect(query('[role="alert"]').textContent).toMatch(/^Write a date as /);
+  press(input, "Escape");
+  expect([input.value, input.hasAttribute("aria-invalid")]).toEqual(["03/06/26", false]);
   expect(onChange).toHaveBeenCalledOnce();
-  set("");
+  type(input, "");
+  input.dispatchEvent(new Event("blur"));
   expect(onChange).toHaveBeenLastCalledWith("p", undefined);
-  expect(query(".prop-date-display").textContent).toBe("No date");
 });
 
 it("says the next morning that what was due tomorrow is due today", () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 31, 22) });
   const { adapter, query } = openControl({ type: "formatted-date", dateFormat: "relative" }, "2027-01-01");
-  expect(query(".prop-date-display").textContent).toBe("Tomorrow");
+  expect(query("input").value).toBe("Tomorrow");
   vi.setSystemTime(new Date(2027, 0, 1, 8));
   vi.advanceTimersByTime(60_000);
-  expect(query(".prop-date-display").textContent).toBe("Today");
+  expect(query("input").value).toBe("Today");
   adapter.destroy();
   expect(vi.getTimerCount()).toBe(0);
 });
@@ -273,27 +274,28 @@ it.each([
 ])("leaves the time behind a date whose day is picked anew: %s", (before, after) => {
   vi.stubEnv("TZ", "Europe/Berlin");
   onTestFinished(() => void vi.unstubAllEnvs());
+  onTestFinished(installEditorServices({ showMonth: async (month) => month.pick("2024-05-12") }));
   const { query, onChange } = openControl({ type: "date" }, before);
-  const input = query("input");
-  input.value = "2024-05-12";
-  input.dispatchEvent(new Event("change"));
+  query("input").click();
   expect(onChange).toHaveBeenCalledExactlyOnceWith("p", after);
 });
 
-it("keeps the form in which a time is stored", () => {
-  const { query, onChange } = openControl({ type: "datetime" }, "2024-05-01T10:00:00.000Z");
+it("keeps the form in which a time is stored, and the time where only another day is typed", () => {
+  const { query, onChange } = openControl({ type: "datetime" }, new Date(2024, 4, 1, 10).toISOString());
   const input = query("input");
-  const shown = new Date(input.value).toISOString();
-  expect(shown).toBe("2024-05-01T10:00:00.000Z");
-  input.dispatchEvent(new Event("change"));
-  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2024-05-01T10:00:00.000Z");
+  type(input, "2 May 2024, 5:30 pm");
+  input.dispatchEvent(new Event("blur"));
+  expect(onChange).toHaveBeenLastCalledWith("p", new Date(2024, 4, 2, 17, 30).toISOString());
+  type(input, "3 May 2024");
+  input.dispatchEvent(new Event("blur"));
+  expect(onChange).toHaveBeenLastCalledWith("p", new Date(2024, 4, 3, 17, 30).toISOString());
 });
 
 it.each([
   [{ type: "number" }, 1, "23", 5, 23],
   [{ type: "text" }, "a", "typed", "other", "typed"],
   [{ type: "list" }, ["a"], "typed", ["other"], ["typed"]],
-  [{ type: "date" }, "2024-01-01", "2025-02-02", "2026-03-03", "2025-02-02"],
+  [{ type: "date", dateFormat: "iso" }, "2024-01-01", "2025-02-02", "2026-03-03", "2025-02-02"],
 ] as const)(
   "leaves what is being typed alone when the value changes elsewhere: %j",
   (field, value, text, other, result) => {
@@ -302,7 +304,6 @@ it.each([
     input.focus();
     press(input, "1");
     type(input, text);
-    if (field.type === "date") input.dispatchEvent(new Event("change"));
     adapter.update(other);
     expect(input.value).toBe(text);
     input.blur();

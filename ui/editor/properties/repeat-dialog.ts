@@ -3,13 +3,13 @@ import { createButton, createSelect } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { createNumberInput, numberIn } from "../../kit/number-input";
 import { localDateKey } from "../../records/routines/completion-inputs";
-import type { DateKey } from "../../records/routines/date-keys";
 import { WEEKDAY_TOKENS } from "../../records/routines/date-keys";
 import { WEEKDAY_LABELS } from "../../records/routines/habit-schedule-text";
 import { validateTaskRepeatRule } from "../../records/routines/task-repeat";
 import type { TaskRepeatRule } from "../../records/routines/types";
 import { getSettings } from "../../vault/settings/settings";
-import { formatDateTime, reportDateValidity } from "./date-times";
+import { DateInput } from "./controls/date-input";
+import { formatDateTime } from "./date-times";
 import {
   FREQUENCIES,
   frequencyOf,
@@ -102,7 +102,7 @@ export function showRecurrenceDialog(options: RecurrenceDialogOptions): Promise<
 
 function createForm(initial: RepeatRuleForm) {
   const preset = createSelect({ choices: Object.entries(PRESET_LABELS), value: initial.preset });
-  const start = input("date", initial.start);
+  const start = new DateInput({ value: initial.start });
   const scheduleFrom = createSelect({
     choices: [
       ["due", "The due date"],
@@ -141,7 +141,7 @@ function createForm(initial: RepeatRuleForm) {
     ],
     value: initial.endType,
   });
-  const endDate = input("date", initial.endDate, { required: true });
+  const endDate = new DateInput({ value: initial.endDate, isRequired: true });
   const endCount = count(initial.endCount, MAX_END_COUNT);
 
   const rows = {
@@ -156,10 +156,10 @@ function createForm(initial: RepeatRuleForm) {
     monthDay: row("Day", monthDay),
     ordinal: row("Which", ordinal),
     ordinalWeekday: row("Weekday", ordinalWeekday),
-    start: row("Start", start),
+    start: row("Start", start.element),
     scheduleFrom: row("Count from", scheduleFrom),
     endType: row("Ends", endType),
-    endDate: row("Last day", endDate),
+    endDate: row("Last day", endDate.element),
     endCount: row("Times", endCount),
   };
   const element = buildElement("div", { class: "recurrence-form", onChange: arrange }, Object.values(rows));
@@ -204,7 +204,7 @@ function createForm(initial: RepeatRuleForm) {
   /** A last day that nobody can read would be the first one, and the task never came back. */
   function reportDates(): boolean {
     const dates = endType.value === "date" ? [start, endDate] : [start];
-    return preset.value === "none" || dates.every(reportDateValidity);
+    return preset.value === "none" || dates.every((date) => date.reportValidity());
   }
 
   return { element, read, reportDates, focus: () => preset.focus() };
@@ -214,10 +214,6 @@ function count(value: number | string, max: number) {
   const field = createNumberInput({ min: 1, max }, { class: "kit-input" });
   field.value = String(value);
   return field;
-}
-
-function input(type: string, value: DateKey | number | string, limits: object = {}) {
-  return buildElement("input", { type, class: "kit-input", value, ...limits });
 }
 
 function row(label: string, control: HTMLElement): HTMLElement {

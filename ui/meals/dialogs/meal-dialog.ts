@@ -1,3 +1,4 @@
+import { DateInput } from "../../editor/properties/controls/date-input";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { keepsWrittenText } from "../../kit/dialogs";
@@ -99,6 +100,15 @@ export function mealInput({ type = "text", value = "", placeholder, ariaLabel }:
   });
   input.value = value;
   return input;
+}
+
+/** `onInput` hears of each date that is understood while it is typed. */
+export function mealDate(value: string, ariaLabel: string, onInput?: () => void): DateInput {
+  return new DateInput({
+    value,
+    ...(onInput && { onInput }),
+    attributes: { id: nextFieldId(), class: "kit-input mp-input", "aria-label": ariaLabel },
+  });
 }
 
 /** Does what the dialog is for. The key mustn't press what has the focus once the dialog is gone. */

@@ -1,3 +1,4 @@
+import type { DateInput } from "../../editor/properties/controls/date-input";
 import { buildElement } from "../../kit/build-element";
 import { mealSlotLabel } from "../../records/meals/slots";
 import { isDateKey } from "../../records/routines/date-keys";
@@ -5,6 +6,7 @@ import type { MealEntry, MealKind } from "../../vault/meals/contracts/meals";
 import { extrasField, extrasTextarea, readExtrasLines, segmentedButtons, servingsStepper } from "./meal-controls";
 import {
   type MealDialogHandle,
+  mealDate,
   mealField,
   mealInput,
   mealRow,
@@ -48,7 +50,7 @@ export function showPlanMealDialog(options: PlanMealOptions): Promise<PlanMealRe
 class PlanMealDialog {
   private readonly dialog: MealDialogHandle<PlanMealResult>;
   private kind: MealKind = "recipe";
-  private readonly date: HTMLInputElement;
+  private readonly date: DateInput;
   private readonly slot: HTMLSelectElement;
   private readonly area = buildElement("div", { class: "mp-dialog-body" });
 
@@ -82,7 +84,7 @@ class PlanMealDialog {
       subtitle: `${mealDayLabel(date)} · ${mealSlotLabel(slot)}`,
       width: "560px",
     });
-    this.date = mealInput({ type: "date", value: date, ariaLabel: "Date" });
+    this.date = mealDate(date, "Date");
     // A meal may be in a slot that the settings no longer have.
     const offered = slots.includes(slot) || slot === "" ? slots : [...slots, slot];
     this.slot = mealSelect(
@@ -111,7 +113,11 @@ class PlanMealDialog {
       this.kind,
       (kind) => this.showArea(kind),
     );
-    this.dialog.body.append(mealRow(mealField("Date", this.date), mealField("Slot", this.slot)), kinds, this.area);
+    this.dialog.body.append(
+      mealRow(mealField("Date", this.date.element), mealField("Slot", this.slot)),
+      kinds,
+      this.area,
+    );
     this.dialog.button("Cancel", () => this.dialog.close(null));
     this.dialog.button("Plan meal", () => this.submit(), { primary: true });
     this.sourceList.element.classList.add("mp-pick--short");

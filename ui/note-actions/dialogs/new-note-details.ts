@@ -1,4 +1,4 @@
-import { reportDateValidity } from "../../editor/properties/date-times";
+import { DateInput } from "../../editor/properties/controls/date-input";
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import { buildElement } from "../../kit/build-element";
@@ -56,7 +56,7 @@ export function createTypeDetails(ports: DetailPorts): TypeDetails {
         sections.drawing.append(...drawing.rows);
       }
     },
-    reportValidity: (type) => type !== "task" || !task || reportDateValidity(task.due),
+    reportValidity: (type) => type !== "task" || !task || task.due.reportValidity(),
     read(type) {
       const shown = type === "task" ? task : type === "habit" ? habit : type === "drawing" ? drawing : undefined;
       return shown?.read() ?? {};
@@ -79,9 +79,8 @@ function createTaskRows({ focusTitle, given }: DetailPorts) {
   priority.addEventListener("change", () => {
     isChosen = true;
   });
-  const due = buildElement("input", { type: "date", class: "kit-input", "aria-label": "Due" });
   const givenDay = typeof given["due"] === "string" && isDateKey(given["due"]) ? given["due"] : "";
-  due.value = givenDay;
+  const due = new DateInput({ value: givenDay, attributes: { "aria-label": "Due" } });
   let rule: TaskRepeatRule | null = null;
   const repeat = createButton({
     label: summarizeRepeatRule(null),
@@ -99,7 +98,7 @@ function createTaskRows({ focusTitle, given }: DetailPorts) {
   });
   return {
     due,
-    rows: [createRow("Priority", priority), createRow("Due", due), createRow("Repeat", repeat)],
+    rows: [createRow("Priority", priority), createRow("Due", due.element), createRow("Repeat", repeat)],
     read: (): Partial<QuickNoteResult> => ({
       ...(isChosen && { priority: priority.value }),
       // An empty one says that the day was taken away.

@@ -98,7 +98,7 @@ describe("the new-note dialog", () => {
   it("shows the day and the priority that the list gives a new task", async () => {
     void open({ defaultType: "task", queryDefaults: { values: { due: "2027-01-07", priority: "high" } } });
     await vi.waitFor(() => expect(field("Due")).not.toBeNull());
-    expect([field("Due").value, field("Priority").value]).toEqual(["2027-01-07", "high"]);
+    expect([field("Due").value, field("Priority").value]).toEqual(["7 Jan 2027", "high"]);
   });
 
   it("gives a repeating task the day on which it begins, but for one that has a day", async () => {
@@ -113,15 +113,15 @@ describe("the new-note dialog", () => {
       const dialog = [...document.querySelectorAll('[role="dialog"]')].at(-1);
       const often = dialog?.querySelector("select");
       if (often) often.value = "daily";
-      const [first] = dialog?.querySelectorAll<HTMLInputElement>('input[type="date"]') ?? [];
+      const [first] = dialog?.querySelectorAll<HTMLInputElement>('input[role="combobox"]') ?? [];
       if (first) first.value = start;
       await press("Save");
       return field("Due").value;
     };
-    expect(await repeatFrom("Does not repeat", "2027-01-06")).toBe("2027-01-06");
-    expect(await repeatFrom("Daily", "2027-01-13")).toBe("2027-01-13");
-    fill("Due", "2027-01-14");
-    expect(await repeatFrom("Daily", "2027-01-20")).toBe("2027-01-14");
+    expect(await repeatFrom("Does not repeat", "2027-01-06")).toBe("6 Jan 2027");
+    expect(await repeatFrom("Daily", "2027-01-13")).toBe("13 Jan 2027");
+    fill("Due", "14 Jan 2027");
+    expect(await repeatFrom("Daily", "2027-01-20")).toBe("14 Jan 2027");
     confirm().click();
     expect(await answer).toMatchObject({ due: "2027-01-14", repeat: { start: "2027-01-20" } });
   });
@@ -129,7 +129,7 @@ describe("the new-note dialog", () => {
   it("makes no task whose day was only half typed", async () => {
     const answer = open({ defaultType: "task", defaultTitle: "Call" });
     await vi.waitFor(() => expect(field("Due")).not.toBeNull());
-    for (const day of ["0027-06-30", "2027-06-30"]) {
+    for (const day of ["30 June 27", "30 June 2027"]) {
       expect(confirm()).not.toBeNull();
       fill("Due", day);
       confirm().click();

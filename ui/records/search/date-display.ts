@@ -12,7 +12,7 @@ export interface DateDisplaySettings {
 
 export const DEFAULT_DATE_PATTERN = "DD MMM YYYY";
 const SHORT_PATTERN = "D MMM YYYY";
-const PATTERNS: Readonly<Record<string, string>> = {
+export const DATE_PATTERNS: Readonly<Record<string, string>> = {
   short: SHORT_PATTERN,
   long: "dddd, D MMMM YYYY",
   iso: "YYYY-MM-DD",
@@ -96,7 +96,7 @@ export function formatViewDate(
   if (value === null || value === undefined || value === "") return "";
   const date = dateOfDayKey(dayKeyOfValue(value instanceof Date ? value : String(value)) ?? "");
   if (!date) return String(value);
-  const pattern = format === "custom" ? customPattern || DEFAULT_DATE_PATTERN : PATTERNS[format];
+  const pattern = format === "custom" ? customPattern || DEFAULT_DATE_PATTERN : DATE_PATTERNS[format];
   return pattern ? formatDatePattern(date, pattern) : formatRelativeDay(date, now);
 }
 
@@ -106,6 +106,6 @@ export function formatSettingsDate(date: Date | null | undefined, settings: Date
   const pattern =
     settings.dateFormat === "custom"
       ? settings.dateCustomFormat || DEFAULT_DATE_PATTERN
-      : (PATTERNS[settings.dateFormat] ?? SHORT_PATTERN);
+      : (DATE_PATTERNS[settings.dateFormat] ?? SHORT_PATTERN);
   return formatDatePattern(date, pattern);
 }

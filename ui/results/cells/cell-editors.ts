@@ -3,13 +3,8 @@ import { editorServices } from "../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
 import { chosenValue, numberFieldText, textOf } from "../../editor/properties/controls/control";
-import {
-  isHalfTyped,
-  toInputDate,
-  toInputDateTime,
-  toStoredDateTime,
-  toStoredDay,
-} from "../../editor/properties/date-times";
+import { DateInput } from "../../editor/properties/controls/date-input";
+import { toInputDate, toInputDateTime, toStoredDateTime, toStoredDay } from "../../editor/properties/date-times";
 import { readTypedNumber } from "../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../editor/properties/list-property-picker";
 import { optionLabel } from "../../editor/properties/option-label";
@@ -60,10 +55,10 @@ const EDITORS: Readonly<Record<PropertyFieldType, (request: CellEditRequest) => 
   wikitext: editText,
   icon: editText,
   number: editNumber,
-  date: (request) => editDate(request, "date"),
-  "formatted-date": (request) => editDate(request, "date"),
+  date: (request) => editDate(request, false),
+  "formatted-date": (request) => editDate(request, false),
   // An event that takes whole days stays one.
-  datetime: (request) => editDate(request, isDayKey(textOf(request.value)) ? "date" : "datetime-local"),
+  datetime: (request) => editDate(request, !isDayKey(textOf(request.value))),
   select: editChoice,
   "list-select": editOption,
   tags: editTags,
@@ -87,6 +82,8 @@ function nativeEditor(
   input: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
   /** Undefined for what can't be taken. */
   read: () => { readonly value: unknown } | undefined,
+  /** Whether the focus has gone on to something else than what belongs to the field. */
+  isLeft: (event: FocusEvent) => boolean = () => true,
 ): CellEditor & { readonly cancel: () => void } {
   let isDone = false;
   const finish = () => {
@@ -108,7 +105,7 @@ function nativeEditor(
     handlers.onCancel();
   };
   input.classList.add("quimbel-search-cell-input", "nodrag");
-  input.addEventListener("blur", () => void finish());
+  input.addEventListener("blur", ((event: FocusEvent) => void (isLeft(event) && finish())) as EventListener);
   input.addEventListener("keydown", ((event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.isComposing) return;
@@ -118,8 +115,7 @@ function nativeEditor(
     } else if (event.key === "Escape") {
       event.preventDefault();
       cancel();
-    } else if (event.key === "Tab" && !input.type.startsWith("date")) {
-      // Within a date it leads from the day to the month.
+    } else if (event.key === "Tab") {
       event.preventDefault();
       handlers.onTab(event);
     }
@@ -162,36 +158,38 @@ function editNumber(request: CellEditRequest): CellEditor {
   return editor;
 }
 
-function editDate(request: CellEditRequest, type: "date" | "datetime-local"): CellEditor {
+function editDate(request: CellEditRequest, hasTime: boolean): CellEditor {
   const { cell, field, value, press } = request;
-  const input = buildElement("input", { type, "aria-label": field.label });
-  const isDay = type === "date";
-  const before = isDay ? toInputDate(value) : toInputDateTime(datedValue(field.key, value));
-  input.value = before;
-  // Words, and days that don't exist, can't be shown here. Who only looked at them leaves them as they are.
-  const untouched = input.value;
-  cell.append(input);
-  const editor = nativeEditor(request, input, () => {
-    if (input.value === untouched || isHalfTyped(input, before)) return { value };
-    return { value: (isDay ? toStoredDay : toStoredDateTime)(input.value, value) };
-  });
-  // A date that is typed changes with every digit: only what is picked counts at once.
-  let isTyping = false;
-  input.addEventListener("keydown", () => {
-    isTyping = true;
-  });
-  input.addEventListener("pointerdown", () => {
-    isTyping = false;
-  });
-  input.addEventListener("change", () => {
-    if (!isTyping && isDay) editor.finish();
-  });
-  input.focus({ preventScroll: true });
-  const showMonth = () =>
+  const before = hasTime ? toInputDateTime(datedValue(field.key, value)) : toInputDate(value);
+  let isTouched = false;
+  const date = new DateInput({
+    value: before,
+    hasTime,
+    format: field,
+    // Words, and days that don't exist, can be mended.
+    describe: () => (before === "" ? textOf(value) : before),
     // A time may still be wanted behind the day.
-    void editorServices().showMonth?.(input, () => isDay && editor.finish());
-  if (press) showMonth();
-  input.addEventListener("click", showMonth);
+    onPick: () => hasTime || editor.finish(),
+    onTake: () => {
+      isTouched = true;
+    },
+    attributes: { class: "", "aria-label": field.label },
+  });
+  const { element } = date;
+  cell.append(element);
+  const editor = nativeEditor(
+    request,
+    element,
+    () => {
+      if (!date.reportValidity()) return undefined;
+      // Who only looked at it leaves it as it is.
+      if (!isTouched || (date.value === before && before !== "")) return { value };
+      return { value: (hasTime ? toStoredDateTime : toStoredDay)(date.value, value) };
+    },
+    (event) => date.isLeft(event),
+  );
+  element.focus({ preventScroll: true });
+  if (press) date.showMonth();
   return editor;
 }
 

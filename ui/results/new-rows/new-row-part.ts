@@ -176,6 +176,7 @@ class NewRows implements NewRowPart {
     // Enter pressed twice makes one note.
     if (!pending || !line || this.isCreating) return;
     line.flush();
+    if (line.showMistake()) return;
     const title = String(pending.values["title"] ?? "").trim();
     if (title === "") {
       line.title.focus();

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
+import { DateInput } from "../../editor/properties/controls/date-input";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
@@ -11,7 +12,7 @@ import { habitTimeZone, habitToday } from "../../records/routines/habit-today";
 import type { HabitOccurrence, HabitTarget } from "../../records/routines/types";
 import type { NoteMeta } from "../../vault/index/records";
 import { habitTargetLabel } from "../habits/labels";
-import { createDialogField, createInput } from "./dialog-field";
+import { createDialogField } from "./dialog-field";
 import { createTargetFields } from "./target-fields";
 import "./habit-dialogs.css";
 
@@ -54,7 +55,7 @@ export function showHabitCompletionDialog(
 
     let isAsking = false;
     let status = occurrence?.status ?? "completed";
-    const date = createInput("date", options.date ?? previousDate, { max: today });
+    const date = new DateInput({ value: options.date ?? previousDate });
     const states = (["completed", "skipped"] as const).map((state) =>
       buildElement("button", {
         type: "button",
@@ -84,7 +85,7 @@ export function showHabitCompletionDialog(
       () => showFields(),
     );
     const fields = {
-      date: createDialogField("Date", date),
+      date: createDialogField("Date", date.element),
       value: createDialogField("How much", value, `Target: ${habitTargetLabel(target)}`),
       note: createDialogField("Note", note),
     };
@@ -173,8 +174,8 @@ export function showHabitCompletionDialog(
       overrideFields.clearErrors();
       message.textContent = "";
       const day = validDateKey(date.value);
-      if (!day) return refuse("Enter a valid date.", fields.date, date);
-      if (day > today) return refuse("That day is still to come.", fields.date, date);
+      if (!day) return refuse("Enter a valid date.", fields.date, date.element);
+      if (day > today) return refuse("That day is still to come.", fields.date, date.element);
       const text = note.value.trim();
       if (text.length > MAX_HABIT_NOTE_LENGTH) {
         return refuse(`Keep notes to ${MAX_HABIT_NOTE_LENGTH} characters or fewer.`, fields.note, note);

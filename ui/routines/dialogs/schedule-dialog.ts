@@ -1,3 +1,4 @@
+import { DateInput } from "../../editor/properties/controls/date-input";
 import { buildElement } from "../../kit/build-element";
 import { createButton, createSelect } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
@@ -56,7 +57,9 @@ export function showHabitScheduleDialog(
     shell.titleEl.textContent = options.title;
 
     const kind = createSelect({ choices: KINDS, value: before.kind });
-    const start = createInput("date", before.kind === "interval" ? before.anchorDate : before.start);
+    const start = new DateInput({
+      value: before.kind === "interval" ? before.anchorDate : before.start,
+    });
     const weekdays = createChoices(
       WEEKDAY_TOKENS.map((token) => [token, WEEKDAY_LABELS[token]]),
       before.kind === "weekdays" ? before.weekdays : WEEKDAY_TOKENS.slice(0, 5),
@@ -87,11 +90,11 @@ export function showHabitScheduleDialog(
       ],
       value: lifecycle,
     });
-    const pausedUntil = createInput("date", before.pausedUntil);
+    const pausedUntil = new DateInput({ value: before.pausedUntil ?? "" });
     const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
 
     const fields = {
-      start: createDialogField("Start date", start),
+      start: createDialogField("Start date", start.element),
       weekdays: createDialogField("Weekdays", weekdays.element),
       everyDays: createDialogField("Every how many days", everyDays),
       count: createDialogField("Times per week", count),
@@ -102,7 +105,7 @@ export function showHabitScheduleDialog(
         "A shorter month passes over its missing days.",
       ),
       timezone: createDialogField("Time zone", timezone, "Its calendar tells when a day of this habit begins."),
-      pausedUntil: createDialogField("Pause until", pausedUntil, "That day is still part of the pause."),
+      pausedUntil: createDialogField("Pause until", pausedUntil.element, "That day is still part of the pause."),
     };
     const notice = habitLegacyScheduleNotice(habit);
     const replace = buildElement("input", { type: "checkbox", onChange: showFields });
@@ -167,8 +170,7 @@ export function showHabitScheduleDialog(
     /** A new pause needs an end, so an empty text stays one and is refused. A habit that rests without one may go on. */
     function readPause(): string | null {
       const restsAlready = lifecycle === "paused" && before.pausedUntil === null;
-      const isEmpty = pausedUntil.value === "" && !pausedUntil.validity.badInput;
-      return status.value !== "paused" || (restsAlready && isEmpty) ? null : pausedUntil.value;
+      return status.value !== "paused" || (restsAlready && pausedUntil.value === "") ? null : pausedUntil.value;
     }
 
     function readSchedule(): Readonly<Record<string, unknown>> {

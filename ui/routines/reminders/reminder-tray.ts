@@ -1,3 +1,4 @@
+import { DateInput } from "../../editor/properties/controls/date-input";
 import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { rememberFocus } from "../../kit/focus-place";
@@ -322,15 +323,10 @@ class ReminderCard {
       const value = fromLocalDateTimeInput(input.value);
       return value !== null && Date.parse(value) > actions.now() ? value : null;
     };
-    const input = buildElement("input", {
-      type: "datetime-local",
-      class: "kit-input reminder-picker-input",
-      "aria-label": "Remind me at",
-      min: toLocalDateTimeInput(now),
+    const input = new DateInput({
+      hasTime: true,
       value: toLocalDateTimeInput(postponeTime("1h", now)),
-      onInput: () => {
-        set.disabled = read() === null;
-      },
+      attributes: { class: "kit-input reminder-picker-input", "aria-label": "Remind me at" },
     });
     const set = buildElement("button", {
       type: "submit",
@@ -341,6 +337,9 @@ class ReminderCard {
       "form",
       {
         class: "reminder-picker",
+        onInput: () => {
+          set.disabled = read() === null;
+        },
         onSubmit: (event) => {
           event.preventDefault();
           const value = read();
@@ -349,12 +348,12 @@ class ReminderCard {
           actions.remindAt(value);
         },
       },
-      input,
+      input.element,
       set,
       this.createAction("Cancel", close),
     );
     this.buttons.hidden = true;
     this.element.append(form);
-    input.focus();
+    input.element.focus();
   }
 }

@@ -6,6 +6,7 @@ import { conditionalStyleFor, localDay } from "../../../note/properties/conditio
 import type { ConditionalRule, ConditionalStyle, ConditionalType } from "../../../note/properties/definition";
 import { fromHeldText, toHeldText } from "../../../note/properties/number-text";
 import { enhanceColorInput } from "../color-picker";
+import { DateInput } from "../controls/date-input";
 
 export interface EditedRule {
   operator: string;
@@ -129,6 +130,13 @@ export function createConditionalSection(
 
   function createOperand(rule: EditedRule, key: "value" | "value2", name: string): HTMLElement {
     const isCount = DAY_COUNTS.includes(rule.operator);
+    if (family === "date" && !isCount) {
+      const onInput = (value: string) => {
+        rule[key] = value;
+        showPreview();
+      };
+      return new DateInput({ value: rule[key], onInput, attributes: { "aria-label": name } }).element;
+    }
     const isNumber = isCount || family === "number";
     const placeholder = isCount ? "7" : "Value";
     const attributes = {
@@ -139,10 +147,9 @@ export function createConditionalSection(
         showPreview();
       },
     };
-    const type = family === "date" ? "date" : "text";
     const input: HTMLInputElement = isNumber
       ? createNumberInput({ placeholder }, attributes)
-      : buildElement("input", { type, placeholder, ...attributes });
+      : buildElement("input", { type: "text", placeholder, ...attributes });
     input.value = isNumber ? fromHeldText(rule[key]) : rule[key];
     return input;
   }

@@ -1,0 +1,80 @@
+import { expect, it } from "vitest";
+import { dateOfDayKey } from "../../../shared/day-keys";
+import { formatDatePattern } from "./date-display";
+import { readTypedDate, typedDatePattern } from "./typed-dates";
+
+const SHORT = "D MMM YYYY";
+const DAYS = Array.from({ length: 12 }, (_, month) => {
+  const [year, inYear] = [2027 + (month % 2), String(month + 1).padStart(2, "0")];
+  return [`${year}-${inYear}-06`, `${year}-${inYear}-28`];
+}).flat();
+
+const PATTERNS = [
+  "DD MMM YYYY",
+  "MM/DD/YY",
+  "D.M.YYYY",
+  "YYYY/DD/MM",
+  "DDMMYYYY",
+  "dddd, D. MMMM YYYY",
+  "YYYY年M月D日(ddd)",
+  "M | D | YYYY",
+  "MMMM YYYY",
+];
+
+it.each("en-US en-GB de fr fr-CA ja ar ar-EG sv fi pl ru hi th vi ko he pt-BR".split(" "))(
+  "understands each date that a field shows, or that the window's language writes: %s",
+  (language) => {
+    const settings = { dateFormat: "relative", dateCustomFormat: "" };
+    const shown = [
+      ...["relative", "short", "long", "iso"].map((format) => typedDatePattern(settings, format, "", language)),
+      ...PATTERNS.map((pattern) => typedDatePattern(settings, "custom", pattern, language)),
+    ];
+    const styles = [
+      { dateStyle: "medium" },
+      { dateStyle: "full" },
+      { year: "numeric", month: "numeric", day: "numeric" },
+      { year: "numeric", month: "short", day: "numeric" },
+    ] as const;
+    for (const day of DAYS) {
+      const date = dateOfDayKey(day)!;
+      for (const pattern of shown) {
+        const text = formatDatePattern(date, pattern);
+        expect([text, readTypedDate(text, pattern, language)]).toEqual([text, { day, time: "" }]);
+      }
+      date.setHours(17, 30);
+      for (const style of styles) {
+        const written = new Intl.DateTimeFormat(language, { calendar: "gregory", ...style }).format(date);
+        const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" }).format(date);
+        const text = `${written} ${clock}`;
+        expect([text, readTypedDate(text, SHORT, language)]).toEqual([text, { day, time: "17:30" }]);
+      }
+    }
+  },
+);
+
+it.each([
+  ["en-US", "3/6/2027", "2027-03-06"],
+  ["en-GB", "6.3.2027", "2027-03-06"],
+  ["en-US", "03062027", "2027-03-06"],
+  ["en-US", "2027-03-06T09:00", "2027-03-06 09:00"],
+  ["en-US", "12:05 am 6 Mar 2027", "2027-03-06 00:05"],
+  ["en-US", "tomorrow", "2027-01-04"],
+  ["ja", "２０２７／３／６", "2027-03-06"],
+  ["fr", "6 fevrier 2027", "2027-02-06"],
+  // The field shows its days before its months.
+  ["en-US", "03/06/2027", "2027-06-03", "DD/MM/YYYY"],
+  // Somewhere else each of these is another day.
+  ["en-US", "6.3.2027", null],
+  ["ja", "06/03/2027", null],
+  ["de", "6.3.27", null],
+  ["en-US", "6 Mar 2027?", null],
+  ["en-US", "2027-03-06 - 2027-03-08", null],
+  ["en-US", "6 Mar 2027 17:30-18:00", null],
+  ["en-US", "6 Mar 2027 25:00", null],
+  ["de", "31.4.2027", "There is no 31 April 2027."],
+  ["en-US", "Friday, 6 March 2027", "6 March 2027 is a Saturday."],
+])("reads what is typed in %s: %s", (language, text, expected, pattern = SHORT) => {
+  const read = readTypedDate(text, pattern, language, new Date(2027, 0, 3));
+  const told = "problem" in read ? read.problem.replace(/^Write .*/, "") || null : `${read.day} ${read.time}`.trim();
+  expect(told).toBe(expected);
+});
