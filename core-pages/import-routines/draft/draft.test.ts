@@ -80,6 +80,8 @@ it.each([
   [["83.200", "950"], "“83.200” is read as 83.2."],
   [["83.200", "0.125"], null],
   [["950"], null],
+  [["83.200", "n/a"], "“n/a” in row 3 can't be read. Numbers are written like 1234.56. “83.200” is read as 83.2."],
+  [["83.200", "1.234,50 €", "2.5"], "2 values can't be read, such as “83.200” in row 2."],
 ])("warns of points in %j that may part thousands: %s", (values, expected) => {
   const sample = table(["Size"], ...values.map((value) => [value]));
   const found = describeUnreadableValues(sample, "Size", "number", 1);

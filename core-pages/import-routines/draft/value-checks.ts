@@ -4,6 +4,7 @@ import { foldedName } from "../../../ui/import/routines/names";
 import { doubledColumns } from "../../../ui/import/tables/columns";
 import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
 import { prepareTable } from "../../../ui/import/tables/prepare-table";
+import { describeThousands, hasPointsInThousands, isDoubtfulNumber } from "../../../ui/import/tables/thousands";
 import type { IdentityType } from "../../../ui/import/tables/values";
 
 /** How each kind of value has to be written. */
@@ -37,17 +38,20 @@ export function describeUnreadableValues(
   const column = headers.indexOf(sourceField);
   if (column < 0) return null;
   return findOnce(table, `${conversion} ${column} ${headerRow}`, () => {
+    const isNumber = conversion === "number";
+    const isDoubtful = isNumber && hasPointsInThousands(table, sourceField) ? isDoubtfulNumber : () => false;
     let count = 0;
     let first = "";
     for (const [index, row] of rows.entries()) {
       const cell = row[column] ?? "";
-      if (index === 0 || convertCell(cell, conversion, "ignore").kind !== "invalid") continue;
+      if (index === 0 || (convertCell(cell, conversion, "ignore").kind !== "invalid" && !isDoubtful(cell))) continue;
       first ||= `“${short(cell)}” in row ${headerRow + index}`;
       count += 1;
     }
-    if (count === 0) return conversion === "number" ? describeThousands(rows.slice(1).map((row) => row[column])) : null;
+    const thousands = isNumber ? describeThousands(table, sourceField) : null;
+    if (count === 0) return thousands;
     const problem = count === 1 ? `${first} can't be read.` : `${count} values can't be read, such as ${first}.`;
-    return `${problem} ${FORMS[conversion]}`;
+    return [problem, FORMS[conversion], thousands].filter((sentence) => sentence !== null).join(" ");
   });
 }
 
@@ -56,14 +60,6 @@ export function describeDoubledColumns({ headers }: NormalizedTable): string | n
   const names = doubledColumns(headers).map((name) => `“${short(name)}”`);
   if (names.length === 0) return null;
   return `Several columns are called ${names.join(" or ")}, and an import can't tell them apart. Rename them in the table to choose one.`;
-}
-
-/** Many countries write 83,200 as 83.200, which is a number here, too, and another one. */
-function describeThousands(cells: readonly (string | undefined)[]): string | null {
-  const parted = cells.flatMap((cell) => (cell?.includes(".") ? [cell.trim()] : []));
-  const [first] = parted;
-  if (first === undefined || !parted.every((text) => /^[+-]?[1-9]\d{0,2}\.\d{3}$/.test(text))) return null;
-  return `“${first}” is read as ${Number(first)}. If these points part thousands, take them out of the table.`;
 }
 
 interface TableIdentity {

@@ -14,6 +14,7 @@ import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/table
 import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
 import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
 import { codeOf, describeSourceProblem } from "../../../ui/import/tables/source-problem";
+import { describeThousands } from "../../../ui/import/tables/thousands";
 import { expectedColumns, planRoutine } from "../../../ui/import-jobs/plans/plan-routine";
 import { readVaultSource } from "../../../ui/import-jobs/plans/read-vault-source";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
@@ -36,6 +37,8 @@ export class ImportRun {
   fileHeaders: readonly string[] = [];
   /** The names of the worksheets of a workbook. */
   sheets: readonly string[] = [];
+  /** What somebody should know of the table's numbers before they are written. */
+  cautions: readonly string[] = [];
   matches: readonly HeaderMatch[] | null = null;
   isMatching = false;
   preview: ImportPreviewV1 | null = null;
@@ -115,7 +118,12 @@ export class ImportRun {
       this.sheets = sheets.map(({ name }) => name);
       this.fileHeaders = usableColumns(table);
       this.tell({ label: "Matching notes" });
-      return { table: applyHeaderMatches(table, this.matches), fingerprint, label: this.sourceLabel };
+      const matched = applyHeaderMatches(table, this.matches);
+      this.cautions = this.routine.mappings.flatMap(({ conversion, sourceField }) => {
+        const caution = conversion === "number" ? describeThousands(matched, sourceField) : null;
+        return caution === null ? [] : [`${sourceField}: ${caution}`];
+      });
+      return { table: matched, fingerprint, label: this.sourceLabel };
     };
     return planRoutine(this.data, this.routine, readSource, signal);
   }

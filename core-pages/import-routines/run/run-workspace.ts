@@ -144,6 +144,7 @@ export class ImportRunWorkspace {
       }),
       this.createNames("Columns", run.fileHeaders),
       this.createNames("Sheets", run.sheets),
+      run.cautions.map((text) => buildElement("p", { class: "kit-notice kit-notice--warning", text })),
       createRunError(run),
       this.createFilters(filters, counts.sourceRecords),
       this.createTable("Rows of the preview", shown, true),

@@ -96,6 +96,8 @@ export function describeImportDiagnostic(
       const kind = mapping ? ` as ${CONVERSIONS[mapping.conversion]}` : "";
       return `Invalid source row: Invalid conversion${place}${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
     }
+    case "doubtful-number":
+      return `Invalid source row: The number${place} can be a thousand times larger, since other values of this column part thousands with points. Write it without them.`;
     case "invalid-blank-value":
       return `Invalid source row: Blank value${place} cannot use the selected blank policy. Choose Ignore blank or Clear property.`;
     case "protected-mapping":

@@ -129,6 +129,7 @@ export type ImportDiagnosticCode =
   | "protected-mapping"
   | "invalid-blank-value"
   | "invalid-conversion"
+  | "doubtful-number"
   | "duplicate-note-match"
   | "out-of-scope-match"
   | "create-disabled"

@@ -15,6 +15,7 @@ import { isTitleIdentity } from "../routines/names";
 import type { ImportRoutine } from "../routines/routine";
 import { materialConfigurationSignature } from "../routines/signature";
 import { type PreparedTableRowIssue, prepareTableSteps, type TypedRow } from "../tables/prepare-table";
+import { hasPointsInThousands } from "../tables/thousands";
 import {
   IMPORT_CLASSIFICATIONS,
   type ImportAuditCapacityRequest,
@@ -80,6 +81,12 @@ class Planning<Scope> {
       fingerprint: source.fingerprint,
       signature: materialConfigurationSignature(routine),
       templates: ports.templates,
+      partedColumns: new Set(
+        routine.mappings
+          .filter(({ conversion }) => conversion === "number")
+          .map(({ sourceField }) => sourceField)
+          .filter((field) => hasPointsInThousands(source.table, field)),
+      ),
       isCreateProtected: [
         ...(isTitleIdentity(routine.identity) ? [] : [routine.identity.property]),
         ...Object.keys(routine.create.defaults),

@@ -6,6 +6,7 @@ import type { ImportMapping, ImportRoutine } from "../routines/routine";
 import { convertCell } from "../tables/convert-cell";
 import type { TypedRow } from "../tables/prepare-table";
 import type { SourceFingerprint } from "../tables/read-source";
+import { isDoubtfulNumber } from "../tables/thousands";
 import { sameTabularValue, type TabularScalar, type TabularValue } from "../tables/values";
 import type {
   ImportCreateOperation,
@@ -38,6 +39,8 @@ export interface PlanContext {
   readonly fingerprint: SourceFingerprint;
   readonly properties: ReadonlyMap<string, PlannedProperty>;
   readonly templates: ImportPlannerPorts["templates"];
+  /** The columns of numbers whose points part thousands. */
+  readonly partedColumns: ReadonlySet<string>;
   /** Why no note can be created, whatever the row says. */
   readonly isCreateProtected: boolean;
 }
@@ -81,7 +84,7 @@ export function refusedRow(
 
 /** The values that a row gives its note, or the first cell that can't be read as what the mapping says. */
 export function convertMappedCells(
-  { routine, properties }: PlanContext,
+  { routine, properties, partedColumns }: PlanContext,
   { fields }: TypedRow,
 ): readonly ConvertedMapping[] | RowRefusal {
   const converted: ConvertedMapping[] = [];
@@ -91,6 +94,9 @@ export function convertMappedCells(
     const type = properties.get(mapping.property)?.type ?? "unknown";
     if (text === "" && blank === "set-empty" && !HOLDS_EMPTY_TEXT.includes(type)) {
       return { classification: "blank-error", code: "invalid-blank-value", field, mappingId };
+    }
+    if (partedColumns.has(field) && conversion === "number" && isDoubtfulNumber(text)) {
+      return { classification: "conversion-error", code: "doubtful-number", field, mappingId };
     }
     const cell = convertCell(text, conversion, blank);
     if (cell.kind === "invalid") {

@@ -91,6 +91,16 @@ it("says for each row what will become of it, and why", async () => {
   expect(again).toEqual(preview);
 });
 
+it("leaves out a number that other values of its column make doubtful", async () => {
+  const codesOf = async (amounts: readonly string[]) => {
+    const rows = [HEADER, ...amounts.map((amount, index) => [`new ${index}`, "Ada", amount, ""])];
+    const preview = await planImportRoutinePreview("r1", testPlannerPorts(testRoutine(), rows, []));
+    return preview.rows.map(({ diagnosticCode }) => diagnosticCode);
+  };
+  expect(await codesOf(["2.500", "1.234,50", "0.125"])).toEqual(["doubtful-number", "invalid-conversion", null]);
+  expect(await codesOf(["2.500", "n/a"])).toEqual([null, "invalid-conversion"]);
+});
+
 it("lists every row that concerns a note, however many others a workbook has", async () => {
   const others = Array.from({ length: MAX_IMPORT_PREVIEW_ROWS }, () => ["", "x", "", ""]);
   const rows = [HEADER, ...others, ["same", "", "1", ""], ["other", "", "2", ""]];
