@@ -26,6 +26,7 @@ import { showTitleDialog } from "../../ui/kit/dialogs";
 import type { PopoverHandle } from "../../ui/kit/popover";
 import { showToast } from "../../ui/kit/toast";
 import { TypingPause } from "../../ui/kit/typing-pause";
+import { whileTyping } from "../../ui/kit/while-typing";
 import { followOpenDocument } from "../../ui/note-session/open-documents";
 import type { TextStore } from "../../ui/platform/device-texts";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/records/ai/providers";
@@ -160,6 +161,7 @@ export class AssistantPage {
       askBeforeLeaving(this.transcript.element, "The assistant"),
       this.followPrivacy(),
       () => this.typing.dispose(),
+      whileTyping(this.elements.input, () => this.keepDraft()),
       followOpenDocument(
         async () => {
           this.keepDraft();
@@ -288,6 +290,7 @@ export class AssistantPage {
   /** The same, and tells the person, once, when it no longer fits. */
   keep(): void {
     const { scope, history, id } = this.conversation;
+    this.keepDraft();
     if (history.length > 0) this.conversations.setCurrent(scope, id);
     if (this.store() || this.toldTooLong) return;
     this.toldTooLong = true;
@@ -358,6 +361,8 @@ export class AssistantPage {
     conversation.context = context;
     // The model gets the note's text with each question, so what it writes was made from that.
     for (const { id, content } of context.items) conversation.lastRead.bodies.set(id, content);
+    // Whether the question may be kept depends on the note.
+    this.keepDraft();
     this.refresh();
   }
 

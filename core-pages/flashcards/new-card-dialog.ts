@@ -7,6 +7,7 @@ import { keepsWrittenText } from "../../ui/kit/dialogs";
 import { keepTyping } from "../../ui/kit/keep-typing";
 import { createModalShell, type ModalShellHandle } from "../../ui/kit/modal-shell";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
+import { keepDialogField } from "../../ui/note-session/half-typed-field";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { updateSettings } from "../../ui/vault/settings/settings";
 import { deckLabel } from "./decks";
@@ -52,6 +53,8 @@ export function showNewFlashcardDialog(
       status,
     );
     shell.footer.append(cancel, create);
+    keepDialogField(front, { at: "new-flashcard/front" });
+    keepDialogField(back, { at: "new-flashcard/back" });
     shell.card.addEventListener("keydown", (event) => {
       // Shift+Enter writes another line.
       const isField = event.target === front || event.target === back || event.target === language;

@@ -12,6 +12,7 @@ import { offerVault } from "../../ui/shell/vault-page";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { RoutineDesigner } from "./designer/designer";
+import { readUnfinishedRoutine, type UnfinishedRoutine } from "./designer/unfinished";
 import { normalizeSearchViewSeed, type SearchViewSeed } from "./draft/suggestions";
 import { LastRuns } from "./last-runs";
 import { fileNameOfRoutine } from "./routine-file-name";
@@ -41,6 +42,8 @@ export class RoutinesPage {
     let params: PageParams = ctx.initialParams ?? {};
     this.stopWaiting = whenVaultOpens((data) => {
       this.data = data;
+      const unfinished = data.workspacePolicy.kind === "personal" ? readUnfinishedRoutine() : null;
+      if (unfinished) this.design(unfinished.routine, [], null, unfinished);
       this.navigate(params);
       params = {};
       return data.onImportRoutinesChange(() => {
@@ -123,6 +126,7 @@ export class RoutinesPage {
     routine: ImportRoutine | null,
     headers: readonly string[] = [],
     seed: SearchViewSeed | null = null,
+    unfinished: UnfinishedRoutine | null = null,
   ): void {
     const { data } = this;
     if (!data) return;
@@ -132,6 +136,7 @@ export class RoutinesPage {
       routine,
       headers,
       seed,
+      unfinished,
       leave: () => void this.leaveFor(() => void this.showList()),
       // The offer stays while somebody goes on changing the routine.
       run: (saved) => void this.leaveFor(() => this.run(data, saved)),

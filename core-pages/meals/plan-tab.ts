@@ -206,7 +206,8 @@ export class PlanTab implements TabView {
     const edit = await openWhenLoaded(reading, async (read) => {
       if (!read || services.isDestroyed) return null;
       const { value: edited } = read;
-      const extras = await showMealExtrasDialog({ title: card.title, subtitle: this.whenOf(card), extras: edited });
+      const { id: mealId, title } = card;
+      const extras = await showMealExtrasDialog({ mealId, title, subtitle: this.whenOf(card), extras: edited });
       return extras && { extras, edited };
     });
     if (!edit || services.isDestroyed) return;
@@ -217,7 +218,7 @@ export class PlanTab implements TabView {
 
   private async rate(card: MealCard): Promise<void> {
     const { id, title, rating } = card;
-    const rated = await showRateMealDialog({ title, subtitle: this.whenOf(card), rating });
+    const rated = await showRateMealDialog({ mealId: id, title, subtitle: this.whenOf(card), rating });
     if (!rated || this.services.isDestroyed) return;
     await this.change(id, "The rating could not be saved.", () => this.data.rateMeal(id, rated, "meal-plan"));
   }

@@ -2,6 +2,7 @@ import { clamp } from "../../shared/clamp";
 import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
 import { buildElement } from "../../ui/kit/build-element";
 import { createSettingsSelect, createSettingsTextInput } from "../../ui/kit/settings/controls";
+import { keepSettingField } from "../../ui/note-session/half-typed-field";
 import { DATE_FORMATS, formatDatePattern, formatViewDate } from "../../ui/records/search/date-display";
 import { readSetting, writeSetting } from "./values";
 
@@ -37,7 +38,9 @@ export function createDateFormatControl(formatKey: string, customKey: string, de
   pattern.setAttribute("aria-label", "Custom date format");
   const help = createDateFormatHelp();
   show();
-  return buildElement("div", { class: "settings-date-format" }, select, pattern, help.element);
+  const element = buildElement("div", { class: "settings-date-format" }, select, pattern, help.element);
+  keepSettingField(pattern, { at: `setting/general.${customKey}` });
+  return element;
 
   function show(): void {
     const isCustom = select.value === "custom";

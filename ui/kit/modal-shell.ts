@@ -127,6 +127,8 @@ export function openModalFrame(
     if (closed) return;
     closed = true;
     onClosing(overlay);
+    // As a dialog of the browser does.
+    card.dispatchEvent(new Event("close"));
     overlay.remove();
     for (const field of written) if (!field.isConnected) written.delete(field);
     leaveKeys();

@@ -40,8 +40,10 @@ export const DEVICE_STORES = {
       "tasks-search-view-state-v2:",
     ],
   },
-  /** What was being filled in under tables. */
+  /** What was being filled in under tables, as earlier versions kept it. */
   newRows: { texts: ["quimbel:new-rows:"] },
+  /** What was typed where it can't be written before it is whole. */
+  halfTyped: { texts: ["quimbel:half-typed:"] },
   /** What pages of a browser leave as they end. The browser's own store has it sealed, and these texts the keys. */
   pageEnds: { texts: ["quimbel:page-key:"] },
   /** The browser's own store, which holds settings, and for a moment its copy. */

@@ -218,3 +218,6 @@ export const deviceTexts = globalThis.quimbelNative
 
 /** How the window was left. The start loads it before it shows anything of it. */
 export const windowTexts = deviceTexts.store(windowStore.texts);
+
+/** What was being typed where it can't be written before it is whole. The start loads it, too. */
+export const halfTypedTexts = deviceTexts.store(DEVICE_STORES.halfTyped.texts);

@@ -9,6 +9,7 @@ import type { SearchView } from "./contract/view";
 import { cardPropertiesOf, fieldKeyOf, isCardForm } from "./fields/available-fields";
 import { propertyNameOf } from "./group-values";
 import { loadedLayout, loadLayout, searchLayouts } from "./layouts";
+import { typingPlaceOf } from "./typing-place";
 import { withOption, withoutOption } from "./view-options";
 
 /** What people do with views as a whole: make, name, arrange and keep them. */
@@ -121,7 +122,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
     async editSource() {
       if (!view.isEditing || view.options.queryReadOnly) return;
       const config = await openWhenLoaded(import("./source-editor"), ({ showEditSourceModal }) =>
-        showEditSourceModal(() => view.sourceText),
+        showEditSourceModal(() => view.sourceText, typingPlaceOf(view, "source")),
       );
       if (config && !view.isDestroyed) view.applySource(config);
     },

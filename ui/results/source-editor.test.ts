@@ -7,7 +7,7 @@ it("writes what was changed in the text, over what another device has changed me
   const textOf = (query: string, names: readonly string[]) =>
     serializeSearchConfig(normalizeSearchConfig({ query, views: names.map((name) => ({ id: name, name })) }));
   let stored = textOf("type:task", ["A", "B"]);
-  const answer = showEditSourceModal(() => stored);
+  const answer = showEditSourceModal(() => stored, { at: "source" });
   const source = document.querySelector("textarea")!;
   source.value = source.value.replace("type:task", "type:note").replace('"name": "A"', '"name": "Mine"');
   stored = textOf("type:book", ["A", "B", "C"]);

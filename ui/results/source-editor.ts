@@ -2,11 +2,13 @@ import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { keepsWrittenText } from "../kit/dialogs";
 import { type ModalShellHandle, openModalFrame } from "../kit/modal-shell";
+import type { TypingPlace } from "../note-session/half-typed";
+import { keepDialogField } from "../note-session/half-typed-field";
 import { normalizeSearchConfig, parseSearchConfig, type SearchConfig } from "../records/search/search-config";
 import { withLaterChanges } from "../sync/merge/json-merge";
 
 /** Lets a configuration be edited as text. Null when it is left as it was. What others change meanwhile stays. */
-export function showEditSourceModal(readText: () => string): Promise<SearchConfig | null> {
+export function showEditSourceModal(readText: () => string, place: TypingPlace): Promise<SearchConfig | null> {
   const text = readText();
   const configOf = (source: string) => parseSearchConfig(source).config;
   return new Promise((resolve) => {
@@ -43,6 +45,7 @@ export function showEditSourceModal(readText: () => string): Promise<SearchConfi
     shell.titleEl.textContent = "Edit source";
     shell.body.append(source, status);
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), apply);
+    keepDialogField(source, place);
     source.focus();
     source.setSelectionRange(0, 0);
   });

@@ -1,9 +1,10 @@
 import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
+import { forgetHalfTyped } from "../note-session/half-typed";
 import { forgetLeftWork } from "../note-session/left-work";
 import { DEVICE_STORES, type DeviceStoreId, textNamesOf } from "../platform/device-stores";
 import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform/device-texts";
 import { withoutFoldedGroups } from "../records/search/folded-groups";
-import { forgetKeptRows } from "../results/new-rows/kept-row";
+import { takeOverRows } from "../results/new-rows/kept-row";
 import { forgetSearchCache } from "../search/index/installed";
 import { clearOtherSearchIndexes } from "../search/index/storage";
 import { fileKeyOf } from "../vault/index/path-rules";
@@ -40,7 +41,9 @@ interface StoreDuties {
 }
 
 /** For texts with the vault's key in their names. */
-const ofVault = (id: "lastWords" | "leftProperties" | "leftWork" | "conversations" | "window" | "newRows") => ({
+const ofVault = (
+  id: "lastWords" | "leftProperties" | "leftWork" | "conversations" | "window" | "newRows" | "halfTyped",
+) => ({
   forgetVault: (vaultKey: string) => deviceTexts.forgetVault(vaultKey, DEVICE_STORES[id].texts),
 });
 const NO_WORDS = { none: "Nothing that a note says is there." };
@@ -91,7 +94,9 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
     offerMoved: NOT_LEFT,
   },
   window: { ...ofVault("window"), forgetNote: forgetInWindow, offerMoved: BOUND },
-  newRows: { ...ofVault("newRows"), forgetNote: ({ ids }) => forgetKeptRows(ids), offerMoved: BOUND },
+  // From there they are forgotten with what else is half typed.
+  newRows: { ...ofVault("newRows"), forgetNote: takeOverRows, offerMoved: BOUND },
+  halfTyped: { ...ofVault("halfTyped"), forgetNote: ({ ids }) => forgetHalfTyped(ids), offerMoved: BOUND },
   pageEnds: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: NOT_LEFT },
   settings: { forgetNote: NO_WORDS, forgetVault: forgetSettings, offerMoved: BOUND },
   vaultStates: { forgetNote: NO_WORDS, forgetVault: BOUND, offerMoved: BOUND },

@@ -1,9 +1,11 @@
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import type { ArrowProps, CanvasPoint } from "../../../ui/records/canvas/types";
+import { useKeptLabel } from "../board/half-typed-label";
 import { useWrittenEnd } from "../board/use-written-field";
 import { ARROW_DRAG_SURFACE } from "./constants";
 
 export interface ArrowLabelProps {
+  readonly arrowId: string;
   readonly props: ArrowProps;
   /** Halfway along the arrow, in its own coordinates. */
   readonly midpoint: CanvasPoint;
@@ -13,7 +15,7 @@ export interface ArrowLabelProps {
 }
 
 /** The words on an arrow. */
-export function ArrowLabel({ props, midpoint, isEditing, onEdit, onCommit }: ArrowLabelProps) {
+export function ArrowLabel({ arrowId, props, midpoint, isEditing, onEdit, onCommit }: ArrowLabelProps) {
   const style: CSSProperties = {
     left: midpoint.x,
     top: midpoint.y,
@@ -21,7 +23,7 @@ export function ArrowLabel({ props, midpoint, isEditing, onEdit, onCommit }: Arr
     ...(props.labelTextColor && { color: props.labelTextColor }),
     ...(props.labelBackgroundColor && { backgroundColor: props.labelBackgroundColor }),
   };
-  if (isEditing) return <ArrowLabelEditor label={props.label} style={style} onCommit={onCommit} />;
+  if (isEditing) return <ArrowLabelEditor arrowId={arrowId} label={props.label} style={style} onCommit={onCommit} />;
   if (!props.label) return null;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow's menu edits the label by keyboard
@@ -32,17 +34,19 @@ export function ArrowLabel({ props, midpoint, isEditing, onEdit, onCommit }: Arr
 }
 
 interface ArrowLabelEditorProps {
+  readonly arrowId: string;
   readonly label: string;
   readonly style: CSSProperties;
   readonly onCommit: (text: string) => void;
 }
 
-function ArrowLabelEditor({ label, style, onCommit }: ArrowLabelEditorProps) {
+function ArrowLabelEditor({ arrowId, label, style, onCommit }: ArrowLabelEditorProps) {
   const [text, setText] = useState(label);
   const first = useRef(label);
   // Who has typed nothing leaves the label as others have written it meanwhile.
   const area = useRef<HTMLTextAreaElement>(null);
   const commit = useWrittenEnd(area, (typed) => onCommit(typed === first.current ? label : typed));
+  useKeptLabel(area, arrowId, "label");
   /** The menu or the board may take the focus back once while the editor opens; that ends nothing. */
   const isOpening = useRef(true);
 

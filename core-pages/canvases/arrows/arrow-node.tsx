@@ -51,7 +51,14 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
       >
         <ArrowPath props={props} geometry={geometry} zoom={zoom} onDoubleClick={edit} />
       </svg>
-      <ArrowLabel props={props} midpoint={geometry.midpoint} isEditing={isEditing} onEdit={edit} onCommit={commit} />
+      <ArrowLabel
+        arrowId={id}
+        props={props}
+        midpoint={geometry.midpoint}
+        isEditing={isEditing}
+        onEdit={edit}
+        onCommit={commit}
+      />
       {hasControls && (
         <>
           <ArrowEndpointHandle {...handle} endpoint="start" point={props.points[0]!} />

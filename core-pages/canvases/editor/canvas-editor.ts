@@ -24,6 +24,7 @@ import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { VAULT_STORAGE_RECOVERED } from "../../../ui/vault/startup/vault-folder";
+import { forgetWrittenLabel, writeLeftLabel } from "../board/half-typed-label";
 import type {
   CanvasEditOptions,
   CanvasEditorCore,
@@ -255,6 +256,7 @@ export class CanvasEditor implements CanvasEditorCore {
       problem,
     });
     if (left) this.scheduleSave({ allowEmpty: true });
+    if (!isReadOnly) writeLeftLabel(this, this.callbacks);
     this.startViewport = start ?? "fit";
     requestAnimationFrame(() => load === this.loads && this.applyStartViewport());
   }
@@ -431,6 +433,7 @@ export class CanvasEditor implements CanvasEditorCore {
     const saved = await this.file.save(nodes, { ...(allowEmpty !== undefined && { allowEmpty }) });
     this.failure?.dismiss();
     if (saved.status !== "saved") return false;
+    forgetWrittenLabel(this.canvasId, nodes);
     if (record) for (const step of savedSteps(saved, between)) this.operations.recordCanvasChange(...step);
     return true;
   }

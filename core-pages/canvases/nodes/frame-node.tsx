@@ -3,6 +3,7 @@ import { DEFAULT_FRAME_BACKGROUND_COLOR, DEFAULT_FRAME_TITLE, FRAME_NODE } from 
 import { textIds } from "../../../ui/records/canvas/memberships";
 import { hexColorOr } from "../../../ui/records/item-card/colors";
 import { useCanvasEditor } from "../board/editor-context";
+import { useKeptLabel } from "../board/half-typed-label";
 import { useBoardView } from "../board/use-board";
 import { useWrittenEnd, useWrittenField } from "../board/use-written-field";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
@@ -100,6 +101,7 @@ function FrameTitle({ id, data }: FrameTitleProps) {
     <div className="canvas-frame-title">
       {isEditing ? (
         <FrameTitleField
+          id={id}
           title={title}
           onEnd={(typed) => {
             const next = typed.trim() || DEFAULT_FRAME_TITLE;
@@ -117,13 +119,15 @@ function FrameTitle({ id, data }: FrameTitleProps) {
 }
 
 interface FrameTitleFieldProps {
+  readonly id: string;
   readonly title: string;
   readonly onEnd: (typed: string) => void;
 }
 
-function FrameTitleField({ title, onEnd }: FrameTitleFieldProps) {
+function FrameTitleField({ id, title, onEnd }: FrameTitleFieldProps) {
   const input = useRef<HTMLInputElement>(null);
   useWrittenField(input, "all");
+  useKeptLabel(input, id, "title");
   const end = useWrittenEnd(input, onEnd);
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();

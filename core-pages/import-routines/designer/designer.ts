@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import { messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import { buildElement } from "../../../ui/kit/build-element";
@@ -6,6 +7,7 @@ import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { focusableElements } from "../../../ui/kit/focus";
 import { scrollerOf } from "../../../ui/kit/scroller";
 import { showToast } from "../../../ui/kit/toast";
+import { HalfTyped } from "../../../ui/note-session/half-typed";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { routineToDraft } from "../draft/draft";
 import type { SearchViewSeed } from "../draft/suggestions";
@@ -18,6 +20,7 @@ import { createReviewStep } from "./review-step";
 import { saveRoutine } from "./save-routine";
 import { createSourceStep } from "./source-step";
 import { DesignerState } from "./state";
+import { UNFINISHED_PLACE, type UnfinishedRoutine } from "./unfinished";
 
 const STEPS = [
   ["Source", createSourceStep],
@@ -33,6 +36,8 @@ export interface DesignerOptions {
   readonly routine: ImportRoutine | null;
   readonly headers: readonly string[];
   readonly seed: SearchViewSeed | null;
+  /** What somebody goes on with. */
+  readonly unfinished?: UnfinishedRoutine | null;
   leave(): void;
   /** Goes on to the first import. */
   run(routine: ImportRoutine): void;
@@ -48,6 +53,8 @@ export class RoutineDesigner {
   private isDestroyed = false;
   /** There is something that a save has yet to keep. */
   private isEdited = false;
+  /** Nobody loses it by looking at a note. */
+  private readonly half = new HalfTyped(UNFINISHED_PLACE, () => JSON.stringify(this.unfinished()));
   private readonly listening = new AbortController();
   private dismissToast = () => {};
   /** A newer version than the one that is being changed. Undefined as long as nobody has met one. */
@@ -57,12 +64,14 @@ export class RoutineDesigner {
     private readonly container: HTMLElement,
     private readonly options: DesignerOptions,
   ) {
-    const { data, routine, headers, seed } = options;
+    const { data, routine, headers, seed, unfinished } = options;
     const edited = () => {
       this.isEdited = true;
+      this.half.typed();
     };
     for (const type of ["input", "change"]) container.addEventListener(type, edited, { signal: this.listening.signal });
     this.state = new DesignerState(data, routine, headers, seed, () => this.draw());
+    if (unfinished) this.goOn(unfinished);
     this.draw();
     container.querySelector<HTMLElement>('[data-field="name"]')?.focus();
     loadReferenceData(data).then(
@@ -75,10 +84,22 @@ export class RoutineDesigner {
     );
   }
 
+  private goOn({ draft, hasChosenIdentity, step }: UnfinishedRoutine): void {
+    Object.assign(this.state, { draft, hasChosenIdentity });
+    this.step = clamp(step, 1, STEPS.length);
+    this.isEdited = true;
+    this.half.takeLeft();
+  }
+
+  private unfinished(): UnfinishedRoutine {
+    const { routine, draft, hasChosenIdentity } = this.state;
+    return { routine, draft, hasChosenIdentity, step: this.step };
+  }
+
   /** Asks first where something would be lost. */
   async mayLeave(): Promise<boolean> {
     await this.saved;
-    return (
+    const mayLeave =
       !this.isEdited ||
       (await showConfirmDialog({
         heading: "Leave without saving?",
@@ -87,12 +108,14 @@ export class RoutineDesigner {
         cancelText: "Keep editing",
         danger: true,
         safeChoice: false,
-      }))
-    );
+      }));
+    if (mayLeave) this.half.forget();
+    return mayLeave;
   }
 
   destroy(): void {
     this.isDestroyed = true;
+    this.half.dispose();
     this.listening.abort();
     this.dismissToast();
     this.state.dispose();
@@ -101,6 +124,7 @@ export class RoutineDesigner {
 
   private draw(): void {
     if (this.isDestroyed) return;
+    if (this.isEdited) this.half.typed();
     const { state, container, options } = this;
     state.forgetDrawing();
     redraw(
@@ -260,6 +284,7 @@ export class RoutineDesigner {
     const outcome = await saveRoutine(this.state).finally(() => {
       this.isSaving = false;
     });
+    if (outcome.status === "saved") this.half.forget();
     if (this.isDestroyed) return;
     if (outcome.status === "saved") {
       this.isEdited = false;

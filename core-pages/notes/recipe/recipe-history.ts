@@ -135,6 +135,7 @@ export class RecipeHistory {
   private async rate(meal: MealEntry): Promise<void> {
     const { id, date, slot, rating, recipeTitle } = meal;
     const rated = await showRateMealDialog({
+      mealId: id,
       title: this.ports.titleOf() ?? recipeTitle ?? "this meal",
       subtitle: [mealWeekdayDate(date), mealSlotLabel(slot)].filter(Boolean).join(" · "),
       rating,

@@ -17,6 +17,7 @@ import { parseIconReference } from "../../../ui/note/types/icon-reference";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, ResolvedNoteType } from "../../../ui/note/types/note-type";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
+import { HalfTyped } from "../../../ui/note-session/half-typed";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import { lastingKeyOf } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
@@ -42,6 +43,7 @@ export class TypeEditor {
   private readonly shell: ModalShellHandle;
   /** The type as it is stored. */
   private first: NoteTypeDraft;
+  private readonly half: HalfTyped;
   private loads = 0;
   private adding = Promise.resolve(true);
 
@@ -50,14 +52,21 @@ export class TypeEditor {
     private readonly ports: TypeEditorPorts,
   ) {
     this.first = draft;
+    this.half = new HalfTyped({ at: `note-type/${draft.name}` }, () => JSON.stringify([this.first, this.draft]));
+    const left = this.half.takeLeft();
+    if (left !== null) this.goOn(JSON.parse(left));
     this.shell = openModalFrame({
       testIdPrefix: "type-editor",
       // A slip of the pointer beside the card costs nothing that was typed.
       dismissOnPress: false,
-      onCancel: () => ports.onClose(),
+      onCancel: () => {
+        this.half.forget();
+        this.half.dispose();
+        ports.onClose();
+      },
       onBeforeEscape: () => {
         if (!this.isDirty) return false;
-        void this.leave(() => this.close());
+        void this.leave(() => this.closeForGood());
         return true;
       },
     });
@@ -78,8 +87,15 @@ export class TypeEditor {
     this.first = stored;
   }
 
+  /** With what somebody was changing as the window ended. */
+  private goOn([before, draft]: readonly [NoteTypeDraft, NoteTypeDraft]): void {
+    this.draft = rebaseDraft(draft, before, this.first);
+  }
+
+  /** What isn't saved is there again when the type is next opened. */
   close(): void {
     if (this.shell.isClosed()) return;
+    this.half.dispose();
     this.shell.close();
     this.ports.onClose();
   }
@@ -122,11 +138,13 @@ export class TypeEditor {
 
   private change(next: NoteTypeDraft): void {
     this.draft = next;
+    this.half.typed();
     this.render();
   }
 
   private set(part: Partial<NoteTypeDraft>): void {
     this.draft = { ...this.draft, ...part };
+    this.half.typed();
   }
 
   /** The type as it would be once saved. */
@@ -431,7 +449,7 @@ export class TypeEditor {
         save.disabled = true;
         const isComplete = await this.adding;
         this.adding = Promise.resolve(true);
-        if (isComplete && (await this.ports.save(this.draft))) this.close();
+        if (isComplete && (await this.ports.save(this.draft))) this.closeForGood();
         save.disabled = false;
       },
       attributes: { "data-type-action": "save" },
@@ -440,7 +458,7 @@ export class TypeEditor {
       label: "Delete type",
       kind: "quiet",
       onClick: async () => {
-        if (await this.ports.delete(name)) this.close();
+        if (await this.ports.delete(name)) this.closeForGood();
       },
       attributes: { "data-type-action": "delete", class: "kit-button kit-button--quiet type-editor-delete" },
     });
@@ -450,6 +468,11 @@ export class TypeEditor {
       attributes: { "data-type-action": "cancel" },
     });
     this.shell.footer.replaceChildren(...(builtin || name === "" ? [] : [remove]), cancel, save);
+  }
+
+  private closeForGood(): void {
+    this.half.forget();
+    this.close();
   }
 
   private async leave(go: () => void): Promise<void> {
@@ -463,7 +486,9 @@ export class TypeEditor {
         danger: true,
         safeChoice: false,
       }));
-    if (isSure) go();
+    if (!isSure) return;
+    this.half.forget();
+    go();
   }
 }
 

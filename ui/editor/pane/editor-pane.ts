@@ -180,11 +180,12 @@ class NotePane implements EditorPane {
     for (const [key, value] of Object.entries(known)) this.properties.takeValue(key, value);
 
     this.title = createTitleInput({
+      noteId,
       getTitle: () => (this.isJournalDate() ? journalHeading(this.currentTitle()) : this.currentTitle()),
       isReadOnly: () => this.isReadOnly(),
       isDate: () => this.isJournalDate(),
       isCalendars: () => isPolicyManagedKey("title", this.properties.values),
-      onCommit: (title) => void this.rename(title),
+      onCommit: (title) => this.rename(title),
       onEnter: () => {
         if (this.isReadOnly()) this.editor?.focus();
         else this.editor?.insertBlankLineAtStart();
@@ -376,6 +377,7 @@ class NotePane implements EditorPane {
     if (this.isDestroyed) return;
     // What is being typed in a property or in the title belongs to the note: it goes out while the pane still writes.
     this.title.commit();
+    this.title.dispose();
     this.host.destroy();
     this.isDestroyed = true;
     this.frame.root.removeEventListener("keydown", this.handleKey, { capture: true });
@@ -733,9 +735,11 @@ class NotePane implements EditorPane {
     return this.noteType() === "journal" && typeof date === "string" && date !== "" && date === this.currentTitle();
   }
 
-  private async rename(title: string): Promise<void> {
+  /** Whether the note has the title. */
+  private async rename(title: string): Promise<boolean> {
     const { options } = this;
     const before = this.currentTitle();
+    let isRenamed = false;
     // Another title was tried since.
     this.dropRenameNotice();
     this.newTitle = title;
@@ -748,6 +752,7 @@ class NotePane implements EditorPane {
       // Without success the old title stands there again, and nothing is left to save.
       void this.status?.follow("title", Promise.allSettled([renamed]));
       await renamed;
+      isRenamed = true;
     } catch (error) {
       this.dropRenameNotice();
       const again = { label: "Try again", onClick: () => this.rename(title) };
@@ -758,13 +763,14 @@ class NotePane implements EditorPane {
         [again, ...change],
       );
     }
-    if (this.newTitle !== title) return;
+    if (this.newTitle !== title) return isRenamed;
     this.newTitle = null;
-    if (this.isDestroyed) return;
+    if (this.isDestroyed) return isRenamed;
     this.title.refresh();
     this.showType();
     // The person may have changed their mind, or the name was taken.
     if (this.currentTitle() !== title) options.onTitleChange?.(this.currentTitle() || before);
+    return isRenamed;
   }
 
   private showType(): void {

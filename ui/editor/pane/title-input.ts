@@ -1,9 +1,12 @@
 import { buildElement } from "../../kit/build-element";
+import { HalfTyped, titlePlace } from "../../note-session/half-typed";
+import { createDiscardButton } from "../../note-session/half-typed-field";
 
 /** Of an event that an outside calendar keeps up to date: another title would be lost with its next change. */
 export const TITLE_OF_CALENDAR = "This title comes from the calendar, and changes there.";
 
 export interface TitleInputPorts {
+  readonly noteId: string;
   /** The title as the note has it. */
   readonly getTitle: () => string;
   readonly isReadOnly: () => boolean;
@@ -11,7 +14,8 @@ export interface TitleInputPorts {
   readonly isDate: () => boolean;
   /** The title is that of an event of another calendar, which writes it anew with its next change. */
   readonly isCalendars: () => boolean;
-  readonly onCommit: (title: string) => void;
+  /** Resolves to whether the note has the title. */
+  readonly onCommit: (title: string) => Promise<boolean>;
   /** Enter was pressed: the text follows. */
   readonly onEnter: () => void;
   readonly onEscape: () => void;
@@ -22,6 +26,10 @@ const FIXED = "inline-filename-header-input--readonly";
 
 /** The note's title, large above its text. It takes as many lines as it needs. */
 export function createTitleInput(ports: TitleInputPorts) {
+  /** Drops a title that an earlier window was left with, as long as nobody has gone on with it. */
+  let discard: HTMLButtonElement | null = null;
+  let hasLooked = false;
+  let writing: Promise<unknown> = Promise.resolve();
   const input = buildElement("textarea", {
     class: "inline-filename-header-input",
     rows: 1,
@@ -32,7 +40,9 @@ export function createTitleInput(ports: TitleInputPorts) {
       // A title is one line, also when several are pasted.
       if (/[\r\n]/.test(input.value)) input.value = input.value.replace(/[\r\n]+/g, " ");
       input.classList.add(DIRTY);
+      half.typed();
     },
+    onFocus: goOn,
     onBlur: commit,
     onKeydown: (event: KeyboardEvent) => {
       if (event.isComposing) return;
@@ -42,11 +52,12 @@ export function createTitleInput(ports: TitleInputPorts) {
         ports.onEnter();
       } else if (event.key === "Escape") {
         event.preventDefault();
-        refresh({ force: true });
+        drop();
         ports.onEscape();
       }
     },
   });
+  const half = new HalfTyped(titlePlace(ports.noteId), () => input.value);
   refresh({ force: true });
 
   /** What is being typed stays, unless forced. */
@@ -59,30 +70,70 @@ export function createTitleInput(ports: TitleInputPorts) {
     input.classList.toggle(FIXED, isFixed);
     input.placeholder = isFixed ? "" : "Untitled";
     input.setAttribute("aria-label", isFixed ? "Journal file header date" : "Filename header");
-    if (!force && !isFixed && input.classList.contains(DIRTY)) return;
+    if (discard && input.readOnly) {
+      goOn();
+      hasLooked = false;
+    }
+    if ((!force || discard) && !isFixed && input.classList.contains(DIRTY)) return;
     input.classList.remove(DIRTY);
     if (input.value !== ports.getTitle()) input.value = ports.getTitle();
+    if (!input.readOnly && !hasLooked && input.parentElement) bringBack();
+  }
+
+  /** Whoever was typing a title as the window ended finds it here, and the note has its own until they go on. */
+  function bringBack(): void {
+    hasLooked = true;
+    const left = half.takeLeft();
+    const isWritten = left?.trim() === ports.getTitle();
+    if (isWritten) half.forget();
+    if (left === null || isWritten) return;
+    input.value = left;
+    input.classList.add(DIRTY);
+    discard = createDiscardButton(`Back to “${ports.getTitle()}”`, drop);
+    input.after(discard);
+  }
+
+  function goOn(): void {
+    discard?.remove();
+    discard = null;
+  }
+
+  function drop(): void {
+    goOn();
+    half.forget();
+    refresh({ force: true });
   }
 
   function commit(): void {
+    // Nobody has touched what was brought back.
+    if (discard) return;
     const wasTyped = input.classList.contains(DIRTY);
     const title = input.value.trim();
     const isRefused =
       ports.isReadOnly() || ports.isDate() || ports.isCalendars() || title === "" || title === ports.getTitle();
     if (isRefused) {
-      refresh({ force: true });
+      drop();
       return;
     }
     input.classList.remove(DIRTY);
-    if (wasTyped) ports.onCommit(title);
+    if (!wasTyped) return;
+    half.keep();
+    const typed = input.value;
+    writing = ports.onCommit(title).then((isWritten) => isWritten && half.forget(typed));
+  }
+
+  function dispose(): void {
+    // Until the note has it, nobody else takes it for one that was left.
+    void writing.finally(() => half.dispose());
   }
 
   /** Goes on with a title that the note doesn't have. */
   function edit(title: string): void {
     input.value = title;
     input.classList.add(DIRTY);
+    half.typed();
     input.focus();
   }
 
-  return { element: input, refresh, commit, edit };
+  return { element: input, refresh, commit, edit, dispose };
 }

@@ -1,14 +1,16 @@
+import { keepDialogField } from "../../note-session/half-typed-field";
 import { extrasField, extrasTextarea, readExtrasLines } from "./meal-controls";
 import { openMealDialog } from "./meal-dialog";
 
 export interface MealExtrasOptions {
+  readonly mealId: string;
   readonly title: string;
   readonly subtitle: string;
   readonly extras: readonly string[];
 }
 
 /** Asks what to buy for a meal besides its recipe. Null when nothing is to change. */
-export function showMealExtrasDialog({ title, subtitle, extras }: MealExtrasOptions): Promise<string[] | null> {
+export function showMealExtrasDialog({ mealId, title, subtitle, extras }: MealExtrasOptions): Promise<string[] | null> {
   const dialog = openMealDialog<string[]>({
     heading: "Edit extras",
     subtitle: [title, subtitle].filter(Boolean).join(" · "),
@@ -16,6 +18,7 @@ export function showMealExtrasDialog({ title, subtitle, extras }: MealExtrasOpti
   });
   const area = extrasTextarea(extras);
   dialog.body.append(extrasField(area));
+  keepDialogField(area, { at: "meal-extras", noteId: mealId });
   dialog.button("Cancel", () => dialog.close(null));
   dialog.button("Save", () => dialog.close(readExtrasLines(area)), { primary: true });
   area.focus();

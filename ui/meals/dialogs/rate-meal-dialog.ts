@@ -1,9 +1,11 @@
 import { countOf } from "../../../shared/count-of";
 import { buildElement } from "../../kit/build-element";
+import { keepDialogField } from "../../note-session/half-typed-field";
 import { mealField, openMealDialog } from "./meal-dialog";
 import { isRating, MEAL_RATING_WORDS } from "./meal-labels";
 
 export interface RateMealOptions {
+  readonly mealId: string;
   readonly title: string;
   readonly subtitle: string;
   readonly rating?: number | null;
@@ -16,7 +18,12 @@ export interface RateMealResult {
 }
 
 /** Asks how a meal was. */
-export function showRateMealDialog({ title, subtitle, rating }: RateMealOptions): Promise<RateMealResult | null> {
+export function showRateMealDialog({
+  mealId,
+  title,
+  subtitle,
+  rating,
+}: RateMealOptions): Promise<RateMealResult | null> {
   const dialog = openMealDialog<RateMealResult>({ heading: `Rate ${title}`, subtitle, width: "440px" });
   const stars = new StarPicker(isRating(rating) ? rating : null);
   const note = buildElement("textarea", {
@@ -30,6 +37,7 @@ export function showRateMealDialog({ title, subtitle, rating }: RateMealOptions)
     mealField("Rating", stars.element),
     mealField("Note (optional)", note, { hint: "Added to the meal note." }),
   );
+  keepDialogField(note, { at: "meal-rating", noteId: mealId });
   dialog.button("Cancel", () => dialog.close(null));
   dialog.button("Save", save, { primary: true });
   stars.focus();

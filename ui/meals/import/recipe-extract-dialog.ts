@@ -1,6 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
+import type { HalfTyped } from "../../note-session/half-typed";
+import { keepField } from "../../note-session/half-typed-field";
 import type { RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { segmentedButtons } from "../dialogs/meal-controls";
 import { type MealDialogHandle, mealField, openMealDialog } from "../dialogs/meal-dialog";
@@ -28,20 +30,28 @@ interface Extraction extends ExtractedRecipe {
 /** Has a model read a recipe from pasted text or a photo. Gives the new recipe's id, or null when there is none. */
 export async function showRecipeExtractDialog(options: RecipeExtractOptions): Promise<string | null> {
   const { data } = options;
-  const extraction = await new ExtractDialog(options).dialog.closed;
-  if (!extraction) return null;
-  const { draft, photo } = extraction;
-  const time = new Date().toISOString().slice(0, 19).replace(/[:.]/g, "-");
-  return showRecipeImportDialog({
-    draft,
-    source: options.source ?? extraction.source,
-    data,
-    ...(photo && { photo: { blob: photo.file, filename: `recipe-${time}.jpg` } }),
-  });
+  const { dialog, half } = new ExtractDialog(options);
+  try {
+    const extraction = await dialog.closed;
+    if (!extraction) return null;
+    const { draft, photo } = extraction;
+    const time = new Date().toISOString().slice(0, 19).replace(/[:.]/g, "-");
+    return await showRecipeImportDialog({
+      draft,
+      source: options.source ?? extraction.source,
+      data,
+      ...(photo && { photo: { blob: photo.file, filename: `recipe-${time}.jpg` } }),
+    });
+  } finally {
+    half.forget();
+    half.dispose();
+  }
 }
 
 class ExtractDialog {
   readonly dialog: MealDialogHandle<Extraction>;
+  /** The text, until its recipe is made or given up. */
+  readonly half: HalfTyped;
   private readonly text: HTMLTextAreaElement;
   private readonly textField: HTMLElement;
   private readonly photoArea = buildElement("div", { class: "mp-import-photo" });
@@ -73,6 +83,7 @@ class ExtractDialog {
     ] as const;
     const switcher = segmentedButtons<RecipeExtractMode>(modes, this.mode, (mode) => this.show(mode));
     this.dialog.body.append(switcher, this.textField, this.photoArea, this.status);
+    this.half = keepField(this.text, { at: `recipe-text/${options.source?.url ?? ""}` });
     this.dialog.button("Cancel", () => this.dialog.close(null));
     this.submit = this.dialog.button("Extract", () => void this.run(), { primary: true });
     void this.dialog.closed.then(() => this.request.abort());

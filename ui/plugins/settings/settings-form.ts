@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { whenReleased } from "../../kit/pressed";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
+import { keepSettingField } from "../../note-session/half-typed-field";
 import type { SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { JsonValue } from "../../records/plugin-api/shapes";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -35,7 +36,7 @@ export function createSettingsForm({ data, declaration, openValues, signal, ...s
         const row =
           field.type === "secret"
             ? new SecretRow(field, { ...secretPorts, signal })
-            : new SettingRow(data, field, values, signal);
+            : new SettingRow(data, field, values, secretPorts.pluginId, signal);
         rows.push(row);
         return row.elements;
       });
@@ -67,11 +68,13 @@ class SettingRow {
   private shown: JsonValue | null = null;
   private isTyping = false;
   private saves = 0;
+  private isKept = false;
 
   constructor(
     private readonly data: VaultDataLayer | null,
     private readonly field: ValueSetting,
     private readonly values: SettingValues,
+    private readonly pluginId: string,
     private readonly signal: AbortSignal,
   ) {
     this.key = field.key;
@@ -90,6 +93,7 @@ class SettingRow {
       const value = await this.values.get(this.key);
       if (this.signal.aborted || this.isTyping) return;
       if (!jsonEqual(value, this.shown)) this.show(value);
+      this.keepTyped();
       this.status.textContent = "";
     } catch (error) {
       this.status.textContent = messageOf(error) || "This setting could not be loaded.";
@@ -101,6 +105,7 @@ class SettingRow {
     const row = this.createRow(value);
     this.row.replaceWith(row);
     this.row = row;
+    this.isKept = false;
     this.shown = value;
     if (hadFocus) row.querySelector<HTMLElement>("input:not([readonly]), select, textarea, button")?.focus();
   }
@@ -119,6 +124,17 @@ class SettingRow {
       void this.load();
     });
     return row;
+  }
+
+  /** Texts are stored when their field is left. */
+  private keepTyped(): void {
+    const { type } = this.field;
+    const field = this.row.querySelector<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
+    if (this.isKept || !field || (type !== "text" && type !== "textarea")) return;
+    this.isKept = true;
+    keepSettingField(field, { at: `plugin-setting/${this.pluginId}/${this.key}` });
+    // What stands there again is nobody's entry yet.
+    this.isTyping = false;
   }
 
   /** Stores what is still being typed, as leaving the field would. */

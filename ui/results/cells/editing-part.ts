@@ -14,6 +14,7 @@ import { inHeldKind } from "../../note/properties/held-kind";
 import type { FrontmatterValue } from "../../note/text/records";
 import { setTaskDone } from "../../note/text/task-boxes";
 import { isChecked } from "../../note/yes-no";
+import { forgetWords, HalfTyped, leftWords, titlePlace } from "../../note-session/half-typed";
 import { storeBeforeClosing } from "../../note-session/open-documents";
 import { patchRowFromMeta } from "../../search/live/row-changes";
 import { editRun } from "../../vault/history/edit-run";
@@ -37,6 +38,9 @@ import { type CellWrite, NoteGoneError, writeCellValue } from "./write-cell";
 export function createEditingPart(view: SearchView): EditingPart {
   return new Editing(view);
 }
+
+/** Why a title isn't saved that an earlier window has left. */
+const LEFT_HALF_TYPED = new Error("It was being typed when the window ended.");
 
 interface ActiveEdit {
   readonly id: string;
@@ -88,7 +92,7 @@ class Editing implements EditingPart {
     const { id } = row;
     const { key } = column;
     const name = cellPropertyName(column);
-    const failure = unsavedCell(id, propertyNameOf(key));
+    const failure = this.unsavedIn(row, key);
     const held = view.parts.columns.rawValue(row, key);
     const start = failure ? failure.value : held;
     if (fieldKindOf(field).isSwitch) {
@@ -146,6 +150,7 @@ class Editing implements EditingPart {
     document.addEventListener("pointerdown", watchTab, { capture: true, signal: listening.signal });
     // Before the window closes, that end has come.
     const leaveWindow = waitsForEnd ? followValueEditor(() => void this.endEdit()) : () => {};
+    const half = name === "title" ? this.keepTitle(id, cell, listening.signal) : null;
     const end = () => {
       if (this.active !== edit) return;
       this.active = null;
@@ -181,6 +186,7 @@ class Editing implements EditingPart {
           if (isLate) save(latest, before);
           else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
           view.updateRows();
+          void writing.finally(() => half?.dispose());
           void writing.then((changed) => changed && this.askWhoseCounts(id, key, latest, changed.current));
         },
         onTab: ({ shiftKey }) => {
@@ -189,6 +195,9 @@ class Editing implements EditingPart {
         },
         onCancel: () => {
           if (this.active !== edit) return;
+          half?.forget();
+          half?.dispose();
+          if (failure?.error === LEFT_HALF_TYPED) failure.drop();
           // A text is written while it is typed; taking it back puts the old one into the note again.
           const isWritten = !jsonEqual(written, start);
           if (isWritten) this.patchLocalRow(id, key, start);
@@ -265,7 +274,7 @@ class Editing implements EditingPart {
 
   /** Called after a cell was drawn: shows there what could not be written. */
   decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void {
-    const failure = unsavedCell(row.id, propertyNameOf(column.key));
+    const failure = this.unsavedIn(row, column.key);
     cell.classList.toggle("quimbel-search-cell--unsaved", failure !== undefined);
     if (!failure) return;
     const { view } = this;
@@ -279,6 +288,7 @@ class Editing implements EditingPart {
       retry: () => void this.replaceValue(row.id, column.key, failure.value),
       discard: () => {
         failure.drop();
+        if (propertyNameOf(column.key) === "title") forgetWords(titlePlace(row.id));
         view.refresh();
       },
     });
@@ -368,6 +378,7 @@ class Editing implements EditingPart {
       const change = { noteId: id, name, value, origin, before, known, undoes, onReplace, onOccurrenceDone };
       const writeCell = () => writeCellValue(view.data, change);
       await (name === "status" || name === "mealStatus" ? this.statusWrites.run(id, writeCell) : writeCell());
+      if (name === "title") forgetWords(titlePlace(id), String(value));
       if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);
       this.settle(id, key, options.isOneOfMany);
@@ -385,6 +396,32 @@ class Editing implements EditingPart {
       if (this.unwritten.get(cell)?.value === value) this.unwritten.delete(cell);
     }
     return undefined;
+  }
+
+  /** Keeps a title while it is typed: the note gets it at the end. */
+  private keepTitle(id: string, cell: HTMLElement, signal: AbortSignal): HalfTyped {
+    let typed = "";
+    const half = new HalfTyped(titlePlace(id), () => typed);
+    const hear = ({ target }: Event) => {
+      typed = (target as HTMLTextAreaElement).value;
+      half.typed();
+    };
+    cell.addEventListener("input", hear, { signal });
+    return half;
+  }
+
+  /** What no note has yet. A title that was being typed as the window ended stands in its cell like any other value. */
+  private unsavedIn(row: ViewRow, key: string): UnsavedCell | undefined {
+    const { view } = this;
+    const { id } = row;
+    const name = propertyNameOf(key);
+    const failure = unsavedCell(id, name);
+    if (failure || name !== "title" || this.refusalOf(row, key) !== null) return failure;
+    const value = leftWords(titlePlace(id));
+    const before = view.parts.columns.rawValue(row, key);
+    if (value === null || value === before) return undefined;
+    const write = (earlier: UnsavedCell) => this.write(id, key, value, { origin: view.originToken, before, earlier });
+    return new UnsavedCell({ noteId: id, name, value, before, error: LEFT_HALF_TYPED, data: view.data, write });
   }
 
   /** The note has the value: the row shows what became of it. */

@@ -15,6 +15,8 @@ export interface EntryLinePorts {
   readonly type: string;
   readonly values: () => FieldValues;
   readonly onChange: (name: string, value: unknown) => void;
+  /** Something was typed that is no value yet. */
+  readonly onTyped: () => void;
   readonly onCommit: () => void;
   readonly onCancel: () => void;
 }
@@ -24,6 +26,8 @@ export class EntryLine {
   readonly body: HTMLTableSectionElement;
   readonly title: HTMLInputElement;
   private readonly controls: PropertyControlAdapter[] = [];
+  /** The cells of texts, with their names. */
+  private readonly texts = new Map<Element, string>();
   private readonly stops: HTMLElement[] = [];
   private focused: HTMLElement | null = null;
   private readonly signature: string;
@@ -54,6 +58,7 @@ export class EntryLine {
     if (!this.title.parentElement) row.querySelector("td[data-col-key]")?.prepend(this.title);
     this.body = buildElement("tbody", { class: "quimbel-search-new-row-tbody nodrag" }, row);
     this.body.addEventListener("keydown", (event) => this.takeKey(event), true);
+    this.body.addEventListener("input", () => ports.onTyped());
     this.body.addEventListener("focusin", ({ target }) => {
       this.focused = target as HTMLElement;
     });
@@ -72,6 +77,16 @@ export class EntryLine {
   /** After a render: whoever was typing goes on. */
   restoreFocus(): void {
     if (this.focused && document.activeElement === document.body) this.focused.focus({ preventScroll: true });
+  }
+
+  /** The text that is being typed, which is a value only once its field is left. */
+  halfTyped(): FieldValues {
+    const { activeElement } = document;
+    const cell = activeElement?.closest("td");
+    const name = cell && this.texts.get(cell);
+    return name && activeElement?.matches("input, textarea")
+      ? { [name]: (activeElement as HTMLInputElement).value }
+      : {};
   }
 
   /** Takes what is still being typed. */
@@ -115,6 +130,7 @@ export class EntryLine {
         onError: (error) => cell.classList.toggle("quimbel-search-cell-editing--error", error !== null),
       },
     );
+    if (field.type === "text" || field.type === "wikitext") this.texts.set(cell, name);
     this.controls.push(control);
     this.stops.push(control.el);
     return cell;

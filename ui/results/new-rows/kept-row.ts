@@ -1,68 +1,62 @@
-import { asPlainObject, type PlainObject } from "../../../shared/json/values";
-import { deviceTexts, type TextStore } from "../../platform/device-texts";
+import { asPlainObject } from "../../../shared/json/values";
+import { HalfTyped, leaveWords } from "../../note-session/half-typed";
+import { deviceTexts } from "../../platform/device-texts";
+import { isEmptyValue } from "../../search/formulas/values";
 import { NEW_ROWS_KEY_PREFIX } from "../../vault/startup/device-keys";
 import { activeVaultKey } from "../../vault/startup/page-vault";
 import type { SearchView } from "../contract/view";
+import { typingPlaceOf } from "../typing-place";
 import type { FieldValues } from "./defaults";
 
 /** What somebody was filling in under a table when they left it. This device keeps it until the table is shown again. */
 export class KeptRow {
-  private readonly key = NEW_ROWS_KEY_PREFIX + activeVaultKey();
+  private readonly half: HalfTyped;
 
-  private constructor(
-    private readonly view: Pick<SearchView, "config" | "options">,
-    private readonly texts: TextStore,
-  ) {}
-
-  static async open(view: Pick<SearchView, "config" | "options">): Promise<KeptRow> {
-    return new KeptRow(view, await deviceTexts.open([NEW_ROWS_KEY_PREFIX]));
+  constructor(
+    view: Pick<SearchView, "config" | "options">,
+    /** What is filled in at this moment. */
+    read: () => FieldValues,
+  ) {
+    this.half = new HalfTyped(typingPlaceOf(view, "row"), () => {
+      const filled = Object.entries(read()).filter(([, value]) => !isEmptyValue(value));
+      return filled.length > 0 ? JSON.stringify(Object.fromEntries(filled)) : "";
+    });
   }
 
-  read(): FieldValues | null {
-    const row = this.readAll()[this.place];
-    return row ? asPlainObject(row) : null;
+  async takeLeft(): Promise<FieldValues | null> {
+    await takeOverRows();
+    const text = this.half.takeLeft();
+    return text === null ? null : asPlainObject(JSON.parse(text));
   }
 
-  /** Null once there is nothing to come back to. */
-  write(row: FieldValues | null): void {
-    const { [this.place]: kept, ...others } = this.readAll();
-    if (!row && !kept) return;
-    const rows = row ? { ...others, [this.place]: row } : others;
-    if (Object.keys(rows).length > 0) this.texts.setItem(this.key, JSON.stringify(rows));
-    else this.texts.removeItem(this.key);
+  typed(): void {
+    this.half.typed();
   }
 
-  /** Names the view as its host does. Those in the text of a note have only their queries. */
-  private get place(): string {
-    const { noteId, searchNodeId, searchNodeKey, viewStateStorageKey } = this.view.options;
-    const name = searchNodeId ?? searchNodeKey ?? viewStateStorageKey;
-    return JSON.stringify([noteId, viewStateStorageKey, name ?? this.view.config.query]);
+  keep(): void {
+    this.half.typed();
+    this.half.keep();
   }
 
-  private readAll(): PlainObject {
-    return readRows(this.texts, this.key);
+  /** There is nothing to come back to. */
+  forget(): void {
+    this.half.forget();
+  }
+
+  dispose(): void {
+    this.half.dispose();
   }
 }
 
-/** Forgets what was being filled in under tables of notes that say nothing to anybody else by now. */
-export async function forgetKeptRows(noteIds: ReadonlySet<string>): Promise<void> {
+/** Earlier versions had the rows of all tables in one text. */
+export async function takeOverRows(): Promise<void> {
   const texts = await deviceTexts.open([NEW_ROWS_KEY_PREFIX]);
-  for (const name of Array.from({ length: texts.length }, (_, at) => texts.key(at)!)) {
-    const rows = Object.entries(readRows(texts, name));
-    const rest = rows.filter(([place]) => !isBelow(place, noteIds));
-    if (rest.length === 0) texts.removeItem(name);
-    else if (rest.length < rows.length) texts.setItem(name, JSON.stringify(Object.fromEntries(rest)));
-  }
-}
-
-function isBelow(place: string, noteIds: ReadonlySet<string>): boolean {
-  return [...noteIds].some((id) => place.startsWith(`[${JSON.stringify(id)},`));
-}
-
-function readRows(texts: TextStore, name: string): PlainObject {
-  try {
-    return asPlainObject(JSON.parse(texts.getItem(name) ?? "{}"));
-  } catch {
-    return {};
+  const name = NEW_ROWS_KEY_PREFIX + activeVaultKey();
+  const text = texts.getItem(name);
+  if (text === null) return;
+  texts.removeItem(name);
+  for (const [place, row] of Object.entries(asPlainObject(JSON.parse(text)))) {
+    const [noteId, ...view]: (string | null)[] = JSON.parse(place);
+    leaveWords({ at: JSON.stringify(["row", ...view]), noteId: noteId ?? undefined }, JSON.stringify(row));
   }
 }

@@ -4,7 +4,6 @@ import { requestOpenNewTab } from "../../kit/note-open-button";
 import { showToast } from "../../kit/toast";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { followOpenDocument } from "../../note-session/open-documents";
-import { isEmptyValue } from "../../search/formulas/values";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { TableColumn } from "../contract/columns";
 import type { NewRowPart } from "../contract/parts";
@@ -33,10 +32,11 @@ class NewRows implements NewRowPart {
   private isCreating = false;
   /** The notice of the last new note: whoever enters many sees one at a time. */
   private takeBack = () => {};
-  private kept: KeptRow | null = null;
+  private readonly kept: KeptRow;
   private stopFollowing = () => {};
 
   constructor(private readonly view: SearchView) {
+    this.kept = new KeptRow(view, () => this.filledIn());
     this.bringBack().catch((error: unknown) => console.warn("[search] A row that was left is not back:", error));
   }
 
@@ -115,15 +115,10 @@ class NewRows implements NewRowPart {
 
   /** Whoever left the view while they filled in a row goes on with that. */
   private async bringBack(): Promise<void> {
-    const kept = await KeptRow.open(this.view);
-    this.kept = kept;
-    if (!kept.read()) return;
+    const typed = await this.kept.takeLeft();
+    if (!typed) return;
     await getNoteTypeRegistry().ensureLoaded();
-    const typed = kept.read();
-    if (!typed || this.pending || !this.canCreate()) return;
-    // It stands in one view at a time.
-    kept.write(null);
-    this.open(newRowContext(this.view), typed);
+    if (!this.pending && this.canCreate()) this.open(newRowContext(this.view), typed);
   }
 
   private open({ type, values }: NewRowContext, typed: FieldValues = {}): void {
@@ -138,12 +133,12 @@ class NewRows implements NewRowPart {
   /** No note has yet what is being filled in. */
   private keep(): void {
     this.line?.flush();
-    if (!this.pending) return;
-    const { values, editedKeys } = this.pending;
-    const typed = [...editedKeys].flatMap((name) =>
-      isEmptyValue(values[name]) ? [] : [[name, values[name]] as const],
-    );
-    this.kept?.write(typed.length > 0 ? Object.fromEntries(typed) : null);
+    if (this.pending) this.kept.keep();
+  }
+
+  private filledIn(): FieldValues {
+    const { values = {}, editedKeys = [] } = this.pending ?? {};
+    return { ...Object.fromEntries([...editedKeys].map((name) => [name, values[name]])), ...this.line?.halfTyped() };
   }
 
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void {
@@ -160,7 +155,9 @@ class NewRows implements NewRowPart {
         onChange: (name, value) => {
           pending.values = { ...pending.values, [name]: value };
           pending.editedKeys.add(name);
+          this.kept.typed();
         },
+        onTyped: () => this.kept.typed(),
         onCommit: () => void this.commitEntryLine(),
         onCancel: () => this.discardEntryLine(),
       });
@@ -209,6 +206,7 @@ class NewRows implements NewRowPart {
 
   dispose(): void {
     if (this.pending) this.keep();
+    this.kept.dispose();
     this.letGo();
   }
 
@@ -221,7 +219,7 @@ class NewRows implements NewRowPart {
 
   private close(): void {
     this.letGo();
-    this.kept?.write(null);
+    this.kept.forget();
     if (this.view.isDestroyed) return;
     this.view.render();
     const buttonOf = (name: string) => this.view.root.querySelector<HTMLElement>(`[data-search-control="${name}"]`);

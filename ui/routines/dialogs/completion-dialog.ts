@@ -5,6 +5,7 @@ import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
 import { createNumberInput, numberIn } from "../../kit/number-input";
+import { keepDialogField } from "../../note-session/half-typed-field";
 import { MAX_HABIT_NOTE_LENGTH } from "../../records/routines/constants";
 import { type DateKey, validDateKey } from "../../records/routines/date-keys";
 import { habitTargetFromFields, readHabitAmount } from "../../records/routines/habit-target";
@@ -122,6 +123,7 @@ export function showHabitCompletionDialog(
       shell.footer.append(clear);
     }
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
+    keepDialogField(note, { at: `check-in/${previousDate}`, noteId: habit.id });
     shell.card.addEventListener("keydown", (event) => {
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
       if (event.key !== "Enter" || event.isComposing || !isField) return;

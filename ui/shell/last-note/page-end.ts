@@ -10,7 +10,7 @@ import { flushNoteSessions, unsavedNoteTexts } from "../../note-session/note-ses
 import { flushOpenDocuments, hasUnsavedDocument } from "../../note-session/open-documents";
 import { restoreStore } from "../../platform/clean-store";
 import type { TextName } from "../../platform/device-stores";
-import { deviceTexts, windowTexts } from "../../platform/device-texts";
+import { deviceTexts, halfTypedTexts, windowTexts } from "../../platform/device-texts";
 import { PageEndTexts } from "../../platform/page-end-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { activeVaultKey } from "../../vault/startup/page-vault";
@@ -63,7 +63,7 @@ async function save(): Promise<void> {
 /** Loads how the window was left, with what an earlier page could only leave. */
 export async function loadWindowTexts(): Promise<void> {
   await openPageEnd()?.take().catch(console.warn);
-  await Promise.all([windowTexts.load(), restoreStore().catch(console.warn)]);
+  await Promise.all([windowTexts.load(), halfTypedTexts.load(), restoreStore().catch(console.warn)]);
 }
 
 function openPageEnd(): PageEndTexts | null {

@@ -7,6 +7,7 @@ import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { whenReleased } from "../../kit/pressed";
+import { keepDialogField } from "../../note-session/half-typed-field";
 import type { SharedTrash } from "../../records/sync/shared-trash";
 import { lastSyncStatus } from "../../records/sync/sync-status";
 import { isAccountError } from "../../sync/account/account-error";
@@ -129,6 +130,7 @@ class FolderShareDialog {
     this.stopButton.hidden = true;
     this.deletedButton.hidden = true;
     const done = createButton({ label: "Done", onClick: () => this.shell.close() });
+    keepDialogField(this.message, { at: `share-message/${folder}` });
     this.shell.footer.append(this.stopButton, this.deletedButton, done, this.form.submit);
     this.email.focus();
   }

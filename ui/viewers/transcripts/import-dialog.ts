@@ -9,6 +9,7 @@ import { keepsWrittenText } from "../../kit/dialogs";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { parseYouTubeUrl } from "../../note/links/media-url";
 import { normalizeLanguageCode } from "../../note/locale/languages";
+import { keepDialogField } from "../../note-session/half-typed-field";
 import { writeDeviceKey } from "../../vault/startup/device-keys";
 import {
   appendTranscriptText,
@@ -121,6 +122,7 @@ class ImportDialog {
         this.status,
       ]),
     );
+    keepDialogField(this.pasted, { at: "transcript", noteId: appendToNote?.noteId });
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), this.submit);
     (initialVideoUrl ? (source ? this.fetchButton : this.pasted) : this.url).focus();
     void this.prefetchTitle();

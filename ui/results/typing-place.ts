@@ -1,0 +1,9 @@
+import type { TypingPlace } from "../note-session/half-typed";
+import type { SearchView } from "./contract/view";
+
+/** Names a view as its host does. Those in the text of a note have only their queries. */
+export function typingPlaceOf({ config, options }: Pick<SearchView, "config" | "options">, what: string): TypingPlace {
+  const { noteId, searchNodeId, searchNodeKey, viewStateStorageKey } = options;
+  const name = searchNodeId ?? searchNodeKey ?? viewStateStorageKey ?? config.query;
+  return { at: JSON.stringify([what, viewStateStorageKey, name]), noteId };
+}
