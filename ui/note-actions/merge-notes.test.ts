@@ -214,6 +214,7 @@ it("takes along what another program has just written into an open note", async 
   let body = "One typed\n";
   const release = data.registerFileBackedReferenceSession("a", {
     withPersistencePaused: (work) => work(),
+    onTakenIn: () => () => {},
     getBody: () => body,
     editBody: () => {},
     applyBody: () => {},

@@ -80,6 +80,7 @@ const SAVED: SaveState = { name: "saved" };
  */
 export class FileBacking {
   readonly views = new Listeners<NotePersistenceView>();
+  private readonly takenIn = new Listeners<void>();
   private state: SaveState = SAVED;
   /** The note was deleted. */
   private isGone = false;
@@ -219,6 +220,7 @@ export class FileBacking {
     editBody: (text) => {
       if (this.owner.body.replace(text, TRANSACTION_ORIGINS.merge)) this.scheduleSave();
     },
+    onTakenIn: (listener) => this.takenIn.add(listener),
     withPersistencePaused: async (work) => {
       this.pauses += 1;
       try {
@@ -413,6 +415,7 @@ export class FileBacking {
         this.forHistory.keepAll().catch(() => {});
       }
       this.owner.body.applyEdits(edits, TRANSACTION_ORIGINS.external);
+      this.takenIn.call();
     }
     if (sameInFile(this.owner.body.text, this.saved)) this.settleIfSaved();
     else if (!this.waiting) this.scheduleSave();

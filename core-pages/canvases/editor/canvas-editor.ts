@@ -133,8 +133,15 @@ export class CanvasEditor implements CanvasEditorCore {
     ({ canvasId: this.canvasId, page: this.page, data: this.data } = ports);
     const { canvasId, data } = this;
     this.changes = createItemCardChangeHub({
-      subscribeChanges: (listener) =>
-        data.onVaultChange((event) => listener(keyedChangesOf(event).map(({ id }) => id))),
+      subscribeChanges(listener) {
+        const endings = [
+          data.onVaultChange((event) => listener(keyedChangesOf(event).map(({ id }) => id))),
+          data.onTextTakenIn((key) => listener([key])),
+        ];
+        return () => {
+          for (const end of endings) end();
+        };
+      },
       onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     });
     this.file = new BoardFile({

@@ -31,6 +31,7 @@ export function typedText(body: string): FileBackedBodySession & { body: string 
     editBody(text: string) {
       editor.body = text;
     },
+    onTakenIn: () => () => {},
     withPersistencePaused: <T>(work: () => Promise<T>) => work(),
   };
   return editor;

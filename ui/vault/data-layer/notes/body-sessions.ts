@@ -10,6 +10,8 @@ export interface FileBackedBodySession {
   applyBody(text: string, base: string, isUndoStep?: boolean): void;
   /** Takes over a change of the present text like typing, which the editor saves. */
   editBody(text: string): void;
+  /** Calls once the text has what others wrote into the file. The answer ends that. */
+  onTakenIn(listener: () => void): () => void;
   /** Saves nothing while `work` runs. */
   withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;
 }

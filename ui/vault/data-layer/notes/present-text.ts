@@ -19,6 +19,7 @@ export function textOperations(data: DataLayerInternals): TextOperations {
   data.workspace.onReset((reset) => {
     if (reset === "context") open.clear();
   });
+  const listeners = new Set<(key: FileKey) => void>();
   const openText = (key: FileKey) => (data.index.getNoteMeta(key)?.locked ? null : (open.get(key) ?? null));
   return {
     _text(key) {
@@ -33,7 +34,17 @@ export function textOperations(data: DataLayerInternals): TextOperations {
     registerFileBackedReferenceSession(key, session) {
       const text = new OpenText(data, key, session);
       open.set(key, text);
-      return () => void open.remove(text);
+      const stop = session.onTakenIn(() => {
+        for (const listener of [...listeners]) listener(data.index.currentKeyOf(key));
+      });
+      return () => {
+        stop();
+        open.remove(text);
+      };
+    },
+    onTextTakenIn(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
     },
     inFileTurns: (...args) => inFileTurns(data, ...args),
   };

@@ -58,6 +58,11 @@ export interface TextOperations {
   readText(key: FileKey): Promise<string | null>;
   /** The text of a file that is open in an editor, with what was just typed. Null for any other. */
   getOpenBody(key: FileKey): string | null;
+  /**
+   * Hears when an editor has taken in what others wrote into its file. The vault tells of that change earlier, while
+   * `readText` still gives the text from before.
+   */
+  onTextTakenIn(listener: (key: FileKey) => void): () => void;
   /** The files that editors have open, without locked notes. */
   _openTexts(): readonly FileKey[];
   /** Also for a locked note. */
