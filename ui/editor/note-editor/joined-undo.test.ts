@@ -97,7 +97,7 @@ it("takes back what was done beside the text in its order, and nothing of it twi
 
 it("asks before others get words that were taken out while nobody else had the note", async () => {
   const { text, manager } = openText("Hello");
-  const audience = { hasOthers: vi.fn(() => false), agree: vi.fn(async () => false) };
+  const audience = { renewLinks: vi.fn(), hasOthers: vi.fn(() => false), agree: vi.fn(async () => false) };
   manager.audience = audience;
   for (const word of [" one", " two"]) text.insert(text.length, word);
   for (const length of [4, 4]) text.delete(text.length - length, length);

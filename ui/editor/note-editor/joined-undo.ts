@@ -18,8 +18,10 @@ export interface StepBeside {
   readonly redo: () => unknown;
 }
 
-/** Who may see a text. */
+/** Who may see a text, and what becomes of its links. */
 export interface TextAudience {
+  /** Undo has brought back words that were taken out at a time. What they link to may have got another name since. */
+  renewLinks(since: number): void;
   /** Whether others have it now. */
   hasOthers(): boolean;
   /** Asks whether words may come back for them that were taken out while nobody else had the text. */
@@ -43,6 +45,7 @@ export class JoinedUndoManager extends UndoManager {
   private readonly counterparts = new WeakMap<Step, Counterpart>();
   private readonly followers = new WeakMap<Step, () => void>();
   private readonly beside: Record<Direction, PlacedStep[]> = { undo: [], redo: [] };
+  private readonly madeAt = new WeakMap<Step, number>();
   /** What was done while nobody else had the text. */
   private readonly hidden = new WeakSet<Step>();
   private isAsking = false;
@@ -68,6 +71,7 @@ export class JoinedUndoManager extends UndoManager {
       if (this.audience?.hasOthers() === false) this.hidden.add(stackItem);
     };
     this.on("stack-item-added", noteHidden);
+    this.on("stack-item-added", ({ stackItem }) => this.madeAt.set(stackItem, Date.now()));
     this.on("stack-item-updated", noteHidden);
     this.on("stack-item-added", () => {
       if (!this.undoing && !this.redoing) this.beside.redo = [];
@@ -151,7 +155,7 @@ export class JoinedUndoManager extends UndoManager {
       return null;
     }
     const counterpart = step && this.counterparts.get(step);
-    if (!counterpart) return super[direction]();
+    if (!counterpart) return this.moveAlone(direction);
     const { manager, isWhole } = counterpart;
     const canFollow = manager.canFollow() && manager.steps(direction).includes(counterpart.step);
     if (!canFollow || (direction === "undo" && isWhole?.() === false)) {
@@ -161,7 +165,7 @@ export class JoinedUndoManager extends UndoManager {
     }
     manager.bringForward(direction, counterpart.step);
     manager.moveAlone(direction);
-    const moved = super[direction]();
+    const moved = this.moveAlone(direction);
     this.link(direction === "undo" ? "redo" : "undo", manager, isWhole);
     return moved;
   }
@@ -196,8 +200,11 @@ export class JoinedUndoManager extends UndoManager {
     }
   }
 
-  private moveAlone(direction: Direction): void {
-    super[direction]();
+  private moveAlone(direction: Direction): Step | null {
+    const moved = super[direction]();
+    const since = moved && moved.deletions.clients.size > 0 ? this.madeAt.get(moved) : undefined;
+    if (since !== undefined) this.audience?.renewLinks(since);
+    return moved;
   }
 
   /** Whatever was written after the step stays. */

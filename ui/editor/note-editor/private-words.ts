@@ -4,11 +4,19 @@ import type { FileKey } from "../../vault/index/records";
 import { whoGets } from "../kit/agree-to-carry";
 import type { TextAudience } from "./joined-undo";
 
-/** Who sees a note, for undo: it could bring back for everybody what was taken out before they had the note. */
+/**
+ * Who sees a note, for undo: it could bring back for everybody what was taken out before they had the note. And the links of
+ * what it brings back, which followed no new names meanwhile.
+ */
 export function audienceOf(data: VaultDataLayer | null, noteId: FileKey | null = null): TextAudience | null {
   if (!data || noteId === null) return null;
   return {
     hasOthers: () => data.isForOthers(noteId),
+    renewLinks(since) {
+      data.renewUndoneLinks(noteId, since).catch((error: unknown) => {
+        console.warn("Links that undo has brought back may lead nowhere:", error);
+      });
+    },
     async agree() {
       const { title = "", subdir = "" } = data.getFile(noteId) ?? {};
       const others = await whoGets(data, subdir);

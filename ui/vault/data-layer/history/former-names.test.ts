@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from "vitest";
-import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 let vault: TestVault;
 afterEach(() => vault.data.shutdown());
@@ -35,6 +35,17 @@ it("gives a note that comes out of the trash the links that its targets have by 
   const [entry] = await data.listTrash();
   await data.restoreTrashEntry(entry!);
   expect(await text("A.md")).toContain(FOLLOWED);
+});
+
+it("does so for words that undo brings back in an editor", async () => {
+  const { data, text } = await openVault();
+  const since = data.now();
+  await data.update("a", {}, "Other words");
+  await moveAll(vault);
+  const end = data.registerFileBackedReferenceSession("a", typedText(LINKS));
+  await data.renewUndoneLinks("a", since);
+  expect(await text("A.md")).toContain(FOLLOWED);
+  end();
 });
 
 it("does so for a version from History", async () => {

@@ -135,6 +135,17 @@ export async function renewLinks(
   }
 }
 
+/** The same for words that undo has brought back in an editor. */
+export async function renewUndoneLinks(data: DataLayerInternals, key: FileKey, writtenAt: number): Promise<void> {
+  const file = data.getFile(key);
+  if (!file || !data.workspace.isPersonal) return;
+  const changes = readChanges(await readDocument(data, FORMER_NAMES_PATH));
+  if (!changes.some(({ at }) => at >= writtenAt)) return;
+  // The index knows the links of a file, which the editor may not have saved yet.
+  if (data._text(key).isOpen) await data.reviseNote(key, "manual", (body) => ({ body }));
+  await renewLinks(data, notePath(file), writtenAt);
+}
+
 /** Tells of the notes in which paths don't follow what moved since a time, as others see them. */
 export function tellOfKeptPaths(data: DataLayerInternals, notes: ReadonlySet<FileKey>, since: number): void {
   if (!data.workspace.isPersonal) return;

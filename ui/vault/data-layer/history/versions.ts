@@ -31,7 +31,7 @@ import type { HistoryOperations, HistoryVersion, LatestVersion, RestoreMode } fr
 import type { NoteFields } from "../operations/notes";
 import { SIDECAR_KINDS } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
-import { renewLinks } from "./former-names";
+import { renewLinks, renewUndoneLinks } from "./former-names";
 import { PublishedNotes } from "./published-notes";
 import { carryValue, carryVersionChange } from "./version-changes";
 
@@ -39,6 +39,7 @@ type VersionOperations = Pick<
   HistoryOperations,
   | "getVersions"
   | "restoreVersion"
+  | "renewUndoneLinks"
   | "wasPrivate"
   | "_readLatestVersion"
   | "getVersionHistoryRetentionDays"
@@ -57,6 +58,7 @@ export function versionOperations(data: DataLayerInternals): VersionOperations {
       const isPrivate = how !== "for-others" && (await wasPrivate(noteId, filename));
       await restoreVersion(data, noteId, filename, { how, isPrivate });
     },
+    renewUndoneLinks: (...args) => renewUndoneLinks(data, ...args),
     _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
     pruneAllHistoryVersions: () =>

@@ -20,6 +20,7 @@ const WITHOUT_ID = [
   "delete_",
   "moveFile",
   "getVersions",
+  "renewUndoneLinks",
   "wasPrivate",
   "getNoteBlocks",
   "onNoteBlocksChange",

@@ -3,7 +3,7 @@ import type { KeptCopyCause } from "../../../records/history/trash-name";
 import type { ReplacedFile } from "../../../records/sync/synced-vault";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
-import type { NoteMeta } from "../../index/records";
+import type { FileKey, NoteMeta } from "../../index/records";
 import type { CarryText } from "../history/version-changes";
 
 export interface HistoryVersion {
@@ -74,6 +74,8 @@ export interface HistoryOperations {
    * else. With a version that was private, the note becomes private again, unless that is "for-others".
    */
   restoreVersion(noteId: string, filename: string, how?: RestoreMode): Promise<void>;
+  /** After undo in a note: lets links in words that it has brought back from a time lead to where they led then. */
+  renewUndoneLinks(key: FileKey, writtenAt: number): Promise<void>;
   /** Whether a version was private, or locked, and its note isn't now. */
   wasPrivate(noteId: string, filename: string): Promise<boolean>;
   /** Of a note's own texts, the newest that can be read. */
