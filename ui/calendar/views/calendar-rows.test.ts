@@ -64,9 +64,29 @@ describe("what a day shows", () => {
   });
 });
 
+it.each([
+  ["2027-01-05 16:16:01 -0600", "2027-01-05T22:16:01Z"],
+  ["2027-01-05T09:00Z", "2027-01-05T09:00:00Z"],
+  ["2027-01-05T09:00+01:00", "2027-01-05T08:00:00Z"],
+  ["2027-01-05T00:00Z", "2027-01-05T00:00:00Z"],
+  // In Egypt, clocks are turned on from midnight to one.
+  ["2027-04-30T00:30", "2027-04-29T22:30:00Z", "Africa/Cairo"],
+  ["2027-03-28T02:30", "2027-03-28T01:30:00Z"],
+])("shows an event at its hour, in whatever form that was written: %s", (start, instant, zone = timeZone) => {
+  const row = toCalendarItemRow({ id: "a", title: "A", start }, { startField: "start", timeZone: zone });
+  expect(row?.interval).toMatchObject({ kind: "timed", startMs: Date.parse(instant) });
+});
+
+it("shows what has a day and no time that can be read on that day, as tables do", () => {
+  const row = item("2027-01-05 at noon");
+  expect(row.interval).toMatchObject({ kind: "all-day", startDate: "2027-01-05" });
+  expect(moveCalendarRowToDate(row, "2027-01-06", { timeZone })?.start).toBe("2027-01-06 at noon");
+});
+
 it("reads what other programs wrote: times without a zone, and dates in any property", () => {
   expect(item("2026-05-04T09:00").interval).toMatchObject({ startMs: Date.parse("2026-05-04T07:00:00Z") });
-  expect(item("2026-05-04 25:00")).toBeNull();
+  expect(item("2026-05-04 25:00").allDay).toBe(true);
+  expect(item("someday")).toBeNull();
   const note = { id: "n", title: "", custom: { When: "2026-05-04", Where: ["Rome", "Paris"] } };
   const options = { startField: "custom:When", descriptionFields: ["Where", "title"], timeZone };
   expect(toCalendarItemRow(note, options)).toMatchObject({

@@ -117,11 +117,13 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
   const start = read(startField);
   const end = read(endField);
   if (start === "") return null;
-  const isDay = isBareDay(start) && datedValue(startField, start) === start;
+  // "2027-01-05 at noon" is that day, as in tables.
+  const isDay =
+    instantOfStored(start, timeZone) === null || (isBareDay(start) && datedValue(startField, start) === start);
   const allDay = allDayField ? read(allDayField) === "true" : isDay;
   // A day that is said to have a time has none, and a time that is said to take all day has a day.
   const day = (value: string) => (isDayKey(value.slice(0, 10)) ? value.slice(0, 10) : value);
-  const timeOf = (value: string) => (allDay ? day(value) : instantOfStored(value, timeZone));
+  const timeOf = (value: string) => (allDay ? day(value) : (instantOfStored(value, timeZone) ?? value));
   const until = allDay ? endOfDays(timeOf(end), customOf(item)) : timeOf(end);
   const interval = calendarEventInterval({ start: timeOf(start), end: until, allDay });
   if (!interval) return null;
