@@ -1,9 +1,11 @@
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { DEVICE_TEXTS_IPC } from "../shared/bridge/channels";
-import { type DeviceTextFiles, fileOfText, textOfFile } from "../shared/bridge/device-texts";
+import { type DeviceTextFiles, fileOfText, ONLY_TEXTS, textOfFile } from "../shared/bridge/device-texts";
+import { isDiskFullError } from "../shared/fs/errors";
 import { WriteQueues } from "../shared/write-queues";
 import type { ChannelEvent, HostChannels } from "./platform/ports";
+import { SpareRoom } from "./spare-room";
 
 /** Ends the names of files that are still being written. */
 const UNFINISHED = ".new";
@@ -12,7 +14,14 @@ const UNFINISHED = ".new";
 export class DeviceTexts implements DeviceTextFiles {
   private readonly queues = new WriteQueues();
 
-  constructor(private readonly folder: string) {}
+  private readonly spare: SpareRoom;
+
+  constructor(
+    private readonly folder: string,
+    private readonly writeWhole = writeFile,
+  ) {
+    this.spare = new SpareRoom(folder, UNFINISHED);
+  }
 
   async names(): Promise<readonly string[]> {
     const files = await unlessMissing(readdir(this.folder));
@@ -26,15 +35,18 @@ export class DeviceTexts implements DeviceTextFiles {
   async write(name: string, text: string | null): Promise<void> {
     const file = this.fileOf(name);
     await this.queues.run(name, async () => {
-      if (text === null) return rm(file, { force: true });
+      if (text === null) return this.spare.remove(file);
       await mkdir(this.folder, { recursive: true, mode: 0o700 });
       try {
-        await writeFile(file + UNFINISHED, text, { mode: 0o600, flush: true });
+        await this.writeWhole(file + UNFINISHED, text, { mode: 0o600, flush: true });
         await rename(file + UNFINISHED, file);
       } catch (error) {
         await rm(file + UNFINISHED, { force: true }).catch(() => {});
-        throw error;
+        const isOnly = ONLY_TEXTS.some((start) => name.startsWith(start));
+        if (!isOnly || !isDiskFullError(error)) throw error;
+        await this.spare.write(file, text);
       }
+      void this.spare.fill();
     });
   }
 
@@ -46,8 +58,9 @@ export class DeviceTexts implements DeviceTextFiles {
   }
 
   /** Resolves once everything is written. */
-  settled(): Promise<void> {
-    return this.queues.settled();
+  async settled(): Promise<void> {
+    await this.queues.settled();
+    await this.spare.fill();
   }
 
   private fileOf(name: string): string {

@@ -19,6 +19,13 @@ export const FIRST_WORDS_TEXT = "first-words";
  */
 export const LAST_WORDS_TEXTS = "quimbel:last-words:";
 
+/** Begin the names of properties, canvases and drawings that were changed while their folder did not take it. */
+export const LEFT_PROPERTIES_TEXTS = "quimbel:left-properties:";
+export const LEFT_WORK_TEXTS = "quimbel:left-work:";
+
+/** What people have done and nobody else has. It is kept even when the disk is full. */
+export const ONLY_TEXTS: readonly string[] = [LAST_WORDS_TEXTS, LEFT_PROPERTIES_TEXTS, LEFT_WORK_TEXTS];
+
 /** The name of the file that holds a text. */
 export function fileOfText(name: string): string {
   return encodeURIComponent(name).replaceAll("*", "%2A");

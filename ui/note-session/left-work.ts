@@ -1,11 +1,9 @@
+import { LEFT_WORK_TEXTS } from "../../shared/bridge/device-texts";
 import { sha256Hex } from "../../shared/json/digest";
 import { asPlainObject } from "../../shared/json/values";
 import type { TextName } from "../platform/device-stores";
 import { deviceTexts } from "../platform/device-texts";
 import { activeVaultKey } from "../vault/startup/page-vault";
-
-/** Begins the names of the texts that hold it. The vault's key follows. */
-const LEFT_WORK = "quimbel:left-work:";
 
 /** A canvas or drawing with what was done there, and as its file was before. */
 export interface LeftWork {
@@ -99,7 +97,8 @@ export async function settleLeftWork({ noteId, name, text }: LeftText, isWanted:
 /** Forgets what was left of a note that is gone, wherever its vault was then. */
 export async function forgetLeftWork(noteId: string): Promise<void> {
   const ending = `:${sha256Hex(noteId)}`;
-  for (const name of await deviceTexts.names(LEFT_WORK)) if (name.endsWith(ending)) await deviceTexts.write(name, null);
+  for (const name of await deviceTexts.names(LEFT_WORK_TEXTS))
+    if (name.endsWith(ending)) await deviceTexts.write(name, null);
 }
 
 function nameOf(noteId: string): TextName {
@@ -107,5 +106,5 @@ function nameOf(noteId: string): TextName {
 }
 
 function ofVault(vaultKey: string): TextName {
-  return `${LEFT_WORK}${vaultKey}:`;
+  return `${LEFT_WORK_TEXTS}${vaultKey}:`;
 }

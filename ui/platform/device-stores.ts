@@ -1,4 +1,9 @@
-import { FIRST_WORDS_TEXT, LAST_WORDS_TEXTS } from "../../shared/bridge/device-texts";
+import {
+  FIRST_WORDS_TEXT,
+  LAST_WORDS_TEXTS,
+  LEFT_PROPERTIES_TEXTS,
+  LEFT_WORK_TEXTS,
+} from "../../shared/bridge/device-texts";
 
 interface StoreNames {
   /** Of texts of this device, or how these names begin. */
@@ -16,9 +21,9 @@ export const DEVICE_STORES = {
   /** Notes that were typed into while their folder did not take it. */
   lastWords: { texts: [LAST_WORDS_TEXTS] },
   /** Properties that were set meanwhile. */
-  leftProperties: { texts: ["quimbel:left-properties:"] },
+  leftProperties: { texts: [LEFT_PROPERTIES_TEXTS] },
   /** Canvases and drawings that were changed meanwhile. */
-  leftWork: { texts: ["quimbel:left-work:"] },
+  leftWork: { texts: [LEFT_WORK_TEXTS] },
   unsavedInk: { databases: ["quimbel-ink-recovery-v1"] },
   /** What the next start shows in its first frame. */
   firstWords: { texts: [FIRST_WORDS_TEXT] },

@@ -1,3 +1,4 @@
+import { LEFT_PROPERTIES_TEXTS } from "../../../shared/bridge/device-texts";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { showToast } from "../../kit/toast";
 import type { FrontmatterValue } from "../../note/text/records";
@@ -5,9 +6,6 @@ import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { TextName } from "../../platform/device-stores";
 import { deviceTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-
-/** Begins the names of the texts that hold them. The vault's key follows. */
-export const LEFT_PROPERTIES = "quimbel:left-properties:";
 
 interface LeftProperty {
   readonly noteId: string;
@@ -24,7 +22,7 @@ interface LeftProperty {
  * that is away. The answer ends that.
  */
 export function followLeftProperties(data: VaultDataLayer, vaultKey: string): () => void {
-  const name = `${LEFT_PROPERTIES}${vaultKey}` as const;
+  const name = `${LEFT_PROPERTIES_TEXTS}${vaultKey}` as const;
   let left: readonly LeftProperty[] = [];
   const keep = () => {
     // What a locked note says lies nowhere in the clear.
@@ -84,7 +82,7 @@ export async function writeProperty(data: VaultDataLayer, property: LeftProperty
 
 /** Forgets what was left of notes that say nothing to anybody else by now. */
 export async function forgetLeftProperties(ids: ReadonlySet<string>): Promise<void> {
-  for (const name of await deviceTexts.names(LEFT_PROPERTIES)) {
+  for (const name of await deviceTexts.names(LEFT_PROPERTIES_TEXTS)) {
     const left = await readLeftProperties(name);
     const rest = left.filter(({ noteId }) => !ids.has(noteId));
     if (rest.length < left.length) await deviceTexts.write(name, rest.length > 0 ? JSON.stringify(rest) : null);

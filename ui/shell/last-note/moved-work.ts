@@ -1,4 +1,4 @@
-import { LAST_WORDS_TEXTS } from "../../../shared/bridge/device-texts";
+import { LAST_WORDS_TEXTS, LEFT_PROPERTIES_TEXTS } from "../../../shared/bridge/device-texts";
 import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../kit/toast";
 import { propertyValueText } from "../../note/properties/value-text";
@@ -8,7 +8,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { pathOfFileKey } from "../../vault/index/path-rules";
 import { keepForOffer } from "./kept-words";
 import { readLastNote } from "./last-note";
-import { LEFT_PROPERTIES, readLeftProperties, writeProperty } from "./left-properties";
+import { readLeftProperties, writeProperty } from "./left-properties";
 import { readLeftWords } from "./page-end";
 
 // Folders are renamed, and drives come back under other names. What somebody has done while theirs was away lies under the
@@ -47,7 +47,7 @@ export async function offerMovedWords({ data, ownKey, goneKeys }: MovedVault): P
 /** Offers to set properties as they were set last. */
 export async function offerMovedProperties({ data, goneKeys }: MovedVault): Promise<void> {
   for (const vaultKey of goneKeys) {
-    const name = `${LEFT_PROPERTIES}${vaultKey}` as const;
+    const name = `${LEFT_PROPERTIES_TEXTS}${vaultKey}` as const;
     const all = await readLeftProperties(name);
     const own = all.filter(
       (each) => !each.isOffered && isNoteHere(data, each.noteId, vaultKey) && !data.getFile(each.noteId)?.locked,
