@@ -2,20 +2,22 @@ import { expect, it } from "vitest";
 import { Application } from "./application";
 import { savedViewsFile } from "./saved-views-file";
 
-const note = (title: string, hours: number) => `---\nid: ${title}\ntitle: ${title}\nHours: ${hours}\n---\n`;
-const table = { type: "table", columns: [{ key: "title" }, { key: "Hours", footer: "sum" }] };
+const note = (title: string, number: number) =>
+  `---\nid: ${title}\ntitle: ${title}\nHours: ${number}\nFee: ${number}\n---\n`;
+const table = {
+  type: "table",
+  columns: [{ key: "title" }, { key: "Hours", footer: "sum" }, { key: "Fee", footer: "sum" }],
+};
 
 it("takes back each number that it shows, in every language", async () => {
   const application = await Application.visit({
     "Plan.md": note("Plan", 1),
     "Rest.md": note("Rest", 1233),
     ".quimbel/property-defs.json": '{"Hours":{"type":"number","decimals":1}}',
-    ".quimbel/saved-views.json": savedViewsFile("Hours", "has:Hours", table),
+    ".quimbel/saved-views.json": savedViewsFile("Work", "has:Hours", table),
   });
   const { page } = application;
   const devices = await page.context().newCDPSession(page);
-  const hours = page.locator('.quimbel-search-data-row:has-text("Plan") [data-col-key="Hours"]');
-  const total = page.locator('tfoot [data-col-key="Hours"]');
   let expected = 1;
   for (const [locale, shown] of [
     ["en-US", "1,234"],
@@ -24,16 +26,20 @@ it("takes back each number that it shows, in every language", async () => {
     ["ja-JP", "4,933"],
     ["ar-EG", "٦٬١٦٦"],
     ["sv-SE", "7 399"],
-  ]) {
-    await devices.send("Emulation.setLocaleOverride", { locale: locale! });
+  ] as const) {
+    await devices.send("Emulation.setLocaleOverride", { locale });
     await page.getByRole("treeitem", { name: "Rest" }).click();
-    await page.getByRole("treeitem", { name: "Hours" }).click();
-    await expect.poll(async () => (await total.textContent())?.replace(/\s/g, " ")).toContain(shown);
+    await page.getByRole("treeitem", { name: "Work" }).click();
     expected += 1233;
-    await hours.click();
-    await page.keyboard.type(shown!);
-    await page.keyboard.press("Enter");
-    await expect.poll(() => application.read("Plan.md")).toContain(`Hours: ${expected}\n`);
+    for (const key of ["Hours", "Fee"]) {
+      const total = page.locator(`tfoot [data-col-key="${key}"]`);
+      await expect.poll(async () => (await total.textContent())?.replace(/\s/g, " ")).toContain(shown);
+      await page.locator(`.quimbel-search-data-row:has-text("Plan") [data-col-key="${key}"]`).click();
+      await page.keyboard.press("Control+A");
+      await page.keyboard.type(shown);
+      await page.keyboard.press("Enter");
+      await expect.poll(() => application.read("Plan.md")).toContain(`${key}: ${expected}\n`);
+    }
   }
 });
 

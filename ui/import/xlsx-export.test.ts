@@ -25,7 +25,7 @@ it("writes typed cells, and no text as a formula", async () => {
       [null, "n/a", null, "March 5"],
       ["", Number.NaN, false, "2024-02-30"],
       ["", 1, true, "1900-03-01"],
-      ["", 1, true, "1900-02-28"],
+      ["", 1234567890123456, true, "1900-02-28"],
     ],
   });
   const cells = [...sheet.matchAll(/<c r="([A-D][2-6])" s="(\d)"[^>]*?(?:\/>|>(.*?)<\/c>)/g)].map(
@@ -36,7 +36,7 @@ it("writes typed cells, and no text as a formula", async () => {
     ...["A3 3 ", "B3 0 n/a", "C3 0 ", "D3 3 March 5"],
     ...["A4 3 ", "B4 0 ", "C4 0 0", "D4 3 2024-02-30"],
     ...["A5 3 ", "B5 0 1", "C5 0 1", "D5 2 61"],
-    ...["A6 3 ", "B6 0 1", "C6 0 1", "D6 3 1900-02-28"],
+    ...["A6 3 ", "B6 3 1234567890123456", "C6 0 1", "D6 3 1900-02-28"],
   ]);
   expect([...sheet.matchAll(/ width="(\d+)"/g)].map(([, width]) => width)).toEqual(["80", "8", "20", "20"]);
   expect(sheet).toContain('<autoFilter ref="A1:D6"/>');

@@ -60,6 +60,11 @@ describe("reading values", () => {
       { a: true, b: null, c: 7, d: 31, e: -Infinity },
     ],
     [
+      "numbers of many digits, which stay as they are",
+      ["a: 1234567890123456", "b: 12345678901234567890", "c: -9007199254740993"],
+      { a: 1234567890123456, b: "12345678901234567890", c: "-9007199254740993" },
+    ],
+    [
       "times and addresses",
       ["at: 12:30", "on: 2026-01-02", "url: https://a.b/c"],
       { at: "12:30", on: "2026-01-02", url: "https://a.b/c" },

@@ -13,6 +13,15 @@ it.each([
   expect(exportCellValue(vaultWith({}), { custom: { when } } as unknown as ViewRow, column, {})).toBe(exported);
 });
 
+it.each([
+  ["1234567890123456", 1234567890123456],
+  ["12345678901234567890", "12345678901234567890"],
+  ["2.5", 2.5],
+])("exports the number %s with the digits that it has", (size, exported) => {
+  const column = { key: "custom:size", source: "custom", definition: { type: "number" } } as unknown as SearchColumnDef;
+  expect(exportCellValue(vaultWith({}), { custom: { size } } as unknown as ViewRow, column, {})).toBe(exported);
+});
+
 it("gives the choices of the application their colours on white", () => {
   const [, theme = ""] = readFileSync("ui/kit/themes.css", "utf8").split(':root[data-theme="light"] {');
   const light = /--hue-orange: (#\w+)/.exec(theme)?.[1];
