@@ -2,6 +2,7 @@ import { type ReactNode, type SyntheticEvent, useEffect, useState } from "react"
 import { decodeReadable } from "../../../shared/decode-readable";
 import { openImageViewer } from "../../editor/kit/image-viewer";
 import { openAssetTarget } from "../../editor/kit/open-asset";
+import { whenVaultChanges } from "../../editor/live-preview/vault-changes";
 import { keepToItself } from "../toolbars/events";
 import { useSurface } from "./surface-context";
 
@@ -47,19 +48,29 @@ export function MindmapImagePreview({ source, label }: MindmapImagePreviewProps)
     const image = parseImagePreviewSource(source);
     const isShared = vault.workspaceContext.kind === "shared-workspace";
     let isCurrent = true;
-    const show = (found: string | null | undefined) => {
-      if (!isCurrent) return;
-      setAddress(found ?? null);
-      if (!found) setState("failed");
+    let stopFollowing = () => {};
+    let shown: string | null | undefined;
+    const show = (found: string | null) => {
+      if (!isCurrent || found === shown) return;
+      shown = found;
+      setAddress(found);
+      setState(found ? "loading" : "failed");
     };
     setAddress(null);
     setState("loading");
     // A picture of the web would tell a stranger who looks at their note.
     if (!image || (image.url && isShared)) show(null);
     else if (image.url) show(image.url);
-    else vault.getAssetUrl(image.filename, noteId ? { sourceNoteId: noteId } : {}).then(show, () => show(null));
+    else {
+      const load = () =>
+        void vault.getAssetUrl(image.filename, noteId ? { sourceNoteId: noteId } : {}).then(show, () => show(null));
+      load();
+      // Another program may put another picture into the file.
+      stopFollowing = whenVaultChanges(vault, load);
+    }
     return () => {
       isCurrent = false;
+      stopFollowing();
     };
   }, [vault, source, noteId]);
 

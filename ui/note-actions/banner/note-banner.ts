@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { whenVaultChanges } from "../../editor/live-preview/vault-changes";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
@@ -95,7 +96,12 @@ class Banner implements NoteBanner {
     this.root = buildElement("div", { class: "note-banner", hidden: true }, this.frame, this.pickerHost);
     ports.el.append(this.root);
     const render = () => this.render();
-    this.endings = [ports.onFrontmatterChange(render), ports.onReadOnlyChange(render)];
+    this.endings = [
+      ports.onFrontmatterChange(render),
+      ports.onReadOnlyChange(render),
+      // The file may come later, by sync, or another program may change it.
+      whenVaultChanges(ports.vault, () => this.findImage()),
+    ];
     this.image.addEventListener("error", () => this.root.classList.add("note-banner--missing"));
     this.render();
   }
@@ -196,18 +202,23 @@ class Banner implements NoteBanner {
     if (reference === this.shownReference) return;
     this.shownReference = reference;
     this.root.classList.remove("note-banner--missing");
+    if (reference === null) this.image.removeAttribute("src");
+    this.findImage();
+  }
+
+  private findImage(): void {
+    const { image, ports, root, shownReference } = this;
     const resolution = ++this.resolution;
-    if (reference === null) {
-      this.image.removeAttribute("src");
-      return;
-    }
-    void this.ports
-      .getAssetUrl(linkedFileOf(reference))
+    if (shownReference === null) return;
+    void ports
+      .getAssetUrl(linkedFileOf(shownReference))
       .catch(() => null)
       .then((url) => {
-        if (this.isDestroyed || resolution !== this.resolution) return;
-        if (url) this.image.src = url;
-        this.root.classList.toggle("note-banner--missing", !url);
+        const isCurrent = !this.isDestroyed && resolution === this.resolution;
+        // One that couldn't be shown stays so until its file is another.
+        if (!isCurrent || (url !== null && url === image.src)) return;
+        if (url) image.src = url;
+        root.classList.toggle("note-banner--missing", !url);
       });
   }
 

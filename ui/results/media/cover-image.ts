@@ -1,3 +1,4 @@
+import { whenVaultChanges } from "../../editor/live-preview/vault-changes";
 import { buildElement } from "../../kit/build-element";
 import type { SearchViewData } from "../contract/options";
 import { whenNearViewport } from "./near-viewport";
@@ -5,7 +6,7 @@ import "./cover-image.css";
 
 export type MediaData = Pick<
   SearchViewData,
-  "getAssetUrl" | "resolveAssetPath" | "resolveAssetSync" | "workspacePolicy"
+  "getAssetUrl" | "onVaultChange" | "resolveAssetPath" | "resolveAssetSync" | "workspacePolicy"
 >;
 
 export interface CoverImageOptions {
@@ -39,13 +40,16 @@ export function mountCardCoverImage(element: HTMLElement, target: string, option
     else tallPictures.delete(target);
     showShape();
   });
-  const stop = whenNearViewport(element, () => {
-    addressOf(target, dataApi).then((address) => {
+  const load = () =>
+    void addressOf(target, dataApi).then((address) => {
       if (!isWanted) return;
-      if (address) image.src = address;
-      else giveUp();
+      if (!address) giveUp();
+      else if (image.src !== address) image.src = address;
     }, giveUp);
-    return undefined;
+  const stop = whenNearViewport(element, () => {
+    load();
+    // Another program may put another picture into the file.
+    return whenVaultChanges(dataApi, load);
   });
   return () => {
     isWanted = false;

@@ -30,7 +30,32 @@ const dataIn = (kind: "personal" | "shared-workspace"): MediaData =>
     workspacePolicy: { kind },
     resolveAssetSync: () => ({ state: "missing" }),
     getAssetUrl: async (path: string) => `blob:${path}`,
+    onVaultChange: () => () => {},
   }) as unknown as MediaData;
+
+it.each<[string, (element: HTMLElement, dataApi: MediaData) => unknown]>([
+  ["a cover", (element, dataApi) => mountCardCoverImage(element, "a.png", { dataApi, onUnavailable: vi.fn() })],
+  ["a property", (element, dataApi) => renderPropertyMedia(element, "a.png", { dataApi, imagePath: true })],
+])("shows the new picture once another program has replaced its file: %s", async (_, show) => {
+  let address = "blob:old";
+  let change = () => {};
+  const dataApi = {
+    ...dataIn("personal"),
+    getAssetUrl: async () => address,
+    onVaultChange(listener: () => void) {
+      change = listener;
+      return () => {};
+    },
+  };
+  const element = document.createElement("div");
+  show(element, dataApi as unknown as MediaData);
+  comeNear();
+  const shown = () => expect.poll(() => element.querySelector("img")?.src);
+  await shown().toBe("blob:old");
+  address = "blob:new";
+  change();
+  await shown().toBe("blob:new");
+});
 
 it("shows a video once somebody asks for it, and ends with it", () => {
   const element = document.createElement("div");

@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { whenVaultChanges } from "../../editor/live-preview/vault-changes";
 import { imageValuePath } from "../../editor/properties/reference-candidates";
 import { createImageReferenceDisplay } from "../../editor/properties/reference-display";
 import { buildElement } from "../../kit/build-element";
@@ -54,13 +55,18 @@ function showVaultImage(element: HTMLElement, path: string, dataApi: MediaData):
     element.replaceChildren(display.el);
   };
   image.addEventListener("error", giveUp);
-  dataApi.getAssetUrl(path).then((address) => {
-    if (!isWanted) return;
-    if (address) image.src = address;
-    else giveUp();
-  }, giveUp);
+  const load = () =>
+    void dataApi.getAssetUrl(path).then((address) => {
+      if (!isWanted) return;
+      if (!address) giveUp();
+      else if (image.src !== address) image.src = address;
+    }, giveUp);
+  load();
+  // Another program may put another picture into the file.
+  const stop = whenVaultChanges(dataApi, load);
   return () => {
     isWanted = false;
+    stop();
     reference?.destroy();
   };
 }

@@ -1,3 +1,4 @@
+import { type ChangingVault, whenVaultChanges } from "../../live-preview/vault-changes";
 import type { LinkData } from "./ports";
 
 export type ResolveAssetPath = (
@@ -14,7 +15,7 @@ export interface PreviewImageOptions {
   readonly isCurrent: () => boolean;
 }
 
-/** Gives the pictures of a rendered note their files. Each is looked up once. */
+/** Gives the pictures of a rendered note their files, and follows those that another program replaces. */
 export async function resolvePreviewImages(element: HTMLElement, options: PreviewImageOptions): Promise<void> {
   const holders = [...element.querySelectorAll<HTMLElement>(".md-image-embed[data-filename]")];
   await Promise.all(
@@ -24,16 +25,32 @@ export async function resolvePreviewImages(element: HTMLElement, options: Previe
         holder.dataset.markdownPreviewImageLoading = "true";
         const name = holder.dataset.filename ?? "";
         const isBeside = holder.dataset.besideNote === "true";
-        const address = await findAddress(name, isBeside, options).catch(() => null);
+        const find = () => findAddress(name, isBeside, options).catch(() => null);
+        const address = await find();
         if (!options.isCurrent() || !element.contains(holder)) return;
         const image = holder.querySelector("img");
-        if (address && image) image.src = address;
-        else {
+        if (address && image) {
+          image.src = address;
+          follow(image, options, find);
+        } else {
           holder.classList.add("md-image-missing");
           holder.textContent = `Image not found: ${name}`;
         }
       }),
   );
+}
+
+function follow(image: HTMLImageElement, { data }: PreviewImageOptions, find: () => Promise<string | null>): void {
+  if (!data || !tellsOfChanges(data)) return;
+  const stop = whenVaultChanges(data, async () => {
+    if (!image.isConnected) return stop();
+    const address = await find();
+    if (address && image.src !== address) image.src = address;
+  });
+}
+
+function tellsOfChanges(data: object): data is ChangingVault {
+  return "onVaultChange" in data;
 }
 
 async function findAddress(name: string, isBesideNote: boolean, options: PreviewImageOptions): Promise<string | null> {
