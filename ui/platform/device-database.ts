@@ -66,3 +66,45 @@ export class DeviceDatabase {
     return opening;
   }
 }
+
+/** Calls for each value that databases file under a vault's key. */
+export async function visitVaultIn(
+  names: readonly DatabaseName[],
+  vaultKey: string,
+  visit: (store: IDBObjectStore, key: IDBValidKey) => void,
+): Promise<void> {
+  // To open one that isn't there would make it, without its stores.
+  const present = new Set((await indexedDB.databases()).map(({ name }) => name));
+  for (const name of names.filter((each) => present.has(each))) {
+    const database = await done(indexedDB.open(name));
+    try {
+      for (const storeName of database.objectStoreNames) {
+        const transaction = database.transaction(storeName, "readwrite", { durability: "strict" });
+        const ended = new Promise<void>((resolve, reject) => {
+          transaction.oncomplete = () => resolve();
+          transaction.onabort = () =>
+            reject(transaction.error ?? new Error("This device's storage refused the change."));
+        });
+        const store = transaction.objectStore(storeName);
+        for (const key of await done(store.getAllKeys())) if (isFiledUnder(key, vaultKey)) visit(store, key);
+        await ended;
+      }
+    } finally {
+      database.close();
+    }
+  }
+}
+
+/** The vault's key stands alone in a database's key, or between other names. */
+function isFiledUnder(key: IDBValidKey, vaultKey: string): boolean {
+  const text = JSON.stringify(key);
+  const at = text.indexOf(vaultKey);
+  return at > 0 && vaultKey !== "" && '":'.includes(text[at - 1]!) && '":\\'.includes(text[at + vaultKey.length]!);
+}
+
+function done<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}

@@ -1,14 +1,22 @@
 import { FIRST_WORDS_TEXT } from "../../shared/bridge/device-texts";
+import { asPlainObject, isPlainObject } from "../../shared/json/values";
 import { forgetHalfTyped } from "../note-session/half-typed";
 import { forgetLeftWork } from "../note-session/left-work";
-import { DEVICE_STORES, type DeviceStoreId, textNamesOf } from "../platform/device-stores";
+import { visitVaultIn } from "../platform/device-database";
+import {
+  type DatabaseName,
+  DEVICE_STORES,
+  type DeviceStoreId,
+  type TextNames,
+  textNamesOf,
+} from "../platform/device-stores";
 import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform/device-texts";
 import { withoutFoldedGroups } from "../records/search/folded-groups";
 import { takeOverRows } from "../results/new-rows/kept-row";
 import { forgetSearchCache } from "../search/index/installed";
 import { clearOtherSearchIndexes } from "../search/index/storage";
 import { fileKeyOf } from "../vault/index/path-rules";
-import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
+import { readDeviceKey, SYNC_META_KEY, writeDeviceKey } from "../vault/startup/device-keys";
 import { activeVaultKey } from "../vault/startup/page-vault";
 import { forgetLeftProperties } from "./last-note/left-properties";
 import { type MovedVault, offerMovedBoards, offerMovedProperties, offerMovedWords } from "./last-note/moved-work";
@@ -46,6 +54,11 @@ const ofVault = (
 ) => ({
   forgetVault: (vaultKey: string) => deviceTexts.forgetVault(vaultKey, DEVICE_STORES[id].texts),
 });
+/** For databases with the vault's key in the keys of their values. */
+const inDatabase = (names: readonly DatabaseName[], isKept: (key: IDBValidKey) => boolean = () => false) => ({
+  forgetVault: (vaultKey: string) =>
+    visitVaultIn(names, vaultKey, (store, key) => void (isKept(key) || store.delete(key))),
+});
 const NO_WORDS = { none: "Nothing that a note says is there." };
 const NO_VAULT = { none: "It doesn't say of which vault it is." };
 const NOT_LEFT = { none: "Nobody misses it in another place." };
@@ -64,8 +77,8 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
     offerMoved: offerMovedBoards,
   },
   unsavedInk: {
+    ...inDatabase(DEVICE_STORES.unsavedInk.databases),
     forgetNote: { none: "Handwriting can't be locked." },
-    forgetVault: BOUND,
     offerMoved: { none: "The page of handwritten notes looks for it." },
   },
   firstWords: {
@@ -99,19 +112,29 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
   halfTyped: { ...ofVault("halfTyped"), forgetNote: ({ ids }) => forgetHalfTyped(ids), offerMoved: BOUND },
   pageEnds: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: NOT_LEFT },
   settings: { forgetNote: NO_WORDS, forgetVault: forgetSettings, offerMoved: BOUND },
-  vaultStates: { forgetNote: NO_WORDS, forgetVault: BOUND, offerMoved: BOUND },
+  vaultStates: {
+    // A vault that is opened again goes on syncing.
+    ...inDatabase(DEVICE_STORES.vaultStates.databases, (key) => Array.isArray(key) && key.includes(SYNC_META_KEY)),
+    forgetNote: NO_WORDS,
+    offerMoved: BOUND,
+  },
   sync: {
     forgetNote: { none: "All of it is sealed." },
     forgetVault: { none: "It belongs to what the vault syncs with, which the folder may still do." },
     offerMoved: { none: "The folder names what it syncs with." },
   },
   pluginData: {
+    ...inDatabase(DEVICE_STORES.pluginData.databases),
     forgetNote: { none: "Only the plug-in knows what it has kept." },
-    forgetVault: BOUND,
     offerMoved: BOUND,
   },
-  pluginPackages: { forgetNote: NO_WORDS, forgetVault: BOUND, offerMoved: BOUND },
-  secrets: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: BOUND },
+  pluginPackages: {
+    ...inDatabase(DEVICE_STORES.pluginPackages.databases),
+    forgetNote: NO_WORDS,
+    offerMoved: BOUND,
+  },
+  // Those of plug-ins say whose they are.
+  secrets: { ...inDatabase(DEVICE_STORES.secrets.databases), forgetNote: NO_WORDS, offerMoved: BOUND },
   knownFolders: { forgetNote: NO_WORDS, forgetVault: { none: "The list has removed it." }, offerMoved: BOUND },
 };
 
@@ -153,11 +176,7 @@ export async function offerMovedWork(
   vault: Pick<MovedVault, "data" | "openAnew">,
   vaults: RecentVaults | null,
 ): Promise<void> {
-  const stores = Object.keys(DEVICE_STORES) as DeviceStoreId[];
-  const prefixes = stores
-    .filter((id) => typeof STORE_DUTIES[id].offerMoved === "function")
-    .flatMap((id) => textNamesOf(id));
-  const names = await deviceTexts.names(...prefixes);
+  const names = await deviceTexts.names(...offeredTexts());
   const goneKeys: string[] = [];
   for (const { identity } of (await vaults?.listRecent()) ?? []) {
     const hasLeft = identity !== activeVaultKey() && names.some((name) => isOfVault(name, identity));
@@ -165,6 +184,12 @@ export async function offerMovedWork(
     if (hasLeft && !(await vaults?.hasRecent?.(identity))) goneKeys.push(identity);
   }
   if (names.length > 0) await askAll("offerMoved", { ...vault, ownKey: activeVaultKey(), goneKeys });
+}
+
+/** How the texts are called with what no folder has. */
+function offeredTexts(): readonly TextNames[] {
+  const stores = Object.keys(DEVICE_STORES) as DeviceStoreId[];
+  return stores.filter((id) => typeof STORE_DUTIES[id].offerMoved === "function").flatMap(textNamesOf);
 }
 
 function ownIdentity(): string {
@@ -197,8 +222,40 @@ async function forgetConversationsOf(vaultKey: string): Promise<void> {
   await deviceTexts.forgetVault(vaultKey, DEVICE_STORES.conversations.texts);
 }
 
+/** Also those that stand with others under one name, such as what was allowed to plug-ins. */
 function forgetSettings(vaultKey: string): void {
-  for (const name of namesIn(localStorage)) if (isOfVault(name, vaultKey)) localStorage.removeItem(name);
+  for (const name of namesIn(localStorage)) {
+    const text = localStorage.getItem(name) ?? "";
+    if (isOfVault(name, vaultKey)) localStorage.removeItem(name);
+    else if (text.startsWith("{") && text.includes(vaultKey)) {
+      try {
+        localStorage.setItem(name, JSON.stringify(withoutVault(JSON.parse(text), vaultKey)));
+      } catch {
+        // Nobody can read a damaged one.
+        localStorage.removeItem(name);
+      }
+    }
+  }
+}
+
+function withoutVault(value: unknown, vaultKey: string): unknown {
+  if (!isPlainObject(value)) return value;
+  const members = Object.entries(value).filter(([name]) => !isOfVault(`:${name}`, vaultKey));
+  return Object.fromEntries(members.map(([name, member]) => [name, withoutVault(member, vaultKey)]));
+}
+
+/** Whether this device alone has something that was done in a vault. */
+export async function holdsOnlyCopy(vaultKey: string): Promise<boolean> {
+  let count = 0;
+  await visitVaultIn(DEVICE_STORES.unsavedInk.databases, vaultKey, () => {
+    count += 1;
+  });
+  for (const name of await deviceTexts.names(...offeredTexts())) {
+    if (!isOfVault(name, vaultKey)) continue;
+    const kept: unknown = JSON.parse((await deviceTexts.read(name)) ?? "[]");
+    count += [kept].flat().filter((each) => asPlainObject(each)["isOffered"] !== true).length;
+  }
+  return count > 0;
 }
 
 function forgetInWindow({ ids, properties, isLocked }: ForgottenNote): void {

@@ -27,6 +27,7 @@ export async function switchVault(
       await vaults.forgetRecent(key);
       await (await import("../kept-on-device")).forgetOnDevice(key);
     },
+    holdsOnlyCopy: async (key) => (await import("../kept-on-device")).holdsOnlyCopy(key),
     ...(vaults.revealRecent && { onReveal: vaults.revealRecent }),
     onRename: rename,
   });

@@ -25,6 +25,8 @@ export interface SwitchVaultModalOptions {
   readonly onActivate: (key: string) => void | Promise<void>;
   readonly onPickNew: () => void | Promise<void>;
   readonly onForget: (key: string) => void | Promise<void>;
+  /** Whether something that was done in a vault would be lost with it: its folder doesn't have it. */
+  readonly holdsOnlyCopy?: (key: string) => Promise<boolean>;
   readonly onRename?: (key: string, name: string) => void | Promise<void>;
   readonly onReveal?: (key: string) => void | Promise<void>;
   readonly onSignOut?: () => void | Promise<void>;
@@ -117,11 +119,15 @@ export function openSwitchVaultModal(options: SwitchVaultModalOptions): ModalShe
   }
 
   async function forget(entry: SwitchVaultEntry): Promise<void> {
+    const isLost = await options.holdsOnlyCopy?.(entry.key).catch(() => false);
     const confirmed = await showConfirmDialog({
       heading: `Remove “${entry.displayName}” from the list?`,
-      message: "The folder and everything in it stay where they are.",
+      message: isLost
+        ? "What you did there last is not in its folder yet. Only this device has it, and it would be lost. Open the vault to save it."
+        : "The folder and everything in it stay where they are.",
       confirmText: "Remove",
       cancelText: "Cancel",
+      ...(isLost && { danger: true }),
     });
     if (!confirmed) return;
     await run(async () => {
