@@ -1,6 +1,6 @@
 import { datedValue, dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
-import { numberTextProblem, parseHeldNumber, parseNumberText } from "../../note/properties/number-text";
+import { numberTextProblem, parseHeldNumber, parseNumberText, showNumber } from "../../note/properties/number-text";
 import { ownValue } from "../../note/properties/plain-data";
 import { readReference } from "../../note/properties/services";
 import { isChecked, readYesNo } from "../../note/yes-no";
@@ -9,7 +9,7 @@ import { formatViewDate } from "../../records/search/date-display";
 import { isEventTime } from "../../vault/index/event-time";
 import { getSettings } from "../../vault/settings/settings";
 import { formatTagListText } from "../kit/tag-list";
-import { textOf } from "./controls/control";
+import { numberFieldText, textOf } from "./controls/control";
 import { formatDateTime } from "./date-times";
 import { optionLabel } from "./option-label";
 import { imageFileOf } from "./reference-candidates";
@@ -49,6 +49,7 @@ const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
   select: CHOICE,
   "list-select": CHOICE,
   number: {
+    describe: numberFieldText,
     problemOf: numberProblem,
     read(value) {
       const number = typeof value === "string" ? parseHeldNumber(value) : Number.NaN;
@@ -132,6 +133,6 @@ export function readTypedNumber(
 function numberProblem(value: unknown, { min, max }: PropertyFieldSpec): string | null {
   const number = typeof value === "string" ? Number(value) : value;
   if (typeof number !== "number" || !Number.isFinite(number)) return "Enter a number.";
-  if (min !== undefined && number < min) return `Enter ${min} or more.`;
-  return max !== undefined && number > max ? `Enter ${max} or less.` : null;
+  if (min !== undefined && number < min) return `Enter ${showNumber(min)} or more.`;
+  return max !== undefined && number > max ? `Enter ${showNumber(max)} or less.` : null;
 }

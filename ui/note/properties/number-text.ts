@@ -109,7 +109,10 @@ export function fromHeldText(text: string): string {
   return text.trim() === "" || Number.isNaN(Number(text)) ? text : showNumber(Number(text));
 }
 
-/** A number as a field shows it: in the window's language, so that nobody takes its decimals for thousands. */
-export function showNumber(value: number): string {
-  return String(value).replace(".", decimalSign);
+/**
+ * A number as a field shows it: in the window's language, so that nobody takes its decimals for thousands. With so many
+ * `decimals`, or as many as it has.
+ */
+export function showNumber(value: number, decimals?: number): string {
+  return (decimals === undefined ? String(value) : value.toFixed(decimals)).replace(".", decimalSign);
 }

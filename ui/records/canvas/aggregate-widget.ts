@@ -1,4 +1,5 @@
 import { asPlainObject, isPlainObject, readNumber } from "../../../shared/json/values";
+import { showNumber } from "../../note/properties/number-text";
 import { hexColorOr } from "../item-card/colors";
 
 // An aggregate card: a query, the numbers computed over the notes it finds, and how the card looks.
@@ -236,7 +237,7 @@ export function aggregateMetricValues<Row>(
       id: metric.id,
       label: metric.label,
       value,
-      display: value === null ? EMPTY_DISPLAY : value.toFixed(metric.decimals),
+      display: value === null ? EMPTY_DISPLAY : showNumber(value, metric.decimals),
       empty: value === null,
       metric,
     };

@@ -17,7 +17,7 @@ import {
   drawWords,
   drawWritten,
 } from "./draw-value";
-import { plainText, shownDate } from "./value-text";
+import { plainText, shownDate, writtenText } from "./value-text";
 
 /** How the values of a property look in tables and on cards, and how they are written into files. */
 export interface CellKind {
@@ -33,7 +33,7 @@ export interface CellKind {
   readonly cardKind?: "list" | "image";
 }
 
-const TEXT: CellKind = { text: plainText, draw: drawWritten, exportType: "text", exported: plainText };
+const TEXT: CellKind = { text: plainText, draw: drawWritten, exportType: "text", exported: writtenText };
 
 /** Every kind of value that a property can have. */
 export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {

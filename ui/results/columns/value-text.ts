@@ -10,6 +10,12 @@ export function plainText(value: unknown): string {
   return Array.isArray(value) ? value.map(displayText).join(", ") : displayText(value);
 }
 
+/** A value as its file has it, where a number may have more digits than one reads. */
+export function writtenText(value: unknown): string {
+  if (Array.isArray(value)) return value.map(writtenText).join(", ");
+  return typeof value === "number" ? String(value) : displayText(value);
+}
+
 /** A date as the property's own format has it, else as the person reads dates. */
 export function shownDate(
   value: unknown,

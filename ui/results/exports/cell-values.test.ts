@@ -22,6 +22,12 @@ it.each([
   expect(exportCellValue(vaultWith({}), { custom: { size } } as unknown as ViewRow, column, {})).toBe(exported);
 });
 
+it("exports the numbers of a text with all their digits", () => {
+  const column = { key: "custom:size", source: "custom", definition: { type: "text" } } as unknown as SearchColumnDef;
+  const row = { custom: { size: [0.1234567890123456, 2] } } as unknown as ViewRow;
+  expect(exportCellValue(vaultWith({}), row, column, {})).toBe("0.1234567890123456, 2");
+});
+
 it("gives the choices of the application their colours on white", () => {
   const [, theme = ""] = readFileSync("ui/kit/themes.css", "utf8").split(':root[data-theme="light"] {');
   const light = /--hue-orange: (#\w+)/.exec(theme)?.[1];

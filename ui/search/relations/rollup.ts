@@ -1,7 +1,7 @@
 import { isFormulaProperty } from "../../note/properties/derived";
 import type { NoteMeta } from "../../vault/index/records";
 import type { FormulaOptions } from "../formulas/formula";
-import { displayText, isEmptyValue, toNumber } from "../formulas/values";
+import { displayText, isEmptyValue, shownText, toNumber } from "../formulas/values";
 import { type Aggregate, reduceAggregate } from "./aggregate";
 import { MAX_ROLLUP_IDS, MAX_ROLLUP_ITEMS, ROLLUP_MAX_SOURCES_PER_CALL, ROLLUP_MAX_SOURCES_PER_ROW } from "./limits";
 import { type DerivedEvaluator, followed, type RelatedNotes } from "./lookup";
@@ -149,6 +149,6 @@ function isNegative(value: unknown): boolean {
 function display(calc: RollupCalculation, value: unknown, completeness: Completeness | null): string {
   const isRounded = typeof value === "number" && (calc === "avg" || calc === "percentChecked");
   const digits = calc === "avg" ? 2 : 0;
-  const text = displayText(isRounded ? Number(value.toFixed(digits)) : value) + (calc === "percentChecked" ? "%" : "");
+  const text = shownText(isRounded ? Number(value.toFixed(digits)) : value) + (calc === "percentChecked" ? "%" : "");
   return completeness === "atLeast" ? `${text}+` : completeness === "partial" ? `${text} (partial)` : text;
 }
