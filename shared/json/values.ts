@@ -35,8 +35,8 @@ export function readNumber(value: unknown): number {
  * of the others it makes something else. Texts that are no whole numbers lose nothing here.
  */
 export function keepsDigits(text: string): boolean {
-  const whole = /^\s*[+-]?0*(\d{16,})\s*$/.exec(text)?.[1];
-  return whole === undefined || String(Number(whole)) === whole;
+  const whole = /^\s*[+-]?(\d{16,})\s*$/.exec(text)?.[1];
+  return whole === undefined || String(Number(whole)) === whole.replace(/^0+(?=\d)/, "");
 }
 
 /** The one order of names in everything that is hashed, merged or compared between devices: UTF-16 code units. */
