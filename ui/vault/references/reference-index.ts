@@ -396,6 +396,13 @@ export class ReferenceIndex {
     return this.saver.persist();
   }
 
+  /** Takes what earlier starts knew of files off the disk that are gone, or have another name. */
+  async dropGone(): Promise<void> {
+    await this.load();
+    await this.forgetUnlisted();
+    await this.saver.persist();
+  }
+
   persistProgress(): Promise<void> {
     return this.saver.persistProgress();
   }
@@ -483,7 +490,12 @@ export class ReferenceIndex {
     const { ports, table } = this;
     const { path } = record.source;
     // What was found since the start is newer.
-    if (this.saver.isDirty(path) || table.get(path) || !ports.readable(record.source)) return false;
+    if (this.saver.isDirty(path) || table.get(path)) return false;
+    if (!ports.readable(record.source)) {
+      // Its file was renamed or deleted while nobody looked.
+      if (!ports.source(path)) this.saver.markDirty(path);
+      return false;
+    }
     table.takeIn(record);
     if (!record.absent && !isIndexed) this.unresolved.add(path);
     const isTrusted = isIndexed || (ports.cachedSourceCurrent?.(record) ?? ports.trustPersistedFreshness);

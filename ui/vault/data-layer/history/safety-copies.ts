@@ -24,7 +24,7 @@ import {
   type RetiredConflictReport,
 } from "../../history/safety-trash";
 import type { DataLayerInternals } from "../internals";
-import { tellsOfLockedNote } from "../locked/plaintext-copies";
+import { isRegistryOfLocked, tellsOfLockedNote } from "../locked/plaintext-copies";
 import type { HistoryOperations } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER } from "../vault-files";
 import { deleteTrashFile } from "./trash-names";
@@ -126,6 +126,7 @@ async function preserve(
   if (isKept || (run !== undefined && runs.get(path) === run)) return;
   // One of two devices had locked the note, and somebody has chosen that version.
   if (source !== USER_DELETE && text !== null && tellsOfLockedNote(data, text)) return;
+  if (isRegistryOfLocked(data, path)) return;
   // After the version: what History has from later on isn't in the copy.
   await putIntoTrash(file, file.keptAt ?? ownTime(), async (trashPath) =>
     data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),

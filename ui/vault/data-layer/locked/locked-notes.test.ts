@@ -1,11 +1,13 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { tempName } from "../../../../shared/fs/temp-names";
+import { TAG_REGISTRY_PATH } from "../../../note/registry-files";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
 import type { DerivePasswordKey } from "../../../records/locked-notes/password-derivation";
 import { tagDataOf } from "../../../shell/tag-data";
 import { mergeSyncedFile } from "../../../sync/merge/merge-synced-file";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import { ReferenceCacheFiles } from "../../references/cache-files";
 import { openTestVault, type TestVault } from "../test-vault";
 
 /** As slow as it needs to be is too slow here. */
@@ -92,6 +94,27 @@ it("leaves nothing of a save that was cut short before the note was renamed and 
   fs.put(late, DIARY);
   expect(await data.keepLeftover(late)).toBe(true);
   expect(await left()).toEqual([late]);
+});
+
+it("leaves nothing in what is known of its file's former name, or was known of tags and properties", async () => {
+  const fs = new MemoryVaultFs(FILES);
+  // The file was renamed after a crash, when nobody looked.
+  const cache = new ReferenceCacheFiles({ fs, write: (path, bytes) => fs.write(path, bytes), epoch: () => 1 });
+  const source = { path: "Old.md", ownerPath: "Old.md", noteId: "d", title: "Old", format: "markdown" } as const;
+  const found = { revision: "a".repeat(64), references: [], specifications: [], unsupported: false };
+  await cache.save([{ source, ...found, propertyFields: { mood: "wistful" } }], []);
+  const vault = await open(fs);
+  const { data } = vault;
+  // Another device has sent a registry without its tag, once before it sent the lock and once after.
+  const former = { path: TAG_REGISTRY_PATH, bytes: new TextEncoder().encode('{"secretive":{"color":"red"}}') };
+  const replace = () =>
+    data.preserveSyncPreimage({ ...former, source: "sync-remote", reason: "", retention: "safety-trash" });
+  await replace();
+  expect(await filesWith(vault, SECRETS.slice(0, 3))).toHaveLength(3);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  await replace();
+  expect(await filesWith(vault, SECRETS.slice(0, 3))).toEqual([]);
 });
 
 it.each(["while the vault is open", "while it is closed"])(

@@ -3,6 +3,7 @@ import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile, tempDestPath } from "../../../../shared/fs/temp-names";
 import { walkVaultFiles } from "../../../../shared/fs/walk";
+import { PROPERTY_DEFINITIONS_PATH, PROPERTY_ORDER_PATH, TAG_REGISTRY_PATH } from "../../../note/registry-files";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../../records/audit/limits";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
@@ -34,6 +35,9 @@ import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 const RECORDS_FOLDER = `${STATE_FOLDER}/locking`;
 /** Larger files are no notes. */
 const MAX_COPY_BYTES = 32 * 1024 * 1024;
+
+/** Earlier ones name tags and properties that only a note had which is locked by now. */
+const REGISTRIES: ReadonlySet<string> = new Set([TAG_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH, PROPERTY_ORDER_PATH]);
 
 interface LockingRecord {
   readonly noteId: string;
@@ -117,6 +121,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => forgetQuotes(data, noteId),
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
+    () => data._referenceSources().dropGone(),
     () => data._forgetReferencesOf(noteId),
     async () => {
       const { properties = [] } = await whatItSaid();
@@ -150,7 +155,8 @@ async function removeSafetyCopies(data: DataLayerInternals, folder: string, note
     const parsed = parseSafetyTrashEntryName(entry.name);
     if (!parsed || parsed.version === "sync-conflict-report-v1") continue;
     const isNote = isMarkdownPath(parsed.originalPath) && entry.size <= MAX_COPY_BYTES;
-    const isCopy = parsed.originalPath === path || (isNote && (await holdsNote(data, entry.path, noteId)));
+    const isNamed = parsed.originalPath === path || REGISTRIES.has(parsed.originalPath);
+    const isCopy = isNamed || (isNote && (await holdsNote(data, entry.path, noteId)));
     if (isCopy) await deleteTrashFile(fs, folder, entry.name);
   }
 }
@@ -183,6 +189,11 @@ async function holdsNote(data: DataLayerInternals, path: string, noteId: string)
   return [file, ...versionsInReport(file.rawText)].some(
     ({ frontmatter }) => frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter),
   );
+}
+
+/** Whether a file that is replaced may name what a locked note says. Another device has taken that out of it then. */
+export function isRegistryOfLocked(data: DataLayerInternals, path: string): boolean {
+  return REGISTRIES.has(path) && data.listFiles().some(({ locked }) => locked);
 }
 
 /** Whether a report of sync has a readable text of a note that is locked by now. */
