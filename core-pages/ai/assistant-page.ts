@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
-import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
+import type { AssistantContext, AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
 import {
   ConversationStore,
   readScope,
@@ -35,6 +35,8 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import type { VaultChange } from "../../ui/vault/index/changes";
+import { keyedChangesOf } from "../../ui/vault/index/file-changes";
 import { becameWithheld } from "../../ui/vault/index/withheld";
 import { activeVaultKey } from "../../ui/vault/startup/page-vault";
 import { ActionPanel } from "./actions/action-panel";
@@ -53,6 +55,9 @@ import { ASSISTANT_TOOLS } from "./tools/tool-sets";
 import { AnswerRendering } from "./transcript/answer-rendering";
 import { Transcript } from "./transcript/transcript";
 import { TurnRunner } from "./turn/turn-runner";
+
+/** What the page says of the attached note. */
+const SHOWN_KEYS: readonly string[] = ["title", "private", "locked"];
 
 /** Conversations that some page shows: two pages would write over each other's words. */
 const shown = new Set<string>();
@@ -159,7 +164,7 @@ export class AssistantPage {
       installPreviewInteractions(column, { vault }),
       this.followAnswers(column),
       askBeforeLeaving(this.transcript.element, "The assistant"),
-      this.followPrivacy(),
+      this.followNotes(),
       () => this.typing.dispose(),
       whileTyping(this.elements.input, () => this.keepDraft()),
       followOpenDocument(
@@ -267,11 +272,27 @@ export class AssistantPage {
     if (!isSame && !this.isRunning && !this.isDestroyed) this.showHistory();
   }
 
-  /** A note that becomes private or locked is gone from the page at once. */
-  private followPrivacy(): () => void {
+  /** A note that becomes private or locked is gone from the page at once. The attached one is called what it is now. */
+  private followNotes(): () => void {
     return this.vault.onVaultChange((event) => {
       if (becameWithheld(event).length > 0) this.store();
+      const { scope } = this.conversation;
+      const isShown = ({ id, changedKeys }: VaultChange) =>
+        scope.type === "file" && id === scope.fileId && (changedKeys?.some((key) => SHOWN_KEYS.includes(key)) ?? true);
+      if (keyedChangesOf(event).some(isShown)) this.refresh();
     });
+  }
+
+  /** What the page says of the attached note, which is read again with the next question. */
+  private get shownContext(): AssistantContext {
+    const { scope, context, webOnly } = this.conversation;
+    if (webOnly || scope.type !== "file" || context === NO_CONTEXT || context.missing) return context;
+    const file = this.vault.getFile(scope.fileId);
+    if (!file) return { items: [], missing: true };
+    const { title } = file;
+    if (!this.vault.mayRead(file, "assistant")) return { title, items: [], private: true };
+    const { private: _, ...rest } = context;
+    return { ...rest, title };
   }
 
   /** Where it only knows the web, the assistant has no context that would tell. */
@@ -304,7 +325,8 @@ export class AssistantPage {
   refresh(): void {
     if (this.isDestroyed) return;
     const { conversation, isRunning, elements } = this;
-    const { scope, context, webOnly } = conversation;
+    const { scope, webOnly } = conversation;
+    const context = this.shownContext;
     const view: ContextView = { scope, context, webOnly, chatOnly: this.isChatOnly };
     this.ctx.setTitle(tabTitle(view));
     this.ctx.setContext({ docId: null });

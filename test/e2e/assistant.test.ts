@@ -195,6 +195,21 @@ it("asks before it sends words of a private note, also where it only knows the w
   await expect.poll(kept).not.toContain("The apple tree");
 });
 
+it("calls the attached note what it is called now, and says so once that is private", async () => {
+  const { app, page } = await start(files);
+  const chip = (name: string) => page.getByRole("button", { name, exact: true }).waitFor();
+  await chip("Garden");
+  const renamed = files["Garden.md"].replace("title: Garden", "title: Orchard");
+  for (const [text, name] of [
+    [renamed, "Orchard"],
+    [renamed.replace("title", "private: true\ntitle"), "Orchard — not shared with AI"],
+    [renamed, "Orchard"],
+  ] as const) {
+    await writeFile(path.join(app.vault, "Garden.md"), text);
+    await chip(name);
+  }
+});
+
 it("takes questions that are typed faster than it opens and answers", async () => {
   const { app, page } = await start({ ...files, "Seeds.md": "---\nid: seeds\ntitle: Seeds\n---\nBeans\n" });
   const asked = () => web.requests.map(({ body }) => body.match(/(?:One|Two|Three|Four)\?/g)?.at(-1));
