@@ -34,17 +34,18 @@ async function showBlock(render: Render) {
     reportError: () => undefined,
     timers: PLATFORM_TIMERS,
   });
+  const onSetup = vi.fn();
   const mountIn = async (noteId: string) => {
     const element = document.createElement("div");
     const mounted = await blocks.mount(element, {
       ...{ rawBody: '{"id":"b"}', sourceNote: { id: noteId } },
-      ...{ readOnly: false, interactive: true },
+      ...{ readOnly: false, interactive: true, onSetup },
     });
     return { element, mounted };
   };
   const { element, mounted } = await mountIn("a");
   return {
-    ...{ data, element, mounted, mountIn },
+    ...{ data, element, mounted, mountIn, onSetup },
     turnOn(next: Render = render, required: readonly string[] = []) {
       const properties = { text: { type: "string" }, size: { type: "string" } } as const;
       const configSchema = { version: 1, type: "object", properties, required, additionalProperties: false } as const;
@@ -112,6 +113,12 @@ it("stores what somebody sets in a block, unless it was changed meanwhile", asyn
   await vi.waitFor(() => expect(block.element.textContent).toBe("Card: one"));
   block.press("Edit block", { text: "mine" });
   await vi.waitFor(() => expect(block.element.textContent).toBe("Card: mine"));
+  // The note's undo goes by that.
+  const [after, before] = block.onSetup.mock.calls[0]!;
+  expect([after, before]).toMatchObject([
+    { id: "b", props: { config: { text: "mine" } } },
+    { config: { text: "one" } },
+  ]);
   // Another device writes while the dialog is open.
   const { updatePluginBlockConfig } = block.data;
   vi.spyOn(block.data, "updatePluginBlockConfig").mockImplementation(async (noteId, edit) => {
