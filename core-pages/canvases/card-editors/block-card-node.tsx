@@ -243,6 +243,8 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
   const { data: vault } = useCanvasEditor();
   const projection = useRef<NoteProjection | null>(null);
   const notePart = useRef<NotePart | null>(null);
+  /** The blank lines that part the block from the next one. A card shows none. */
+  const linesBehind = useRef("");
   /** Gives the editor what is typed before it has the block. */
   const handOverTyping = useRef<ReturnType<typeof keepTyping>>(() => {});
   const [content, setContent] = useState<{ readonly text: string } | null>(null);
@@ -261,7 +263,9 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
         opened.subscribe(({ text: found, origin }) => {
           // What was typed here stands in the editor already, with the blanks that the note puts before its anchor.
           if (found === undefined || origin === own) return;
-          const show = () => setContent({ text: found.trimEnd() });
+          const text = found.trimEnd();
+          linesBehind.current = /(?:\n[ \t]*)*$/.exec(found)![0];
+          const show = () => setContent({ text });
           // The caret goes along with what undo changes.
           if (origin instanceof UndoManager) flushSync(show);
           else show();
@@ -290,7 +294,7 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
 
   const write = (typed: string) => {
     try {
-      projection.current?.replace(typed, { intent: "user" });
+      projection.current?.replace(typed + linesBehind.current, { intent: "user" });
     } catch (failure) {
       showToast({ message: `The block could not be changed: ${messageOf(failure)}` });
     }

@@ -12,10 +12,12 @@ import { EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/vie
 import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
 import { followInsertedLines } from "../../note/text/inserted-lines";
+import { singleReplacementChange } from "../../note/text/single-replacement";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
 import type { PartUndo } from "../kit/contracts/note-part";
 import { programmaticChange } from "../kit/read-only";
 import { noteAround } from "../kit/state-values";
+import { documentText } from "../kit/structure/document-text";
 import { JoinedUndoManager, type StepBeside, type TextAudience } from "./joined-undo";
 import { ownLineBesideOthers } from "./own-line";
 import { sharedTextSync } from "./shared-text-sync";
@@ -269,10 +271,11 @@ const JOINED_EVENTS = ["input.type", "delete.backward", "delete.forward"];
 function showUndone(undoManager: JoinedUndoManager): Extension {
   return EditorState.transactionFilter.of((transaction) => {
     if (!(undoManager.undoing || undoManager.redoing) || !transaction.docChanged) return transaction;
-    let anchor = 0;
-    transaction.changes.iterChangedRanges((_from, _to, _start, end) => {
-      anchor = end;
-    });
+    // What the editor is told may be whole lines of which a word has changed.
+    const [before, after] = [transaction.startState.doc, transaction.newDoc].map(documentText);
+    const change = singleReplacementChange(before!, after!);
+    if (!change) return transaction;
+    const anchor = change.from + change.insert.length;
     return [transaction, { selection: { anchor }, scrollIntoView: true, sequential: true }];
   });
 }

@@ -75,6 +75,17 @@ it.each([
   expect(projection.getCurrent().text ?? null).toBe(after);
 });
 
+it("has all of its text again when what took its place is undone", async () => {
+  const { source, projection } = await project(section);
+  const { text } = projection.getCurrent();
+  const history = projection.createBodyHistory();
+  projection.holdRange();
+  projection.replace("Other words", history);
+  source.replaceRange(0, 0, "before\n");
+  history.undo();
+  expect(projection.getCurrent().text).toBe(text);
+});
+
 it("lets go of the note once, however often it is released", async () => {
   const { projection, source } = await project(section);
   const history = projection.createBodyHistory();

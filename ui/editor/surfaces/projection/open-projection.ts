@@ -1,3 +1,4 @@
+import { UndoManager } from "yjs";
 import { diffLinesToEdits, diffTextToEdits } from "../../../note/text/diff-text";
 import { NoteSessionReleasedError } from "../../../note-session/errors";
 import type { NoteBodyHistory, NoteSessionLease } from "../../../note-session/lease";
@@ -59,6 +60,8 @@ class LeaseProjection implements NoteProjection {
   /** The body that `current` was found in. */
   private body: string;
   private held: HeldRange | null = null;
+  /** The origin of the last edit here. */
+  private writtenBy: unknown;
   private released: Promise<void> | null = null;
   private integratedHistory: NoteBodyHistory | null;
   private readonly listeners = new Set<(snapshot: ProjectionSnapshot) => void>();
@@ -193,6 +196,7 @@ class LeaseProjection implements NoteProjection {
   private write(body: string, from: number, to: number, result: string, options: ProjectionReplaceOptions): void {
     const { ytext, lease, descriptor } = this;
     const origin = options.origin ?? this.options.origin;
+    this.writtenBy = origin;
     const edit = { ...(origin !== undefined && { origin }), ...(options.intent && { intent: options.intent }) };
     if (!ytext) {
       if (descriptor.kind === "whole") lease.replaceBody(result, edit);
@@ -235,7 +239,8 @@ class LeaseProjection implements NoteProjection {
   private read(): ProjectionSnapshot {
     const { body, revision, origin, local } = this.lease.getCurrent();
     const authority = this.lease.getAuthority();
-    const resolution = this.held?.resolve(body) ?? resolveNoteProjection(body, this.descriptor);
+    const isUndone = origin instanceof UndoManager && origin.trackedOrigins.has(this.writtenBy);
+    const resolution = this.held?.resolve(body, isUndone) ?? resolveNoteProjection(body, this.descriptor);
     const capabilities = capabilitiesOf(resolution, authority, this.lease);
     this.body = body;
     return Object.freeze({
