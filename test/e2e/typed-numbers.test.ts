@@ -36,7 +36,12 @@ it("takes back each number that it shows, in every language", async () => {
       await expect.poll(async () => (await total.textContent())?.replace(/\s/g, " ")).toContain(shown);
       await page.locator(`.quimbel-search-data-row:has-text("Plan") [data-col-key="${key}"]`).click();
       await page.keyboard.press("Control+A");
-      await page.keyboard.type(shown);
+      if (key === "Hours") await page.keyboard.type(shown);
+      else {
+        // With the blanks and marks that the language has there.
+        await total.evaluate((cell) => navigator.clipboard.writeText(cell.textContent.replace("Sum", "")));
+        await page.keyboard.press("Control+V");
+      }
       await page.keyboard.press("Enter");
       await expect.poll(() => application.read("Plan.md")).toContain(`${key}: ${expected}\n`);
     }
