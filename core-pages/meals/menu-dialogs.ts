@@ -152,6 +152,7 @@ class ApplyMenuForm {
   }
 
   private submit(): void {
+    if (!this.date.reportValidity()) return;
     const { choice, result } = this;
     if (!isDateKey(choice.startDate)) {
       this.dialog.setError(NO_START);

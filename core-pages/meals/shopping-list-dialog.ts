@@ -161,6 +161,7 @@ class ShoppingListDialog {
   }
 
   private submit(): void {
+    if (![this.from, this.to].every((date) => date.reportValidity())) return;
     const { range, chosen } = this;
     if (!range) this.refuse(NO_RANGE);
     else if (chosen.length === 0) this.refuse(NO_MEAL);

@@ -29,12 +29,7 @@ export function showMonthBesideInput(field: DateField, { byKeyboard }: { readonl
       text,
       onClick: () => pick(date),
     });
-  const understood = buildElement("p", { class: "calendar-window-popover-understood" });
-  // A date that is half typed names no day yet.
-  const tell = () => {
-    understood.textContent = field.day && field.understood;
-  };
-  tell();
+  const understood = buildElement("p", { class: "calendar-window-popover-understood", text: field.understood });
   const picker = openDatePicker({
     anchor: element,
     anchorDate: field.day || today,
@@ -62,8 +57,8 @@ export function showMonthBesideInput(field: DateField, { byKeyboard }: { readonl
   element.addEventListener(
     "input",
     () => {
-      tell();
-      if (field.day !== "") picker.select(field.day);
+      understood.textContent = field.understood;
+      picker.select(field.day);
     },
     { signal },
   );

@@ -118,10 +118,10 @@ interface DatePickerOptions
 }
 
 /** A month to choose a day from. Arrows move by days and weeks, Page Up and Page Down by months. */
-export function openDatePicker(options: DatePickerOptions): PopoverHandle & { select(date: DateKey): void } {
+export function openDatePicker(options: DatePickerOptions): PopoverHandle & { select(date: DateKey | ""): void } {
   const { todayDate, weekStart = "monday", footer, keepsFocus = false, onSelectDate, ...surface } = options;
-  let { anchorDate: selected } = options;
-  let focused = selected;
+  let { anchorDate: focused } = options;
+  let selected: DateKey | "" = focused;
   const month = buildElement("strong", { class: `${PICKER}-month`, "aria-live": "polite" });
   const grid = buildElement("div", { class: `${PICKER}-grid` });
   const arrow = (name: string, icon: IconName, months: number) =>
@@ -187,12 +187,12 @@ export function openDatePicker(options: DatePickerOptions): PopoverHandle & { se
   );
   popover = openPopover({ ...surface, label: "Choose a day", class: PICKER }, head, grid, ...(footer ? [footer] : []));
   if (keepsFocus) popover.element.addEventListener("mousedown", (event) => event.preventDefault());
-  show(selected, !keepsFocus);
+  show(focused, !keepsFocus);
   return {
     ...popover,
     select(date) {
       selected = date;
-      show(date);
+      show(date || focused);
     },
   };
 }

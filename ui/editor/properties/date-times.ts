@@ -3,10 +3,10 @@ import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../
 
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
 
-/** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
+/** A stored time as a field for times takes it, on the clock of this device. A day has none; empty for anything else. */
 export function toInputDateTime(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
-  if (isBareDay(text)) return `${text.slice(0, 10)}T00:00`;
+  if (isBareDay(text)) return text.slice(0, 10);
   const isLocal = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/.test(text) && !isInstantText(text);
   if (isLocal) return text.slice(0, 16).replace(" ", "T");
   const date = value instanceof Date ? value : new Date(isInstantText(text) ? text : Number.NaN);

@@ -289,6 +289,12 @@ it("keeps the form in which a time is stored, and the time where only another da
   type(input, "3 May 2024");
   input.dispatchEvent(new Event("blur"));
   expect(onChange).toHaveBeenLastCalledWith("p", new Date(2024, 4, 3, 17, 30).toISOString());
+
+  // What takes the whole day goes on to do so.
+  const ofDay = openControl({ type: "datetime" }, "2024-05-01");
+  type(ofDay.query("input"), "2 May 2024");
+  ofDay.adapter.commit();
+  expect(ofDay.onChange).toHaveBeenLastCalledWith("p", "2024-05-02");
 });
 
 it.each([

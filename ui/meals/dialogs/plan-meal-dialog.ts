@@ -198,6 +198,7 @@ class PlanMealDialog {
   }
 
   private submit(): void {
+    if (!this.date.reportValidity()) return;
     const result = this.read();
     if (typeof result === "string") this.dialog.setError(result);
     else this.dialog.close(result);

@@ -5,6 +5,7 @@ import { valueNamed } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { isNested } from "../../note/properties/value-text";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { getSettings } from "../../vault/settings/settings";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
@@ -29,8 +30,21 @@ export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumn
   if (!field || isOnlyRead(row, name, field)) return null;
   const { classification } = field;
   return classification === PropertyFieldClass.ADDRESSABLE || classification === PropertyFieldClass.TITLE
-    ? field
+    ? asShown(field, row)
     : null;
+}
+
+/** Dates are typed as the cell shows them: tasks have a format of their own in the settings. */
+function asShown(field: PropertyFieldSpec, { type }: ViewRow): PropertyFieldSpec {
+  if (fieldKindOf(field).values !== "date") return field;
+  const { taskDateFormat, taskDateCustomFormat, ...settings } = getSettings().general;
+  const isDayOfTask = field.key === "due" && type === "task" && !field.dateFormat;
+  const pattern = isDayOfTask ? taskDateCustomFormat : field.dateCustomFormat;
+  return {
+    ...field,
+    dateFormat: isDayOfTask ? taskDateFormat : field.dateFormat || settings.dateFormat,
+    dateCustomFormat: pattern || settings.dateCustomFormat,
+  };
 }
 
 /** What stands within another property belongs to that, and records that other programs wrote fit into no field. */

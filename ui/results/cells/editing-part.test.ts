@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { openTestVault } from "../../vault/data-layer/test-vault";
+import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { rawCellValue } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -123,8 +124,13 @@ it("leaves a value that another program has changed while it was edited, and ask
   } as unknown as SearchView;
   const editing = createEditingPart(view);
   const cell = document.body.appendChild(document.createElement("div"));
+  // Tasks have a format of their own.
+  const { taskDateFormat, taskDateCustomFormat } = getSettings().general;
+  onTestFinished(() => updateSettings({ general: { taskDateFormat, taskDateCustomFormat } }));
+  updateSettings({ general: { taskDateFormat: "custom", taskDateCustomFormat: "DD/MM/YY" } });
   editing.startCellEdit(cell, row, { key: "due" } as SearchColumnDef);
-  cell.querySelector("input")!.value = "2026-05-20";
+  expect(cell.querySelector("input")!.value).toBe("17/05/2026");
+  cell.querySelector("input")!.value = "20/05/2026";
   await fs.write("Plan.md", new TextEncoder().encode(plan("2026-06-01")));
   editing.endEdit();
   await expect.poll(() => document.body.textContent).toContain("to “2026-06-01”. You wrote “2026-05-20”.");

@@ -9,7 +9,7 @@ import { type DateField, editorServices } from "../../kit/services";
 import "./date-input.css";
 
 export interface DateInputOptions {
-  /** A day such as "2027-03-06", or "2027-03-06T17:30" with `hasTime`; "" for none. */
+  /** A day such as "2027-03-06", or "2027-03-06T17:30" with `hasTime`, where a day takes all of it; "" for none. */
   readonly value?: string;
   readonly hasTime?: boolean;
   readonly isRequired?: boolean;
@@ -61,7 +61,7 @@ export class DateInput implements DateField {
       onFocus: () => this.enter(),
       onBlur: (event) => this.leave(event),
       // The first press chooses the date as a whole, so that the next one typed takes its place.
-      onMousedown: (event) => this.hasFocus() || event.preventDefault(),
+      onMousedown: (event) => event.button !== 0 || this.hasFocus() || event.preventDefault(),
       onClick: () => {
         this.element.focus();
         this.showMonth();
@@ -86,7 +86,7 @@ export class DateInput implements DateField {
 
   /** The date is another one elsewhere. What is being typed stays; taken back, it shows this one. */
   follow(value: string): void {
-    if (this.isChanged) this.date = value;
+    if (this.isChanged && this.hasFocus()) this.date = value;
     else this.value = value;
   }
 
@@ -109,8 +109,11 @@ export class DateInput implements DateField {
   }
 
   pick(day: string): void {
-    const time = this.value.split("T")[1] ?? localDateTimeText(new Date()).slice(11);
-    this.put(day && this.options.hasTime ? `${day}T${time}` : day);
+    const read = this.read();
+    const [before, held] = ("value" in read ? read.value : this.date).split("T");
+    // What takes the whole day goes on to do so.
+    const time = held ?? (before === "" && localDateTimeText(new Date()).slice(11));
+    this.put(day && this.options.hasTime ? [day, time].filter(Boolean).join("T") : day);
     if (this.options.onPick) this.options.onPick();
     else this.finish();
   }
@@ -197,7 +200,8 @@ export class DateInput implements DateField {
     const read = readTypedDate(text, this.pattern);
     if ("problem" in read || !hasTime) return "problem" in read ? read : { value: read.day };
     const time = read.time || this.date.split("T")[1];
-    return time ? { value: `${read.day}T${time}` } : { problem: "Write the time, too, as in 17:30." };
+    if (time) return { value: `${read.day}T${time}` };
+    return this.date === "" ? { problem: "Write the time, too, as in 17:30." } : { value: read.day };
   }
 
   /** Another text than the person typed, which doesn't count yet. */
@@ -247,7 +251,7 @@ export class DateInput implements DateField {
     if ("problem" in read) return;
     const [day = "", time = ""] = (read.value || localDateTimeText(new Date())).split("T");
     const [caret, fromEnd] = [element.selectionStart ?? 0, element.value.length - (element.selectionStart ?? 0)];
-    const isInTime = this.options.hasTime && caret > 0 && fromEnd <= 5;
+    const isInTime = this.options.hasTime && time !== "" && caret > 0 && fromEnd <= 5;
     const turn = (part: string, count: number) => String((Number(part) + direction + count) % count).padStart(2, "0");
     const [hour = "", minute = ""] = time.split(":");
     const next = isInTime
