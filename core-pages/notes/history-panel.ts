@@ -61,6 +61,9 @@ class HistoryPanel {
   /** From what is being read back to the list. */
   private goBack: (() => void) | null = null;
   private endStops = () => {};
+  /** The versions that are listed now. Null while something else is shown. */
+  private list: HTMLElement | null = null;
+  private readonly stopFollowing: () => void;
 
   constructor(
     private readonly scene: NoteScene,
@@ -83,11 +86,13 @@ class HistoryPanel {
       this.element.classList.toggle("history-panel--over", (entry?.contentRect.width ?? ROOM) < ROOM),
     );
     this.resized.observe(scene.layout);
+    this.stopFollowing = scene.data.onVersionKept((noteId) => noteId === scene.noteId && void this.takeInVersions());
     void this.showVersionList();
   }
 
   destroy(): void {
     this.view += 1;
+    this.stopFollowing();
     this.endStops();
     this.resized.disconnect();
     this.markReading(false);
@@ -105,6 +110,7 @@ class HistoryPanel {
   }
 
   private show(header: ElementChild, ...content: ElementChild[]): void {
+    this.list = null;
     const wasOnTab = this.isOnTab;
     const closeButton = createIconButton({ label: "Close history", icon: "close", onClick: () => this.leave() });
     const body = buildElement("div", { class: "history-body" }, ...content);
@@ -201,36 +207,49 @@ class HistoryPanel {
       return;
     }
     if (view !== this.view) return;
-    if (versions.length === 0) {
-      this.showList(
-        "versions",
-        createEmptyState({
-          icon: "history",
-          title: "No versions yet",
-          text: "When this note changes, its earlier text is kept here.",
-        }),
-      );
-      return;
-    }
-    const rows = versions.map((version) =>
-      buildElement(
-        "button",
-        {
-          type: "button",
-          class: "history-row",
-          "data-version": version.filename,
-          onClick: () => void this.showVersion(version),
-        },
-        buildElement("span", { class: "history-ts", text: formatHistoryTime(version.timestamp) }),
-        buildElement("span", { class: "history-source", text: versionSourceLabel(version.source) }),
-        version.preview && buildElement("span", { class: "history-preview", text: version.preview }),
-      ),
-    );
+    const rows = versions.map((version) => this.createRow(version));
     const list = buildElement("div", { class: "history-list" }, rows);
-    this.showList("versions", list);
+    const empty = createEmptyState({
+      icon: "history",
+      title: "No versions yet",
+      text: "When this note changes, its earlier text is kept here.",
+    });
+    this.showList("versions", list, empty);
+    this.list = list;
     this.endStops();
     this.endStops = joinTabStops(list, "button");
     if (!this.isOnTab) (rows.find((row) => row.dataset.version === focusOn) ?? rows[0])?.focus();
+  }
+
+  private createRow(version: HistoryVersion): HTMLElement {
+    return buildElement(
+      "button",
+      {
+        type: "button",
+        class: "history-row",
+        "data-version": version.filename,
+        onClick: () => void this.showVersion(version),
+      },
+      buildElement("span", { class: "history-ts", text: formatHistoryTime(version.timestamp) }),
+      buildElement("span", { class: "history-source", text: versionSourceLabel(version.source) }),
+      version.preview && buildElement("span", { class: "history-preview", text: version.preview }),
+    );
+  }
+
+  /** Adds what was kept while somebody looks at the list. The rows stay, and whoever is on one. */
+  private async takeInVersions(): Promise<void> {
+    const { data, noteId } = this.scene;
+    const { list } = this;
+    const versions = list && (await data.getVersions(noteId, "also-shared").catch(() => null));
+    if (!versions || this.list !== list) return;
+    const rows = new Map(
+      [...list.querySelectorAll<HTMLElement>(".history-row")].map((row) => [row.dataset.version, row]),
+    );
+    const wanted = versions.map((version) => rows.get(version.filename) ?? this.createRow(version));
+    for (const row of rows.values()) if (!wanted.includes(row)) row.remove();
+    wanted.forEach((row, at) => {
+      if (list.children[at] !== row) list.insertBefore(row, list.children[at] ?? null);
+    });
   }
 
   private async showVersion(version: HistoryVersion): Promise<void> {

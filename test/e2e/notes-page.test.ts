@@ -41,6 +41,22 @@ it("brings an earlier text back, and keeps the one it replaces", async () => {
   await expect.poll(() => application.read("Plan.md")).toMatch(/first thought\.\s+And the next\./);
 });
 
+it("adds to the open History what is kept meanwhile, and takes no key from the text", async () => {
+  const { page } = await openVault({ "Plan.md": plan });
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await page.getByRole("button", { name: "History" }).click();
+  const history = page.getByRole("complementary", { name: "History" });
+  await history.getByText("No versions yet").waitFor();
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("And the next.");
+  await history.getByRole("button", { name: "Edited" }).waitFor();
+  expect(await history.getByText("No versions yet").isVisible()).toBe(false);
+  await page.keyboard.type(" And more.");
+  await page.getByRole("textbox", { name: "Note text" }).getByText("And the next. And more.").waitFor();
+});
+
 it("puts deleted notes back as they were, also in a small window", async () => {
   const application = await openVault({ "Plan.md": plan, "Sub/Road.md": "---\nid: road\ntitle: Road\n---\nLong.\n" });
   const { page } = application;

@@ -36,6 +36,7 @@ export class VersionHistory {
   private readonly prunes: PruneQueue;
   private readonly now: () => number;
   private readonly writing = new Set<string>();
+  private readonly listeners = new Set<(noteId: string) => void>();
   /** For each session, the notes that have their version, or are getting it. */
   private readonly sessions = new Map<string, Map<string, Promise<void>>>();
 
@@ -48,6 +49,12 @@ export class VersionHistory {
   ) {
     this.now = options.now ?? Date.now;
     this.prunes = new PruneQueue(fs, this.now);
+  }
+
+  /** Calls with the note for which another version is there. The answer ends that. */
+  onVersionKept(listener: (noteId: string) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
   }
 
   /** Keeps a text of a note, unless a version that will stay holds it. Once this returns, the text is safe. */
@@ -149,7 +156,9 @@ export class VersionHistory {
       if (this.writing.has(path)) continue;
       this.writing.add(path);
       try {
-        if (await writeNewVersion(this.fs, path, bytes, sourcePath)) return { path, timestamp };
+        if (!(await writeNewVersion(this.fs, path, bytes, sourcePath))) continue;
+        for (const listener of [...this.listeners]) listener(noteId);
+        return { path, timestamp };
       } finally {
         this.writing.delete(path);
       }

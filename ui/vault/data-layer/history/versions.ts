@@ -38,6 +38,7 @@ import { carryValue, carryVersionChange } from "./version-changes";
 type VersionOperations = Pick<
   HistoryOperations,
   | "getVersions"
+  | "onVersionKept"
   | "restoreVersion"
   | "renewUndoneLinks"
   | "wasPrivate"
@@ -54,6 +55,7 @@ export function versionOperations(data: DataLayerInternals): VersionOperations {
   return {
     wasPrivate,
     getVersions: (...args) => getVersions(data, ...args),
+    onVersionKept: (listener) => data.history.onVersionKept(listener),
     async restoreVersion(noteId, filename, how) {
       const isPrivate = how !== "for-others" && (await wasPrivate(noteId, filename));
       await restoreVersion(data, noteId, filename, { how, isPrivate });

@@ -68,6 +68,8 @@ export interface HistoryOperations {
    * looks for their words gets those "also-shared", also of a note that is gone.
    */
   getVersions(noteId: string, reach?: "also-shared"): Promise<readonly HistoryVersion[]>;
+  /** Calls with the note for which another version is there. */
+  onVersionKept(listener: (noteId: string) => void): () => void;
   /**
    * Gives a note the text of a version, and leaves it what was recorded since, such as check-ins, unless it is to be as it
    * was "with-records". What it holds now becomes a version first. With a change, the note gets only that, and keeps all
