@@ -1,7 +1,8 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, rename } from "node:fs/promises";
 import path from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { savedViewsFile } from "./saved-views-file";
 
@@ -109,6 +110,14 @@ const PLACES: Readonly<Record<string, Place>> = {
     },
     drop: press("Discard this text"),
   },
+  "a new type": {
+    async go(page) {
+      await run(page, "settings types", /Settings: Types/);
+      await press("New type")(page);
+      return textbox(page, "Display name");
+    },
+    drop: press("Cancel"),
+  },
   "an import routine": {
     async go(page) {
       await run(page, "import routines", /Settings: Import routines/);
@@ -146,16 +155,19 @@ async function readKept({ userData }: Application): Promise<string> {
 const shown = (place: Locator) =>
   place.evaluate((element) => (element as HTMLInputElement).value ?? element.textContent);
 
+/** Types into a place until the application ends in the middle of it. */
+async function typeUntilCrash(application: Application, place: Place): Promise<void> {
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await (await place.go(page)).focus();
+  await page.keyboard.press("End");
+  while (!(await readKept(application)).includes("On and on")) await page.keyboard.type("On and on ", { delay: 30 });
+  await application.kill();
+}
+
 it.each(Object.entries(PLACES))("has what was typed without a pause into %s after a crash", async (_, place) => {
   const application = await Application.visit(files);
-  await application.page.getByRole("treeitem", { name: "Plan" }).waitFor();
-  const field = await place.go(application.page);
-  await field.focus();
-  const { keyboard } = application.page;
-  await keyboard.press("End");
-  while (!(await readKept(application)).includes("On and on")) await keyboard.type("On and on ", { delay: 30 });
-  await application.kill();
-
+  await typeUntilCrash(application, place);
   await application.open();
   const { back = place.go } = place;
   await application.page.getByRole("treeitem", { name: "Plan" }).waitFor();
@@ -188,4 +200,20 @@ it("keeps what stands in a dialog when the computer shuts down, and a routine wh
   await press("Previous")(page);
   expect(await textbox(page, "Routine name").inputValue()).toBe("Bank");
   await routine.drop(page);
+});
+
+it("has half a title also if the vault's folder was moved since", async () => {
+  const application = await Application.start({ files });
+  await pickVault(application.page);
+  const title = PLACES["a note's title"]!;
+  await typeUntilCrash(application, title);
+  const moved = `${application.vault}-moved`;
+  await rename(application.vault, moved);
+  await application.chooseFolder(moved);
+  await application.open();
+  const { page } = application;
+  await page.getByRole("button", { name: "Connect Vault" }).first().click();
+  await expect.poll(() => readKept(application)).toContain("isBrought");
+  const field = await title.go(page);
+  await expect.poll(() => field.inputValue()).toContain("On and on");
 });

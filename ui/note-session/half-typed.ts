@@ -2,7 +2,7 @@ import { sha256Hex } from "../../shared/json/digest";
 import { asPlainObject } from "../../shared/json/values";
 import { TypingClock } from "../kit/while-typing";
 import { DEVICE_STORES } from "../platform/device-stores";
-import { halfTypedTexts } from "../platform/device-texts";
+import { halfTypedTexts, isOfVault } from "../platform/device-texts";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import { activeVaultKey } from "../vault/startup/page-vault";
 import { followOpenDocument } from "./open-documents";
@@ -118,13 +118,31 @@ export function forgetWords(place: TypingPlace, written?: string): void {
   if (left !== null && (written === undefined || written === left)) halfTypedTexts.removeItem(name);
 }
 
+/**
+ * Brings here what was left in this vault while its folder lay in another place. There it stays, since this may be a copy,
+ * and is brought only once.
+ */
+export function bringMovedWords(vaultKey: string, isHere: (noteId: string | undefined) => boolean): void {
+  for (const name of allNames()) {
+    const { isBrought, ...words } = recordIn(name);
+    const noteId = typeof words["noteId"] === "string" ? words["noteId"] : undefined;
+    if (isBrought === true || !isOfVault(name, vaultKey) || !isHere(noteId)) continue;
+    const own = `${NAMES}${activeVaultKey()}${name.slice(name.lastIndexOf(":"))}`;
+    if (halfTypedTexts.getItem(own) === null) halfTypedTexts.setItem(own, JSON.stringify(words));
+    halfTypedTexts.setItem(name, JSON.stringify({ ...words, isBrought: true }));
+  }
+}
+
 /** Forgets the words of notes that are locked or gone. */
 export function forgetHalfTyped(noteIds: ReadonlySet<string>): void {
-  const names = Array.from({ length: halfTypedTexts.length }, (_, at) => halfTypedTexts.key(at)!);
-  for (const name of names) {
+  for (const name of allNames()) {
     const { noteId } = recordIn(name);
     if (typeof noteId === "string" && noteIds.has(noteId)) halfTypedTexts.removeItem(name);
   }
+}
+
+function allNames(): readonly string[] {
+  return Array.from({ length: halfTypedTexts.length }, (_, at) => halfTypedTexts.key(at)!);
 }
 
 function leftIn(name: string): string | null {

@@ -19,7 +19,13 @@ import { fileKeyOf } from "../vault/index/path-rules";
 import { readDeviceKey, SYNC_META_KEY, writeDeviceKey } from "../vault/startup/device-keys";
 import { activeVaultKey } from "../vault/startup/page-vault";
 import { forgetLeftProperties } from "./last-note/left-properties";
-import { type MovedVault, offerMovedBoards, offerMovedProperties, offerMovedWords } from "./last-note/moved-work";
+import {
+  bringMovedTyping,
+  type MovedVault,
+  offerMovedBoards,
+  offerMovedProperties,
+  offerMovedWords,
+} from "./last-note/moved-work";
 import { forgetLeftWords } from "./last-note/page-end";
 import type { RecentVaults } from "./vault-folder";
 import { recentItems } from "./window-recents";
@@ -109,7 +115,7 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
   window: { ...ofVault("window"), forgetNote: forgetInWindow, offerMoved: BOUND },
   // From there they are forgotten with what else is half typed.
   newRows: { ...ofVault("newRows"), forgetNote: takeOverRows, offerMoved: BOUND },
-  halfTyped: { ...ofVault("halfTyped"), forgetNote: ({ ids }) => forgetHalfTyped(ids), offerMoved: BOUND },
+  halfTyped: { ...ofVault("halfTyped"), forgetNote: ({ ids }) => forgetHalfTyped(ids), offerMoved: bringMovedTyping },
   pageEnds: { forgetNote: NO_WORDS, forgetVault: NO_VAULT, offerMoved: NOT_LEFT },
   settings: { forgetNote: NO_WORDS, forgetVault: forgetSettings, offerMoved: BOUND },
   vaultStates: {

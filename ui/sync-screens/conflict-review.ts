@@ -35,7 +35,7 @@ const REFUSALS: Partial<Readonly<Record<ConflictResolutionResult["kind"], string
 class ConflictReviewModal {
   private readonly shell = createModalShell({
     testIdPrefix: "conflict-review-modal",
-    onCancel: () => this.stopFollowingLocks(),
+    onCancel: () => this.leave(),
   });
   private readonly status = buildElement("p", { role: "status" });
   private readonly file = buildElement("p", { class: "settings-hint" });
@@ -204,8 +204,13 @@ class ConflictReviewModal {
     }
   }
 
-  private close(): void {
+  private leave(): void {
     this.stopFollowingLocks();
+    this.edited.dispose();
+  }
+
+  private close(): void {
+    this.leave();
     this.shell.close();
   }
 

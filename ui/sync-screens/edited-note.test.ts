@@ -26,9 +26,10 @@ it("finds what was typed again after a look at the note itself, until somebody h
     note.begin(version("mine"));
     return { note, field: note.element.querySelector("textarea")! };
   };
-  const { field } = open();
+  const { note, field } = open();
   field.value = "mine and yours";
   field.dispatchEvent(new Event("input"));
+  note.dispose();
   const again = open();
   expect(again.field.value).toBe("mine and yours");
   again.note.end();

@@ -1,16 +1,15 @@
-import { hashOf } from "../../shared/json/digest";
+import { hashOf, sha256Hex } from "../../shared/json/digest";
 import { buildElement } from "../kit/build-element";
 import { createField } from "../kit/controls";
 import { keepLineEnds } from "../note/text/line-ends";
+import { HalfTyped } from "../note-session/half-typed";
 import type { EditedVersion } from "../records/sync/conflict-resolution";
 import type { ReviewedVersion } from "../records/sync/conflict-review";
+import { fileKeyOf } from "../vault/index/path-rules";
 import { textOf } from "./conflict-versions";
 
 /** One field holds the whole note, and would be slow with more. */
 const MAX_EDITED_BYTES = 2 * 1024 * 1024;
-
-/** What was typed in place of a note's own version, by its path. Whoever looks at the note itself first finds it again. */
-const unsent = new Map<string, { readonly begun: string; readonly typed: string }>();
 
 /** What somebody makes of both versions of a note. It begins with their own. */
 export class EditedNote {
@@ -18,14 +17,19 @@ export class EditedNote {
     class: "kit-input conflict-edited",
     rows: 12,
     spellcheck: false,
-    onInput: () => void unsent.set(this.path, { begun: this.begun, typed: this.field.value }),
+    onInput: () => this.half.typed(),
   });
   readonly element = createField("Resolved Markdown", this.field);
   private local: { readonly bytes: Uint8Array; readonly text: string } | null = null;
   /** What the field began with. */
   private begun = "";
+  /** Whoever looks at the note itself first finds what they have typed again, as after a crash. */
+  private readonly half: HalfTyped;
 
-  constructor(private readonly path: string) {}
+  constructor(private readonly path: string) {
+    const place = { at: "conflict", noteId: fileKeyOf(path) };
+    this.half = new HalfTyped(place, () => JSON.stringify([sha256Hex(this.begun), this.field.value]));
+  }
 
   /** Begins with this version, unless somebody has typed since the last one. False if it can't be edited as a text. */
   begin(version: ReviewedVersion): boolean {
@@ -37,15 +41,19 @@ export class EditedNote {
     if (this.field.value === this.begun) {
       this.field.value = text;
       this.begun = this.field.value;
-      const kept = unsent.get(path);
-      if (kept?.begun === this.begun) this.field.value = kept.typed;
+      const [begun, typed] = JSON.parse(this.half.takeLeft() ?? "[]");
+      if (typeof typed === "string" && begun === sha256Hex(this.begun)) this.field.value = typed;
     }
     return true;
   }
 
   /** The person has chosen. */
   end(): void {
-    unsent.delete(this.path);
+    this.half.forget();
+  }
+
+  dispose(): void {
+    this.half.dispose();
   }
 
   async version(): Promise<EditedVersion> {

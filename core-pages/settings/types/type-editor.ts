@@ -89,7 +89,8 @@ export class TypeEditor {
 
   /** With what somebody was changing as the window ended. */
   private goOn([before, draft]: readonly [NoteTypeDraft, NoteTypeDraft]): void {
-    this.draft = rebaseDraft(draft, before, this.first);
+    // Nobody else has changed a type that isn't there yet.
+    this.draft = draft.name === "" ? draft : rebaseDraft(draft, before, this.first);
   }
 
   /** What isn't saved is there again when the type is next opened. */

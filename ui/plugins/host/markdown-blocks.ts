@@ -20,6 +20,8 @@ import type { PluginTimers } from "./timers";
 import "./markdown-blocks.css";
 
 export interface BlockConfigRequest {
+  readonly noteId: string;
+  readonly blockId: string;
   readonly title: string;
   readonly schema: BlockConfigSchema;
   readonly config: BlockConfig;
@@ -239,7 +241,8 @@ class ShownBlock {
     const { record, block } = content;
     const { title, globalId: type, configSchema: schema } = record;
     const current = asPlainObject(block.props["config"]) as BlockConfig;
-    const config = await ports.editBlockConfig({ title: title || type, schema, config: current });
+    const place = { noteId: request.sourceNote.id, blockId: block.id };
+    const config = await ports.editBlockConfig({ ...place, title: title || type, schema, config: current });
     if (!config) return "";
     const edit = { blockId: block.id, type, expectedConfig: block.props["config"], config };
     const { status } = await vault.run((data) => data.updatePluginBlockConfig(request.sourceNote.id, edit));

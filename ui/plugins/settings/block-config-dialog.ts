@@ -3,6 +3,7 @@ import { createButton, createField, createSelect } from "../../kit/controls";
 import { keepsWrittenText } from "../../kit/dialogs";
 import { type ModalShellHandle, openModalFrame } from "../../kit/modal-shell";
 import { createNumberInput, numberIn } from "../../kit/number-input";
+import { keepDialogField } from "../../note-session/half-typed-field";
 import {
   type BlockConfig,
   type BlockConfigField,
@@ -25,6 +26,8 @@ interface Field {
 
 /** Asks for the settings of a plug-in's block. Null when the person changed their mind. */
 export function showPluginBlockConfigDialog({
+  noteId,
+  blockId,
   title,
   schema,
   config,
@@ -52,6 +55,9 @@ export function showPluginBlockConfigDialog({
       }),
       problem,
     );
+    for (const { name, control } of fields) {
+      if (control instanceof HTMLTextAreaElement) keepDialogField(control, { at: `block/${blockId}/${name}`, noteId });
+    }
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
       createButton({ label: "Save", kind: "primary", onClick: save }),

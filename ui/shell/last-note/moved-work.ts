@@ -2,6 +2,7 @@ import { LAST_WORDS_TEXTS, LEFT_PROPERTIES_TEXTS } from "../../../shared/bridge/
 import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../kit/toast";
 import { propertyValueText } from "../../note/properties/value-text";
+import { bringMovedWords } from "../../note-session/half-typed";
 import { leftWorkOf, settleLeftWork } from "../../note-session/left-work";
 import { deviceTexts, isOfVault, windowTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -90,6 +91,15 @@ export async function offerMovedBoards({ data, ownKey, goneKeys, openAnew }: Mov
       },
       refuse: () => settle(false),
     });
+  }
+}
+
+/** Half a title and the like stand in their places again. */
+export function bringMovedTyping({ data, goneKeys }: MovedVault): void {
+  for (const vaultKey of goneKeys) {
+    bringMovedWords(vaultKey, (noteId) =>
+      noteId === undefined ? wasHere(data, vaultKey) : isNoteHere(data, noteId, vaultKey),
+    );
   }
 }
 
