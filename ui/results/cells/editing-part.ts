@@ -14,7 +14,7 @@ import { inHeldKind } from "../../note/properties/held-kind";
 import type { FrontmatterValue } from "../../note/text/records";
 import { setTaskDone } from "../../note/text/task-boxes";
 import { isChecked } from "../../note/yes-no";
-import { forgetWords, HalfTyped, leftWords, titlePlace } from "../../note-session/half-typed";
+import { forgetWords, HalfTyped, leftWords, type TypingPlace, titlePlace } from "../../note-session/half-typed";
 import { storeBeforeClosing } from "../../note-session/open-documents";
 import { patchRowFromMeta } from "../../search/live/row-changes";
 import { editRun } from "../../vault/history/edit-run";
@@ -135,7 +135,13 @@ class Editing implements EditingPart {
     const keep = (given: unknown) => {
       const value = inHeldKind(given as FrontmatterValue, start as FrontmatterValue);
       latest = value;
-      if (waitsForEnd || (jsonEqual(value, written) && !failure)) return;
+      if (waitsForEnd) {
+        half?.typed();
+        // The text has waited for the clock already.
+        half?.keep();
+        return;
+      }
+      if (jsonEqual(value, written) && !failure) return;
       written = value;
       this.patchLocalRow(id, key, value);
       save(value, before);
@@ -150,7 +156,9 @@ class Editing implements EditingPart {
     document.addEventListener("pointerdown", watchTab, { capture: true, signal: listening.signal });
     // Before the window closes, that end has come.
     const leaveWindow = waitsForEnd ? followValueEditor(() => void this.endEdit()) : () => {};
-    const half = name === "title" ? this.keepTitle(id, cell, listening.signal) : null;
+    const keepText = () => new HalfTyped(typingPlace(id, name), () => String(latest ?? ""));
+    const isLateText = waitsForEnd && fieldKindOf(field).isText;
+    const half = name === "title" ? this.keepTitle(id, cell, listening.signal) : isLateText ? keepText() : null;
     const end = () => {
       if (this.active !== edit) return;
       this.active = null;
@@ -288,7 +296,7 @@ class Editing implements EditingPart {
       retry: () => void this.replaceValue(row.id, column.key, failure.value),
       discard: () => {
         failure.drop();
-        if (propertyNameOf(column.key) === "title") forgetWords(titlePlace(row.id));
+        forgetWords(typingPlace(row.id, propertyNameOf(column.key)));
         view.refresh();
       },
     });
@@ -378,7 +386,7 @@ class Editing implements EditingPart {
       const change = { noteId: id, name, value, origin, before, known, undoes, onReplace, onOccurrenceDone };
       const writeCell = () => writeCellValue(view.data, change);
       await (name === "status" || name === "mealStatus" ? this.statusWrites.run(id, writeCell) : writeCell());
-      if (name === "title") forgetWords(titlePlace(id), String(value));
+      forgetWords(typingPlace(id, name), String(value));
       if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);
       this.settle(id, key, options.isOneOfMany);
@@ -410,16 +418,16 @@ class Editing implements EditingPart {
     return half;
   }
 
-  /** What no note has yet. A title that was being typed as the window ended stands in its cell like any other value. */
+  /** What no note has yet. What was being typed as the window ended stands in its cell like any other value. */
   private unsavedIn(row: ViewRow, key: string): UnsavedCell | undefined {
     const { view } = this;
     const { id } = row;
     const name = propertyNameOf(key);
     const failure = unsavedCell(id, name);
-    if (failure || name !== "title" || this.refusalOf(row, key) !== null) return failure;
-    const value = leftWords(titlePlace(id));
+    const value = failure || (name !== "title" && isNoteId(id)) ? null : leftWords(typingPlace(id, name));
+    if (value === null || this.refusalOf(row, key) !== null) return failure;
     const before = view.parts.columns.rawValue(row, key);
-    if (value === null || value === before) return undefined;
+    if (value === before) return undefined;
     const write = (earlier: UnsavedCell) => this.write(id, key, value, { origin: view.originToken, before, earlier });
     return new UnsavedCell({ noteId: id, name, value, before, error: LEFT_HALF_TYPED, data: view.data, write });
   }
@@ -513,6 +521,10 @@ class Editing implements EditingPart {
       if (!view.isDestroyed) view.updateRows();
     }
   }
+}
+
+function typingPlace(noteId: string, name: string): TypingPlace {
+  return name === "title" ? titlePlace(noteId) : { at: `property/${name}`, noteId };
 }
 
 function cellId(id: string, key: string): string {
