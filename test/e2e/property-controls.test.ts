@@ -5,23 +5,22 @@ import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const files = {
-  "Plan.md": "---\nid: plan\ntitle: Plan\nauthor: Ada\nrating: 4\n---\nText\n",
-  ".quimbel/property-defs.json": '{"author":{"type":"text"}}',
+  "Plan.md": "---\nid: plan\ntitle: Plan\nauthor: Ada\nrating: 4\nday: 2026-05-17\n---\nText\n",
+  ".quimbel/property-defs.json": '{"author":{"type":"text"},"day":{"type":"date"}}',
 };
 
 it.each([
-  ["author", "author: Ada!"],
-  ["rating", "rating: 4.5"],
-])("keeps a value that is being typed when the window closes: %s", async (key, line) => {
+  ["author", "textbox", ["Enter", "End", "!"], "author: Ada!"],
+  ["rating", "spinbutton", ["End", ".", "5"], "rating: 4.5"],
+  ["day", "combobox", ["End", "Backspace", "7"], "day: 2027-05-17"],
+] as const)("keeps a value that is being typed when the window closes: %s", async (key, role, typed, line) => {
   const application = await Application.start({ files });
   const { page } = application;
   await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const control = page.locator(`[data-property-key="${key}"] .prop-control`);
-  await control.getByRole(key === "rating" ? "spinbutton" : "textbox").focus();
-  if (key === "author") await page.keyboard.press("Enter");
-  await page.keyboard.press("End");
-  await page.keyboard.type(key === "rating" ? ".5" : "!");
+  await control.getByRole(role).focus();
+  for (const each of typed) await page.keyboard.press(each);
   await application.stop();
   expect(await application.read("Plan.md")).toContain(line);
 });

@@ -48,7 +48,10 @@ export function showMonthBesideInput(field: DateField, { byKeyboard }: { readonl
       else if (event.key === "Enter" || event.key === "Tab") picker.close();
       return false;
     },
-    onClose: () => listening.abort(),
+    onClose() {
+      listening.abort();
+      element.removeAttribute("aria-controls");
+    },
     onSelectDate: pick,
   });
   picker.element.id = MONTH_ID;

@@ -4,6 +4,7 @@ import { openModalFrame } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import { foldText } from "../../search/fold-text";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { focusMistake } from "../properties/property-control-adapter";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import {
   BULK_PROPERTY_SECTIONS,
@@ -112,6 +113,7 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
 
     async function submit(): Promise<void> {
       host.flush();
+      if (focusMistake(shell.body)) return;
       const chosen = rows.filter((row) => row.enabled());
       const values = Object.fromEntries(chosen.map((row) => [row.key, row.value()]));
       const added = new Set(chosen.filter((row) => row.isAddition()).map(({ key }) => key));

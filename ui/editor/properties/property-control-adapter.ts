@@ -39,6 +39,13 @@ const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
   icon: createReadOnlyControl,
 };
 
+/** Leads to a value that can't be read, and without which all others would be taken. False where there is none. */
+export function focusMistake(controls: ParentNode): boolean {
+  const field = controls.querySelector<HTMLElement>('input[aria-invalid="true"]');
+  field?.focus();
+  return field !== null;
+}
+
 const FOCUSABLE = "input, select, textarea, button, [tabindex]";
 let lastErrorNumber = 0;
 

@@ -21,6 +21,9 @@ export type TypedDate =
     }
   | { readonly problem: string };
 
+/** Nobody writes a date this long. To look for one in a page that was pasted, or in what a folder calls a format, takes long. */
+const MAX_LENGTH = 100;
+
 /** Days that tell whether a pattern can be read: by their digits, the parts of the first could be each other's. */
 const SAMPLES = ["2027-02-01", "2012-10-11"];
 
@@ -35,6 +38,7 @@ export function typedDatePattern(
   language: string = windowLanguage(),
 ): string {
   const shown = format === "custom" ? customPattern || DEFAULT_DATE_PATTERN : (DATE_PATTERNS[format] ?? "");
+  if (shown.length > MAX_LENGTH) return DATE_PATTERNS["short"]!;
   const pattern = shown
     .replace(/[\s,(（]*d{2,4}[\s.,)）]*/g, " ")
     .replace(/YYYY|YY/g, "YYYY")
@@ -56,6 +60,7 @@ export function readTypedDate(
   language: string = windowLanguage(),
   now: Date = new Date(),
 ): TypedDate {
+  if (text.length > MAX_LENGTH) return unreadable(pattern, language);
   const written = withPlainDigits(text).trim();
   if (ISO_INSTANT.test(written)) return readInstant(written) ?? unreadable(pattern, language);
   const typed = foldWords(written).replace(/^(\d{4}-\d{2}-\d{2})t(?=\d)/, "$1 ");

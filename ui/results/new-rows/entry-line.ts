@@ -94,13 +94,6 @@ export class EntryLine {
     for (const control of this.controls) control.commit();
   }
 
-  /** Leads to a value that can't be read, without which the note would be made. False where there is none. */
-  showMistake(): boolean {
-    const field = this.body.querySelector<HTMLElement>('input[aria-invalid="true"]');
-    field?.focus();
-    return field !== null;
-  }
-
   dispose(): void {
     for (const control of this.controls) control.destroy();
     this.body.remove();

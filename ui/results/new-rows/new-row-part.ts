@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { focusMistake } from "../../editor/properties/property-control-adapter";
 import { keepTyping } from "../../kit/keep-typing";
 import { requestOpenNewTab } from "../../kit/note-open-button";
 import { showToast } from "../../kit/toast";
@@ -173,7 +174,7 @@ class NewRows implements NewRowPart {
     // Enter pressed twice makes one note.
     if (!pending || !line || this.isCreating) return;
     line.flush();
-    if (line.showMistake()) return;
+    if (focusMistake(line.body)) return;
     const title = String(pending.values["title"] ?? "").trim();
     if (title === "") {
       line.title.focus();
