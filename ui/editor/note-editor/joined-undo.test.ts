@@ -97,7 +97,12 @@ it("takes back what was done beside the text in its order, and nothing of it twi
 
 it("asks before others get words that were taken out while nobody else had the note", async () => {
   const { text, manager } = openText("Hello");
-  const audience = { renewLinks: vi.fn(), hasOthers: vi.fn(() => false), agree: vi.fn(async () => false) };
+  const audience = {
+    open: vi.fn(),
+    renewLinks: vi.fn(),
+    hasOthers: vi.fn(() => false),
+    agree: vi.fn(async () => false),
+  };
   manager.audience = audience;
   for (const word of [" one", " two"]) text.insert(text.length, word);
   for (const length of [4, 4]) text.delete(text.length - length, length);
@@ -159,4 +164,22 @@ it("has a step of its own for what the person did beside the editor, and none fo
   const seen = [text.toString()];
   while (manager.undo()) seen.push(text.toString());
   expect(seen).toEqual(["[ ] abcd", "[ ] abd", "[ ] ad", "[ ] d"]);
+});
+
+it.each([
+  ["opens the other text again if its editor was closed", true, ["One Two", "a "]],
+  ["leaves words where they are if the other text is gone", false, ["One ", "a Two"]],
+])("%s", async (_, isThere, expected) => {
+  const [source, target] = [openText("One Two"), openText("a ")];
+  target.text.insert(2, "Two");
+  source.text.delete(4, 3);
+  source.manager.join(target.manager);
+  target.manager.canFollow = null;
+  const close = vi.fn();
+  const open = vi.fn(async () => (isThere ? close : null));
+  target.manager.audience = { open, renewLinks: vi.fn(), hasOthers: () => false, agree: vi.fn() };
+  source.manager.undo();
+  await vi.waitFor(() => expect(isThere ? close.mock.calls.length : source.manager.undoStack.length).toBe(+isThere));
+  expect([source.text.toString(), target.text.toString()]).toEqual(expected);
+  expect([open.mock.calls, target.manager.canFollow]).toEqual([[[target.text]], null]);
 });

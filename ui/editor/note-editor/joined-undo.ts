@@ -1,5 +1,6 @@
 import { type UndoManager as Manager, mergeDeleteSets, type Text as SharedText, UndoManager } from "yjs";
 import { showToast } from "../../kit/toast";
+import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 
 type Step = Manager["undoStack"][number];
@@ -18,8 +19,10 @@ export interface StepBeside {
   readonly redo: () => unknown;
 }
 
-/** Who may see a text, and what becomes of its links. */
+/** Who may see a text, what becomes of its links, and how to change it once no editor has it. */
 export interface TextAudience {
+  /** Opens the text again, until the answer is called. Null where it is gone, or may not be changed. */
+  open(text: SharedText): Promise<(() => void) | null>;
   /** Undo has brought back words that were taken out at a time. What they link to may have got another name since. */
   renewLinks(since: number): void;
   /** Whether others have it now. */
@@ -35,6 +38,7 @@ interface PlacedStep {
 }
 
 const CANNOT_FOLLOW = "The block stays where it is, because the other note can't follow.";
+const STAYS_DONE = "What was done in the other note stays, because that can't be changed now.";
 const IS_CHANGED = "The block stays where it is, because it was changed there since.";
 
 /**
@@ -50,8 +54,8 @@ export class JoinedUndoManager extends UndoManager {
   private readonly hidden = new WeakSet<Step>();
   private isAsking = false;
   audience: TextAudience | null = null;
-  /** Whether the text may be changed from outside its editor. */
-  canFollow: () => boolean = () => false;
+  /** Whether the text may be changed from outside its editor. Null once that was closed. */
+  canFollow: (() => boolean) | null = null;
 
   constructor(
     private readonly text: SharedText,
@@ -92,11 +96,17 @@ export class JoinedUndoManager extends UndoManager {
     let step = other.undoStack.at(-1);
     if (!step || other === this) return;
     other.stopCapturing();
-    const move = (direction: Direction) => () => {
-      if (!step || !other.canFollow() || !other.steps(direction).includes(step)) return false;
-      other.bringForward(direction, step);
+    const canMove = (direction: Direction) => step !== undefined && other.steps(direction).includes(step);
+    const moveNow = (direction: Direction) => {
+      if (!canMove(direction) || !other.canFollow?.()) return false;
+      other.bringForward(direction, step!);
       other.moveAlone(direction);
       step = other.steps(direction === "undo" ? "redo" : "undo").at(-1);
+      return true;
+    };
+    const move = (direction: Direction) => () => {
+      if (other.canFollow !== null || !canMove(direction)) return moveNow(direction);
+      void other.whileOpen(() => moveNow(direction) || showToast({ message: STAYS_DONE }));
       return true;
     };
     this.addBeside({ undo: move("undo"), redo: move("redo") });
@@ -157,7 +167,12 @@ export class JoinedUndoManager extends UndoManager {
     const counterpart = step && this.counterparts.get(step);
     if (!counterpart) return this.moveAlone(direction);
     const { manager, isWhole } = counterpart;
-    const canFollow = manager.canFollow() && manager.steps(direction).includes(counterpart.step);
+    const isThere = manager.steps(direction).includes(counterpart.step);
+    if (isThere && manager.canFollow === null) {
+      void manager.whileOpen(() => steps.at(-1) === step && this[direction]());
+      return null;
+    }
+    const canFollow = isThere && manager.canFollow!();
     if (!canFollow || (direction === "undo" && isWhole?.() === false)) {
       steps.pop();
       showToast({ message: canFollow ? IS_CHANGED : CANNOT_FOLLOW });
@@ -168,6 +183,22 @@ export class JoinedUndoManager extends UndoManager {
     const moved = this.moveAlone(direction);
     this.link(direction === "undo" ? "redo" : "undo", manager, isWhole);
     return moved;
+  }
+
+  /** Lets the text be changed although its editor was closed, as when an embed is out of sight. */
+  private async whileOpen(work: () => unknown): Promise<void> {
+    const close = (await this.audience?.open(this.text).catch(() => null)) ?? null;
+    // Another editor may have it by now.
+    const isClosed = this.canFollow === null;
+    const stopFollowing = isClosed ? followBroughtBackText(this) : () => {};
+    if (isClosed) this.canFollow = () => close !== null;
+    try {
+      work();
+    } finally {
+      if (isClosed) this.canFollow = null;
+      stopFollowing();
+      close?.();
+    }
   }
 
   /** Whether others would get words with the step that were taken out before they had the text. */

@@ -1,4 +1,5 @@
 import { showConfirmDialog } from "../../kit/dialogs";
+import { acquireNoteSession } from "../../note-session/note-sessions";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FileKey } from "../../vault/index/records";
 import { whoGets } from "../kit/agree-to-carry";
@@ -12,6 +13,13 @@ export function audienceOf(data: VaultDataLayer | null, noteId: FileKey | null =
   if (!data || noteId === null) return null;
   return {
     hasOthers: () => data.isForOthers(noteId),
+    async open(text) {
+      const lease = await acquireNoteSession(noteId);
+      const close = () => void lease.release();
+      if (lease.ytext === text && !lease.getAuthority().readOnly) return close;
+      close();
+      return null;
+    },
     renewLinks(since) {
       data.renewUndoneLinks(noteId, since).catch((error: unknown) => {
         console.warn("Links that undo has brought back may lead nowhere:", error);

@@ -247,7 +247,7 @@ function separateUndoSteps(
   const stopFollowing = followBroughtBackText(undoManager);
   const destroy = () => {
     stopFollowing();
-    undoManager.canFollow = () => false;
+    undoManager.canFollow = null;
     leave();
   };
   const plugin = ViewPlugin.define((view) => {

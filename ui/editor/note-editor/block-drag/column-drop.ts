@@ -1,5 +1,5 @@
 import { EditorView } from "@codemirror/view";
-import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
+import { editorNotePart, editorSourceNoteId, noteAround } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
 import { joinLastUndoSteps } from "../shared-text";
 import { type Point, planBlockDropAtPoint } from "./drop-plan";
@@ -68,7 +68,7 @@ export async function dropOnColumns(drop: ColumnDrop, dragged: DraggedBlock): Pr
   const carried = await carryBlock(note, dragged, target.insertText ?? text);
   if (carried === "stays") return;
   if (carried === null || view.state.doc !== doc || !element.isConnected) return tellMoveFailed();
-  const before = documentText(note.state.doc);
+  const before = noteAround(note.state).text;
   tellPane({ ...drop, target: { ...target, insertText: carried.text } }, dragged, carried.text, () => {
     carried.written();
     if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note, before);

@@ -13,7 +13,7 @@ import {
 } from "../../kit/commands/block-move";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
-import { editorSourceNoteId, editorVault } from "../../kit/state-values";
+import { editorSourceNoteId, editorVault, noteAround } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
@@ -73,13 +73,14 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
   const { text } = carried ?? { text: null };
   const isCurrent = text !== null && source.state.doc === doc && target.state.doc === drop.doc;
   const { changes, movedTextStart } = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
+  const before = noteAround(target.state).text;
   const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
   if (!canMove || !changeExactly(target, changes, movedTextStart)) {
     tellMoveFailed();
     return false;
   }
   carried?.written();
-  if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target, documentText(drop.doc));
+  if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target, before);
   showMoved(target, movedTextStart, folds);
   return true;
 }
