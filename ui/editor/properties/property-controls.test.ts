@@ -280,6 +280,17 @@ it.each([
   expect(onChange).toHaveBeenCalledExactlyOnceWith("p", after);
 });
 
+it("says which hour is stored where clocks skip the one that was typed", () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { adapter, query, onChange } = openControl({ type: "datetime" }, "2027-03-01T10:00:00.000Z");
+  query("input").focus();
+  type(query("input"), "28 Mar 2027 02:30");
+  expect(query(".date-reading").textContent).toBe("Sunday, 28 March 2027, 03:30");
+  adapter.commit();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2027-03-28T01:30:00.000Z");
+});
+
 it("keeps the form in which a time is stored, and the time where only another day is typed", () => {
   const { query, onChange } = openControl({ type: "datetime" }, new Date(2024, 4, 1, 10).toISOString());
   const input = query("input");

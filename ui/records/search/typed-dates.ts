@@ -64,9 +64,9 @@ export function readTypedDate(
   const written = withPlainDigits(text).trim();
   if (ISO_INSTANT.test(written)) return readInstant(written) ?? unreadable(pattern, language);
   const typed = foldWords(written).replace(/^(\d{4}-\d{2}-\d{2})t(?=\d)/, "$1 ");
-  const near = daysFromNow(now).find((date) => foldWords(formatRelativeDay(date, now)) === typed);
-  if (near) return { day: formatDatePattern(near, "YYYY-MM-DD"), time: "" };
   const clock = takeTime(typed, language);
+  const near = daysFromNow(now).find((date) => foldWords(formatRelativeDay(date, now)) === clock?.rest.trim());
+  if (clock && near) return { day: formatDatePattern(near, "YYYY-MM-DD"), time: clockTime(clock, undefined) ?? "" };
   const parts = clock && (partsOf(clock.rest, pattern, null) ?? partsOf(clock.rest, pattern, language));
   const day = parts && dayOf(parts, pattern, language);
   const time = clock && parts && clockTime(clock, parts.half);

@@ -200,7 +200,8 @@ export class DateInput implements DateField {
     const read = readTypedDate(text, this.pattern);
     if ("problem" in read || !hasTime) return "problem" in read ? read : { value: read.day };
     const time = read.time || this.date.split("T")[1];
-    if (time) return { value: `${read.day}T${time}` };
+    // An hour that clocks skip is the next one.
+    if (time) return { value: localDateTimeText(new Date(`${read.day}T${time}`)) };
     return this.date === "" ? { problem: "Write the time, too, as in 17:30." } : { value: read.day };
   }
 
