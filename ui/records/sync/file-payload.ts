@@ -36,7 +36,7 @@ export interface FilePayloadMeta {
   readonly movedFrom?: string;
   /**
    * Of a move: the revision at the new path whose place it took, null for none. Missing where devices of older versions
-   * wrote it.
+   * wrote it. Of all else: the revision that it replaces, where the server was set back and has lost that.
    */
   readonly onto?: string | null;
   /** In the deletion that a move leaves behind: the digest of the new path. */

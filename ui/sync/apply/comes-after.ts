@@ -18,7 +18,7 @@ export async function comesAfter(
   const isMoved = movedFrom !== undefined;
   // A move of an older version doesn't say what it replaced. The next one of a file that is known here is no old one.
   if (isMoved && onto === undefined && context.manifest.get(meta.file)?.serverRevId === parentRevId) return true;
-  const replaced = isMoved && onto !== undefined ? onto : parentRevId;
+  const replaced = onto === undefined ? parentRevId : onto;
   if (replaced === accepted) return true;
   if (replaced === null || !isNewer(replaced, accepted)) return false;
   if (!mayBeSetBack(accepted, replaced)) return true;

@@ -290,6 +290,8 @@ async function ancestorOf(versions: Versions, entry: ManifestEntry): Promise<Mer
 async function isAfterAgreed({ context, revision }: Versions, entry: ManifestEntry): Promise<boolean> {
   if (isInDoubt(entry)) return false;
   const { serverRevId, baseHash } = entry;
+  // Since then, the server has lost what both had.
+  if (revision.meta.movedFrom === undefined && revision.meta.onto === serverRevId) return true;
   if (revision.parentRevId === serverRevId) return isAfter(revision.meta, baseHash);
   const lineage = isNewer(revision.revId, serverRevId) ? await context.lineageOf(revision) : null;
   const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;

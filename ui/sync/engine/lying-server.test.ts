@@ -11,12 +11,13 @@ const PATH = "a.md";
 const note = (words: string) => `---\nid: plan\n---\n${words}\n`;
 const LATER = "900000-abcdefghijklmnop";
 
+/** A clock that is faster than its timers. */
+const time = { now: () => Date.now() * 100, setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 100) };
+
 /** A device that has written these texts one after the other. Its server may lie from then on. */
 async function writeAll(...texts: readonly string[]) {
   const server = new BenchServer();
   const [here, there] = [new MemoryVaultFs(), new MemoryVaultFs()];
-  // Its clock is faster than its timers.
-  const time = { now: () => Date.now() * 100, setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 100) };
   const ours = await server.connect("a", here, undefined, time);
   const theirs = await server.connect("b", there);
   onTestFinished(async () => void (await Promise.all([ours.stop(), theirs.stop()])));
@@ -124,6 +125,44 @@ it("keeps notes whose names were others' when the server was backed up from whic
   for (const engine of await connect()) await exchanged(engine);
   for (const folder of folders) expect(visible(folder)).toEqual(all);
 });
+
+it.each([
+  ["deleted it", null],
+  ["removed words from it", note("first")],
+])(
+  "keeps what somebody did to a note that is newer than the backup while a server was down for its restore: %s",
+  async (_, left) => {
+    const server = new BenchServer();
+    const others = Object.fromEntries(Array.from({ length: 20 }, (_, index) => [`${index}.md`, `${index}\n`]));
+    const folders = [new MemoryVaultFs({ ...others, [PATH]: note("first") }), new MemoryVaultFs()] as const;
+    const states = [new MemorySyncStateStore(), new MemorySyncStateStore()] as const;
+    const connect = async (index: 0 | 1) => {
+      const engine = await server.connect(String(index), folders[index], states[index], time);
+      onTestFinished(() => engine.stop());
+      return engine;
+    };
+    const bothHave = async (text: string | undefined) => {
+      for (const folder of folders) await expect.poll(() => folder.texts()[PATH]).toBe(text);
+    };
+    const engines = [await connect(0), await connect(1)];
+    await bothHave(note("first"));
+    const setBack = server.backUp();
+    folders[0].put(PATH, note("first\n\nsecond"));
+    engines[0]!.look([PATH]);
+    await bothHave(note("first\n\nsecond"));
+    for (const engine of engines) {
+      await exchanged(engine);
+      await engine.stop();
+    }
+    setBack();
+    if (left === null) await folders[0].delete(PATH);
+    else folders[0].put(PATH, left);
+    // The other device hears of it from a server that never had what both agreed on.
+    await exchanged(await connect(0));
+    await exchanged(await connect(1));
+    await bothHave(left ?? undefined);
+  },
+);
 
 it("keeps notes whose names were others' when a server gives out again what these once were", async () => {
   const { engines, stored, all, folders } = await reuseNames();

@@ -26,7 +26,7 @@ import type { SuppressionReason } from "../safety/set-aside";
 export interface RevisionToSeal
   extends Pick<
     FilePayloadInput,
-    "file" | "now" | "moved" | "movedTo" | "settles" | "secret" | "vouched" | "after" | "inShare"
+    "file" | "now" | "moved" | "movedTo" | "settles" | "secret" | "vouched" | "after" | "onto" | "inShare"
   > {
   readonly path: string;
   /** The head that it replaces. */

@@ -55,6 +55,11 @@ function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string 
   return serverRevId === baseRevId ? baseHash : null;
 }
 
+/** The revision that is replaced, if the server has lost it since both agreed on it: others may have it, too. */
+function lostBefore({ serverRevId, lost }: ManifestEntry, baseRevId: string | null) {
+  return serverRevId !== null && lost?.revId === serverRevId && lost.present === baseRevId && { onto: serverRevId };
+}
+
 /** The same of a file that the vault has anew: its folder is shared no longer, or it has left that, or is private. */
 async function sharedBefore(engine: EngineInternals, entry: ManifestEntry): Promise<string | null> {
   const { remote } = engine;
@@ -170,7 +175,14 @@ export async function putOf(
   const names = shared !== null && baseRevId !== null && inShare.length === 0 ? [shared] : inShare;
   const isVouched = vault.vouchesFor?.(path, content.contentHash) === true;
   const secrecy = secrecyOf(engine, entry);
-  const said = { after, inShare: names, ...settles, ...secrecy, ...(isVouched && { vouched: true as const }) };
+  const said = {
+    after,
+    ...lostBefore(entry, baseRevId),
+    inShare: names,
+    ...settles,
+    ...secrecy,
+    ...(isVouched && { vouched: true as const }),
+  };
   const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...said }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
@@ -208,6 +220,7 @@ export async function sealDeletion(
     baseRevId,
     now: now(),
     after: replacedBy(entry, baseRevId),
+    ...lostBefore(entry, baseRevId),
     ...settles,
     ...(movedTo !== undefined && { movedTo }),
     ...(moved && { moved }),

@@ -46,6 +46,8 @@ export interface FilePayloadInput {
   readonly inShare?: readonly string[];
   /** The hash of what it replaces, as far as that is known. */
   readonly after?: string | null;
+  /** What it replaces, where the server has lost that. */
+  readonly onto?: string;
 }
 
 /** Enough that nobody finds another content with the same beginning. */
@@ -104,7 +106,7 @@ export async function encodeFilePayload(
 /** The same for content that was sealed before; null for a deletion. */
 export async function encodeSealedContent<Bytes extends SealedBytes>(
   vaultKey: Uint8Array,
-  { place, file, now, moved, movedTo, settles, secret, vouched, after, inShare }: Omit<FilePayloadInput, "bytes">,
+  { place, file, now, moved, movedTo, settles, secret, vouched, after, onto, inShare }: Omit<FilePayloadInput, "bytes">,
   sealed: SealedContent<Bytes> | null,
   options?: SealOptions,
 ): Promise<EncodedFilePayload<Bytes>> {
@@ -120,6 +122,7 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
     ...(moved && { moved }),
     ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
     ...(after && { after: after.slice(0, AFTER_LENGTH) }),
+    ...(onto !== undefined && { onto }),
     ...(inShare?.length && { inShare: inShare.map((hash) => hash.slice(0, AFTER_LENGTH)) }),
     ...(secret && { secret }),
     ...(vouched && { vouched }),
