@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -15,6 +15,8 @@ interface Place {
   readonly files?: Readonly<Record<string, string>>;
   /** Puts the caret to where the words go. */
   readonly enter: (page: Page) => Promise<void>;
+  /** What happens beside the changes around the place. */
+  readonly changes?: readonly Change[];
 }
 
 interface Change {
@@ -23,6 +25,8 @@ interface Change {
   readonly make: (text: string) => string;
   /** Shows in the window once the change has arrived there. */
   readonly sign: string;
+  /** The file is gone for a moment, as some programs save. */
+  readonly deletes?: true;
 }
 
 const note = (id: string, body: string) => `---\nid: ${id}\n---\n${body}`;
@@ -34,10 +38,52 @@ const clickEnd = (text: string) => async (page: Page) => {
 
 const OTHER = note("other", `Opening\n\n# Clothes\n\nsocks${HAND}\n\n# Papers\n\nPassport\n`);
 
+const DELETED_AND_WRITTEN: Change = {
+  name: "the embedded note is deleted and written again",
+  file: "Other.md",
+  make: (text) => text.replace("# Clothes\n\n", "# Clothes\n\nhat\n\n"),
+  sign: "hat",
+  deletes: true,
+};
+
+const SECTION_CHANGES: readonly Change[] = [
+  DELETED_AND_WRITTEN,
+  {
+    name: "the heading of the section gets another name",
+    file: "Other.md",
+    make: (text) => text.replace("# Clothes", "# Things to wear"),
+    sign: "Things to wear",
+  },
+  {
+    name: "the embed follows another name that the heading gets",
+    file: "Plan.md",
+    make: (text) => text.replaceAll("#Clothes", "#Things to wear"),
+    sign: "Other > Things to wear",
+  },
+];
+
 const PLACES: readonly Place[] = [
   { name: "a paragraph", text: `words${HAND}`, enter: clickEnd("words") },
-  { name: "an embedded note", text: "![[Other]]", files: { "Other.md": OTHER }, enter: clickEnd("socks") },
-  { name: "an embedded section", text: "![[Other#Clothes]]", files: { "Other.md": OTHER }, enter: clickEnd("socks") },
+  {
+    name: "an embedded note",
+    text: "![[Other]]",
+    files: { "Other.md": OTHER },
+    enter: clickEnd("socks"),
+    changes: [DELETED_AND_WRITTEN],
+  },
+  {
+    name: "an embedded section",
+    text: "![[Other#Clothes]]",
+    files: { "Other.md": OTHER },
+    enter: clickEnd("socks"),
+    changes: SECTION_CHANGES,
+  },
+  {
+    name: "the heading of an embedded section",
+    text: `![[Other#Clothes${HAND}]]`,
+    files: { "Other.md": note("other", `Opening\n\n# Clothes${HAND}\n\nsocks\n\n# Papers\n\nPassport\n`) },
+    enter: clickEnd("Clothes"),
+  },
   {
     name: "an embedded block",
     text: "![[Other#^sock]]",
@@ -94,16 +140,22 @@ const read = async (application: Application, file: string) =>
 
 it.each(PLACES)(
   "keeps each word that is typed without a pause into $name while another program writes around it",
-  async ({ text, files = {}, enter }) => {
+  async ({ text, files = {}, enter, changes = [] }) => {
     const stored: Record<string, string> = {
       "Plan.md": note("plan", `# Days\n\nFirst\n\n${text}\n\nLast\n`),
       ...files,
     };
-    const without = Object.entries(stored).map(([file, content]) => [file, content.replace(HAND, "")]);
+    const without = Object.entries(stored).map(([file, content]) => [file, content.replaceAll(HAND, "")]);
     const application = await Application.visit(Object.fromEntries(without));
     const { page } = application;
     await page.getByRole("treeitem", { name: "Plan" }).first().click();
     await enter(page);
+    page.on(
+      "console",
+      (m) =>
+        /FOLLOW|SAME|DESTROY|LOAD/.test(m.text()) &&
+        console.log("PAGE", typed.slice(-4), m.text().replace(/http[^ ]*assets./g, "")),
+    );
 
     let typed = "";
     let count = 0;
@@ -114,17 +166,22 @@ it.each(PLACES)(
         await page.keyboard.type(` w${count}`);
       }
     };
-    for (const { name, file, make, sign } of CHANGES) {
+    for (const { name, file, make, sign, deletes } of [...CHANGES, ...changes]) {
       await type(3);
       stored[file] = make(stored[file]!);
-      await writeFile(path.join(application.vault, file), make((await application.read(file))!));
+      const changed = make((await application.read(file))!);
+      if (deletes) {
+        await rm(path.join(application.vault, file));
+        while (!(await page.getByText(/was deleted/).isVisible())) await type(1);
+      }
+      await writeFile(path.join(application.vault, file), changed);
       const shown = page.getByText(sign, { exact: true }).first();
       while (!(await shown.isVisible())) await type(1);
       await type(4);
       for (const [path, content] of Object.entries(stored)) {
         await expect
           .poll(() => read(application, path), { message: `${name}: ${path}` })
-          .toBe(withoutHeader(content).replace(HAND, typed));
+          .toBe(withoutHeader(content).replaceAll(HAND, typed));
       }
     }
   },

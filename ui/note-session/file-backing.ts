@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../shared/fs/errors";
 import { diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
@@ -345,7 +346,9 @@ export class FileBacking {
         if (!isHalfWritten && !this.disposed) this.takeIn(error.content);
       }
       if (isOther) return;
-      writing.failure = asError(error);
+      // Whoever types on in a deleted note is told the same as before.
+      const isDeleted = this.isGone && isErrorNamed(error, "NotFoundError");
+      writing.failure = isDeleted ? new NoteSessionAcquisitionError("missing-note", error) : asError(error);
       await this.forHistory.keepRefused(text, base);
       // A disk that is full or away takes neither. The host has them for the next start then.
       if (this.forHistory.holdsRefused) this.lastWords.takeBack();

@@ -11,6 +11,7 @@ import { createSessionColumnsController } from "../../../ui/note-actions/columns
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import type { NoteSessionLease } from "../../../ui/note-session/lease";
 import { acquireNoteSession } from "../../../ui/note-session/note-sessions";
+import { isFromHere } from "../../../ui/vault/index/changed-by";
 import { useCanvasEditor } from "../board/editor-context";
 import { useSealed } from "../board/use-sealed";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
@@ -112,6 +113,15 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
   useEffect(() => {
     if (isSealed && wasOpen.current) newest.current.onLeave();
   }, [isSealed]);
+
+  // What another program deletes stays to be written on, and can be saved anew.
+  useEffect(
+    () =>
+      vault.onFileChange(noteId, ({ kind, origin }) => {
+        if (kind === "deleted" && isFromHere(origin)) newest.current.onLeave();
+      }),
+    [vault, noteId],
+  );
 
   useLeaveOnPress(host, props.onLeave);
 

@@ -79,11 +79,18 @@ export interface NoteProjection {
    * a section, or renames it, would lose the text under the caret otherwise.
    */
   holdRange(): () => void;
+  /**
+   * Goes on with the same part once its heading has got another name. False when that names another part. A name that
+   * the note doesn't have may be an older one, while somebody writes on in the heading.
+   */
+  followHeading(heading: string): boolean;
   createBodyHistory(options?: NoteBodyHistoryOptions): NoteBodyHistory;
   createPropertyPort(vault: VaultDataLayer): PropertyPort;
   /** Hears how saving the note goes. */
   subscribePersistence(listener: (view: NotePersistenceView) => void): () => void;
   /** Saves the note now. Rejects when that fails. */
   flushPersistence(): Promise<unknown>;
+  /** Makes the file of the note anew that another program has deleted. Rejects when that fails. */
+  saveAnew(): Promise<void>;
   release(): Promise<void>;
 }

@@ -14,6 +14,7 @@ import {
   ProjectionUnresolvedError,
   resolveNoteProjection,
 } from "../../kit/projection/note-projection";
+import { reSave } from "../editable/save-notice";
 import { openPropertyPort } from "../open-property-port";
 import type {
   NoteProjection,
@@ -55,6 +56,7 @@ export function createNoteProjection(
 
 class LeaseProjection implements NoteProjection {
   readonly noteId: string;
+  descriptor: NoteProjectionDescriptor;
   readonly ytext?: NonNullable<NoteSessionLease["ytext"]>;
   private current: ProjectionSnapshot;
   /** The body that `current` was found in. */
@@ -72,10 +74,11 @@ class LeaseProjection implements NoteProjection {
 
   constructor(
     private readonly lease: NoteSessionLease,
-    readonly descriptor: NoteProjectionDescriptor,
+    descriptor: NoteProjectionDescriptor,
     private readonly options: ProjectionOptions,
   ) {
     this.noteId = lease.identity.noteId;
+    this.descriptor = descriptor;
     if (lease.ytext) this.ytext = lease.ytext;
     this.integratedHistory = options.history ?? null;
     this.body = lease.getCurrent().body;
@@ -137,6 +140,16 @@ class LeaseProjection implements NoteProjection {
     };
   }
 
+  followHeading(heading: string): boolean {
+    if (this.descriptor.kind !== "heading") return false;
+    const { range } = this.getCurrent();
+    const descriptor = normalizeProjectionDescriptor({ kind: "heading", heading });
+    const named = resolveNoteProjection(this.body, descriptor);
+    const isSame = named.status === "resolved" ? named.sourceRange.from === range?.from : this.held !== null;
+    if (isSame) this.descriptor = descriptor;
+    return isSame;
+  }
+
   createBodyHistory: NoteProjection["createBodyHistory"] = (options = {}) => {
     this.assertOpen();
     if (this.integratedHistory) throw new TypeError("This projection already has an integrated history port");
@@ -173,6 +186,11 @@ class LeaseProjection implements NoteProjection {
   flushPersistence(): Promise<unknown> {
     this.assertOpen();
     return this.lease.flushPersistence();
+  }
+
+  saveAnew(): Promise<void> {
+    this.assertOpen();
+    return reSave(this.lease);
   }
 
   release(): Promise<void> {

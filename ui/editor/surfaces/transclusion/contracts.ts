@@ -46,6 +46,8 @@ export interface EmbeddedPartOptions {
 
 export interface EmbeddedPart {
   getCaret?(): number;
+  /** The note was deleted while somebody writes in it. */
+  tellDeleted?(): void;
   /** Who only reads a note doesn't change another one through it. */
   setHostReadOnly?(readOnly: boolean): void;
   destroy(): void;

@@ -6,6 +6,8 @@ import { createButton } from "../../../kit/controls";
 import { copyTextAction } from "../../../kit/copy-text-action";
 import { showToast } from "../../../kit/toast";
 import { singleReplacementChange } from "../../../note/text/single-replacement";
+import { classifyAcquisitionError } from "../../../note-session/classify-error";
+import { NoteSessionAcquisitionError } from "../../../note-session/errors";
 import { mergeBodies } from "../../../note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
@@ -54,6 +56,8 @@ export class EmbeddedText {
   private isUnsaved = false;
   /** Ends the hold on the text that is being written in. */
   private letGo: (() => void) | null = null;
+  private hasWritten = false;
+  private failureTold = "";
   private isLocked = true;
   private isApplying = false;
   private isHostReadOnly: boolean;
@@ -80,9 +84,11 @@ export class EmbeddedText {
             { key: "Escape", run: () => onLeave("back") },
           ]),
           EditorView.editorAttributes.of({ class: "note-text--grows" }),
-          EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged }) => {
+          EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged, view }) => {
             const isEdited = docChanged && !this.isApplying && !this.isShared;
             if (isEdited) this.save();
+            // Its heading may get another name before the first word.
+            if (focusChanged && view.hasFocus && !this.isShared) this.letGo ??= projection.holdRange();
             // A box can be ticked without the focus.
             if (isEdited || focusChanged) this.endWriting();
             if (heightChanged) onResize();
@@ -93,12 +99,19 @@ export class EmbeddedText {
     parent.replaceChildren(this.host, this.message, this.notice, this.saving);
     this.endings = [
       projection.subscribe((snapshot) => this.apply(snapshot)),
-      projection.subscribePersistence(({ status }) => this.tellSaving(status === "error")),
+      projection.subscribePersistence(({ error, dirty }) => {
+        // While somebody types on, the last failure still holds.
+        if (error || !dirty) this.tellSaving(error);
+      }),
     ];
   }
 
   getCaret(): number {
     return this.view.state.selection.main.head;
+  }
+
+  tellDeleted(): void {
+    this.tellSaving(new NoteSessionAcquisitionError("missing-note", null));
   }
 
   /** Who only reads a note doesn't change another one through it. */
@@ -158,6 +171,7 @@ export class EmbeddedText {
   private save(): void {
     const wasUnsaved = this.isUnsaved;
     this.letGo ??= this.options.projection.holdRange();
+    this.hasWritten = true;
     const text = documentText(this.view.state.doc);
     this.isUnsaved = false;
     try {
@@ -182,8 +196,10 @@ export class EmbeddedText {
     const written = this.known;
     this.letGo();
     this.letGo = null;
+    const { hasWritten } = this;
+    this.hasWritten = false;
     const { resolution } = this.options.projection.getCurrent();
-    if (resolution.status !== "resolved" || this.known === written) return;
+    if (!hasWritten || resolution.status !== "resolved" || this.known === written) return;
     this.tell(`What you wrote goes beyond the part that is shown here. All of it is in “${this.options.title}”.`);
   }
 
@@ -193,17 +209,21 @@ export class EmbeddedText {
     this.options.onResize();
   }
 
-  private tellSaving(hasFailed: boolean): void {
-    if (this.saving.hidden === !hasFailed) return;
+  private tellSaving(failure: Error | null): void {
+    const isDeleted = failure !== null && classifyAcquisitionError(failure) === "missing-note";
     const { title, projection, onResize } = this.options;
+    const what = isDeleted ? "was deleted" : "could not be saved";
+    const message = failure ? `“${title}” ${what}. Its text is kept while this window is open. ` : "";
+    if (message === this.failureTold) return;
+    this.failureTold = message;
     const retry = createButton({
-      label: "Try again",
+      label: isDeleted ? "Re-save" : "Try again",
       small: true,
       // Another failure shows in the same place.
-      onClick: () => void projection.flushPersistence().catch(() => {}),
+      onClick: () => void (isDeleted ? projection.saveAnew() : projection.flushPersistence()).catch(() => {}),
     });
-    this.saving.replaceChildren(`“${title}” could not be saved. Its text is kept while this window is open. `, retry);
-    this.saving.hidden = !hasFailed;
+    this.saving.replaceChildren(message, retry);
+    this.saving.hidden = failure === null;
     onResize();
   }
 

@@ -41,3 +41,24 @@ it("leaves an embedded file of another program as it is until something is typed
   await expect.poll(() => card.element.textContent).toContain("bread");
   expect(findEditor().state.selection.main.head).toBe(7);
 });
+
+it.each([
+  ["its heading, which got another name", "First", true],
+  ["an older name of its heading", "Firs", true],
+  ["another section", "Two", false],
+  ["the whole note, which begins with it", undefined, false],
+])("tells whether an embed in use shows what is named now: %s", async (_, heading, isSame) => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\n---\n# One\nbread\n# Two\n" });
+  installActiveDataLayer(data);
+  setNestedEditorExtensionsFactory(() => []);
+  const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
+  const host = new EditorEmbedHost(openMarkedEditor("|", editorVault.of(data)));
+  const card = new TransclusionCard(host, { ...place, reference: { title: "Plan", heading: "One" } });
+  onTestFinished(() => card.destroy());
+  document.body.append(card.element);
+  await expect.poll(() => card.element.textContent).toContain("bread");
+  const editor = EditorView.findFromDOM(card.element.querySelector<HTMLElement>(".cm-editor")!)!;
+  editor.focus();
+  editor.dispatch({ changes: { from: 2, to: 5, insert: "First" } });
+  expect(card.follow({ ...place, reference: { title: "Plan", ...(heading && { heading }) } })).toBe(isSame);
+});

@@ -34,8 +34,8 @@ const MAX_SEEN = 500;
 export class TransclusionCard {
   readonly element: HTMLElement;
   private readonly body = buildElement("div", { class: "cm-transclusion-body" });
-  private readonly seenKey: string;
   private text: EmbeddedPart | null = null;
+  private projection: NoteProjection | null = null;
   private loading = new AbortController();
   /** The file that is shown. */
   private shown: string | null = null;
@@ -45,15 +45,14 @@ export class TransclusionCard {
 
   constructor(
     private readonly host: EmbedHost,
-    private readonly request: TransclusionRequest,
+    private request: TransclusionRequest,
   ) {
-    const { reference, behavior, depth } = request;
-    this.seenKey = JSON.stringify([reference, request.hostNoteId]);
+    const { behavior, depth } = request;
     const isHidden = behavior?.state === "unavailable";
     const title = buildElement(
       isHidden ? "span" : "button",
       { class: "cm-transclusion-title", onClick: (event: Event) => this.open(event) },
-      reference.heading ? `${this.title} > ${reference.heading}` : this.title,
+      this.label,
     );
     if (title instanceof HTMLButtonElement) title.type = "button";
     this.element = buildElement(
@@ -96,6 +95,34 @@ export class TransclusionCard {
     }
     this.stopWatching();
     this.clear();
+  }
+
+  /** Shows the same part of the same note under another name. False when it is another part, or another note. */
+  follow(request: TransclusionRequest): boolean {
+    const before = this.request;
+    const [old, next] = [before.reference, request.reference];
+    const isSameKind =
+      old.blockId === next.blockId &&
+      Boolean(old.heading) === Boolean(next.heading) &&
+      before.depth === request.depth &&
+      before.behavior?.state === request.behavior?.state;
+    if (!isSameKind || !this.projection) return false;
+    this.request = request;
+    const isSamePart =
+      this.isShown(this.findTarget()) &&
+      (old.heading === next.heading || Boolean(next.blockId) || this.projection.followHeading(next.heading ?? ""));
+    if (!isSamePart) this.request = before;
+    else this.element.querySelector(".cm-transclusion-title")!.textContent = this.label;
+    return isSamePart;
+  }
+
+  private get seenKey(): string {
+    return JSON.stringify([this.request.reference, this.request.hostNoteId]);
+  }
+
+  private get label(): string {
+    const { heading } = this.request.reference;
+    return heading ? `${this.title} > ${heading}` : this.title;
   }
 
   private get title(): string {
@@ -158,6 +185,7 @@ export class TransclusionCard {
       }
       const projection = await openPart(noteId, part, signal);
       if (signal.aborted) return;
+      this.projection = projection;
       const { title, request } = this;
       const caret = lastSeen.get(this.seenKey)?.caret ?? 0;
       this.text = host.showPart({ card: element, parent: body, projection, title, request, ancestors: around, caret });
@@ -196,6 +224,7 @@ export class TransclusionCard {
   private clear(): void {
     this.text?.destroy();
     this.text = null;
+    this.projection = null;
     this.endContent();
     this.endContent = () => {};
     this.loading.abort();
@@ -209,10 +238,30 @@ export class TransclusionCard {
       if (this.isLockedNote(target) !== this.isLocked) void this.load();
       return;
     }
-    // A file gets its id with the first words that are typed into it, and must not be drawn anew for that.
-    const isSame = this.shown !== null && this.host.vault?.getFile(this.shown)?.id === target;
-    if (isSame) this.shown = target;
-    else void this.load();
+    if (this.isShown(target)) this.shown = target;
+    // Some programs delete a file to write it anew. Whoever writes in it goes on, and hears if it can't be saved.
+    else if (target === null && this.isInUse) {
+      this.text?.tellDeleted?.();
+      this.element.addEventListener("focusout", this.followOnceLeft);
+    } else void this.load();
+  }
+
+  private readonly followOnceLeft = () => {
+    setTimeout(() => {
+      if (this.isInUse) return;
+      this.element.removeEventListener("focusout", this.followOnceLeft);
+      if (this.element.isConnected) this.followVault();
+    });
+  };
+
+  private get isInUse(): boolean {
+    return this.text !== null && this.body.contains(document.activeElement);
+  }
+
+  /** A file gets its id with the first words that are typed into it, and must not be drawn anew for that. */
+  private isShown(target: string | null): boolean {
+    const { shown } = this;
+    return shown !== null && (target === shown || this.host.vault?.getFile(shown)?.id === target);
   }
 
   private findTarget(): string | null {

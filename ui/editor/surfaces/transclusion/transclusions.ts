@@ -52,6 +52,10 @@ export class TransclusionWidget extends WidgetType {
     return card.element;
   }
 
+  override updateDOM(element: HTMLElement): boolean {
+    return cards.get(element)?.follow(this.request) ?? false;
+  }
+
   override destroy(element: HTMLElement): void {
     cards.get(element)?.destroy();
     cards.delete(element);
