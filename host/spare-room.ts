@@ -6,7 +6,7 @@ import { isDiskFullError } from "../shared/fs/errors";
 const SPARE_BYTES = 1024 * 1024;
 
 /**
- * Room for what somebody has typed when the disk has none: two files that hold nothing. A text takes the place of one, and
+ * Room for what somebody has typed when the disk has none: four files that hold nothing. A text takes the place of one, and
  * the file that it replaces becomes the next.
  */
 export class SpareRoom {
@@ -19,7 +19,7 @@ export class SpareRoom {
     folder: string,
     private readonly ending: string,
   ) {
-    this.files = ["spare-1", "spare-2"].map((name) => path.join(folder, name + ending));
+    this.files = [1, 2, 3, 4].map((number) => path.join(folder, `spare-${number}${ending}`));
   }
 
   /** Takes the room again that was used, as far as there is any. */
@@ -78,13 +78,18 @@ export class SpareRoom {
     return null;
   }
 
+  /** Where none is left, the file begins empty. */
+  private async takeOne(file: string): Promise<void> {
+    for (const spare of this.files) if ((await sizeOf(spare)) >= SPARE_BYTES) return rename(spare, file);
+    await writeFile(file, "", { mode: 0o600 });
+  }
+
   private async writeNew(file: string, text: string): Promise<void> {
     const bytes = Buffer.from(text);
     const padded = Buffer.alloc(Math.max(bytes.length, SPARE_BYTES), " ");
     bytes.copy(padded);
-    const [first = "", second = ""] = this.files;
     try {
-      await rename(first, file).catch(() => rename(second, file));
+      await this.takeOne(file);
       await overwrite(file, padded);
     } catch (error) {
       if (!isDiskFullError(error)) throw error;

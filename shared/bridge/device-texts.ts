@@ -23,8 +23,16 @@ export const LAST_WORDS_TEXTS = "quimbel:last-words:";
 export const LEFT_PROPERTIES_TEXTS = "quimbel:left-properties:";
 export const LEFT_WORK_TEXTS = "quimbel:left-work:";
 
+/** Begins the names of what was typed where it can't be written before it is whole. */
+export const HALF_TYPED_TEXTS = "quimbel:half-typed:";
+
 /** What people have done and nobody else has. It is kept even when the disk is full. */
-export const ONLY_TEXTS: readonly string[] = [LAST_WORDS_TEXTS, LEFT_PROPERTIES_TEXTS, LEFT_WORK_TEXTS];
+export const ONLY_TEXTS: readonly string[] = [
+  LAST_WORDS_TEXTS,
+  LEFT_PROPERTIES_TEXTS,
+  LEFT_WORK_TEXTS,
+  HALF_TYPED_TEXTS,
+];
 
 /** The name of the file that holds a text. */
 export function fileOfText(name: string): string {

@@ -44,6 +44,8 @@ it("offers what was done while the drive was away once it is back under another 
   await expect.poll(() => read("Board.canvas.json")).toContain("On the board");
   await answer("“Fresh”", "Bring it back");
   await expect.poll(() => read("inbox/Fresh.md")).toContain("Words for it");
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("button", { name: "Back to “Plan”" }).waitFor();
 });
 
 it("gives a copy of the folder nothing that was typed for the original, which has it once it is opened", async () => {
@@ -63,17 +65,15 @@ it("gives a copy of the folder nothing that was typed for the original, which ha
   await application.restart();
   await application.page.getByText("The first line").waitFor();
   await application.page.getByRole("button", { name: "Switch vault" }).click();
-  await application.page
-    .getByRole("button", { name: /^vault\b/ })
-    .last()
-    .click();
+  const vaults = application.page.getByRole("list", { name: "Recent vaults" });
+  await vaults.getByRole("button", { name: /^vault(?!-)/ }).click();
   await expect.poll(() => application.read("Plan.md")).toContain("room: Green\n---\nTyped away. The first line\n");
-  for (const words of ["Typed away", "Green", "On the board", "Words for it"]) {
+  for (const words of ["Journey", "Typed away", "Green", "On the board", "Words for it"]) {
     expect(filesWith(words, [copy])).toEqual([]);
   }
 });
 
-/** Writes into a note, its property, a canvas and a new note while their folder has another name. */
+/** Writes into a note, its title and property, a canvas and a new note while their folder has another name. */
 async function doWithoutDrive(application: Application): Promise<void> {
   const { page } = application;
   await page.getByRole("treeitem", { name: "Plan" }).click();
@@ -86,6 +86,7 @@ async function doWithoutDrive(application: Application): Promise<void> {
   await page.locator(".canvas-board").click({ position: { x: 100, y: 200 } });
   await page.keyboard.type("On the board");
   await expect.poll(() => application.readDeviceTexts()).toContain("On the board");
+  await page.getByRole("textbox", { name: "Filename header" }).fill("Journey");
   await page.getByRole("textbox", { name: "Note text" }).click();
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("Typed away. ");
@@ -99,7 +100,7 @@ async function doWithoutDrive(application: Application): Promise<void> {
   await page.getByLabel("Title").fill("Fresh");
   await page.keyboard.press("Enter");
   await page.getByLabel("Text of the new note").fill("Words for it");
-  for (const words of ["Typed away. ", "Green", "Words for it"]) {
+  for (const words of ["Journey", "Typed away. ", "Green", "Words for it"]) {
     await expect.poll(() => application.readDeviceTexts()).toContain(words);
   }
 }

@@ -124,12 +124,12 @@ export function forgetWords(place: TypingPlace, written?: string): void {
  */
 export function bringMovedWords(vaultKey: string, isHere: (noteId: string | undefined) => boolean): void {
   for (const name of allNames()) {
-    const { isBrought, ...words } = recordIn(name);
+    const { isOffered, ...words } = recordIn(name);
     const noteId = typeof words["noteId"] === "string" ? words["noteId"] : undefined;
-    if (isBrought === true || !isOfVault(name, vaultKey) || !isHere(noteId)) continue;
+    if (isOffered === true || !isOfVault(name, vaultKey) || !isHere(noteId)) continue;
     const own = `${NAMES}${activeVaultKey()}${name.slice(name.lastIndexOf(":"))}`;
     if (halfTypedTexts.getItem(own) === null) halfTypedTexts.setItem(own, JSON.stringify(words));
-    halfTypedTexts.setItem(name, JSON.stringify({ ...words, isBrought: true }));
+    halfTypedTexts.setItem(name, JSON.stringify({ ...words, isOffered: true }));
   }
 }
 

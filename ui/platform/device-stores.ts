@@ -1,5 +1,6 @@
 import {
   FIRST_WORDS_TEXT,
+  HALF_TYPED_TEXTS,
   LAST_WORDS_TEXTS,
   LEFT_PROPERTIES_TEXTS,
   LEFT_WORK_TEXTS,
@@ -48,7 +49,7 @@ export const DEVICE_STORES = {
   /** What was being filled in under tables, as earlier versions kept it. */
   newRows: { texts: ["quimbel:new-rows:"] },
   /** What was typed where it can't be written before it is whole. */
-  halfTyped: { texts: ["quimbel:half-typed:"] },
+  halfTyped: { texts: [HALF_TYPED_TEXTS] },
   /** What pages of a browser leave as they end. The browser's own store has it sealed, and these texts the keys. */
   pageEnds: { texts: ["quimbel:page-key:"] },
   /** The browser's own store, which holds settings, and for a moment its copy. */

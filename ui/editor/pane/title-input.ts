@@ -105,9 +105,8 @@ export function createTitleInput(ports: TitleInputPorts) {
   }
 
   function commit(): void {
-    // Nobody has touched what was brought back.
-    if (discard) return;
-    const wasTyped = input.classList.contains(DIRTY);
+    // Nobody has touched what was brought back. A title that the note didn't take is kept, though its own stands here again.
+    if (discard || !input.classList.contains(DIRTY)) return;
     const title = input.value.trim();
     const isRefused =
       ports.isReadOnly() || ports.isDate() || ports.isCalendars() || title === "" || title === ports.getTitle();
@@ -116,7 +115,6 @@ export function createTitleInput(ports: TitleInputPorts) {
       return;
     }
     input.classList.remove(DIRTY);
-    if (!wasTyped) return;
     half.keep();
     const typed = input.value;
     writing = ports.onCommit(title).then((isWritten) => isWritten && half.forget(typed));
