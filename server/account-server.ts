@@ -1,9 +1,10 @@
 import { statfsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { SYNC_SOCKET_PATH } from "../shared/account/calls";
+import { messageOf } from "../shared/error-message";
+import { makeFolder } from "../shared/fs/node/make-folder";
 import { inSlices } from "../shared/slices";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
@@ -59,7 +60,13 @@ export async function startAccountServer(
   warn: (text: string) => void = console.warn,
 ): Promise<RunningServer> {
   const { folder } = settings;
-  await mkdir(folder, { recursive: true, mode: 0o700 });
+  try {
+    makeFolder(folder, 0o700);
+  } catch (error) {
+    throw new SettingsError(
+      `The server can't keep its files in ${folder}. ${messageOf(error)} QUIMBEL_SERVER_FOLDER may name another folder.`,
+    );
+  }
   const unlock = lockFolder(filesIn(folder).lock);
   // Each would tell what is new to its own devices alone, and the others would seem to be up to date.
   if (!unlock) throw new SettingsError(`Another server is at work in ${folder} already.`);

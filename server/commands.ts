@@ -2,6 +2,8 @@ import { existsSync } from "node:fs";
 import { chmod, copyFile, link, mkdir, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { normalizeEmail } from "../shared/account/credentials";
+import { messageOf } from "../shared/error-message";
+import { makeFolder } from "../shared/fs/node/make-folder";
 import { filesIn } from "./account-server";
 import { Vaults } from "./accounts/vaults";
 import { BlobFiles } from "./blobs/blob-files";
@@ -55,14 +57,14 @@ export const COMMANDS: Readonly<Record<string, Command>> = {
   backup: async (folder, target) => {
     if (target === "") throw new SettingsError("Where to? npm run server -- backup <folder>");
     const [from, to] = [filesIn(folder), filesIn(path.resolve(target))];
-    await mkdir(path.dirname(to.records), { recursive: true, mode: 0o700 });
     // Records first: whatever blob they speak of is there by then.
     await withRecords(folder, async (database) => {
       try {
+        makeFolder(path.dirname(to.records), 0o700);
         await createForOwner(to.records);
         database.prepare("VACUUM INTO ?").run(to.records);
       } catch (error) {
-        throw new SettingsError(`The backup can't be written: ${(error as Error).message}`);
+        throw new SettingsError(`The backup can't be written: ${messageOf(error)}`);
       }
     });
     if (existsSync(from.key)) await copyFile(from.key, to.key);

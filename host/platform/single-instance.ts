@@ -1,9 +1,10 @@
 import { randomBytes } from "node:crypto";
-import { accessSync, chmodSync, constants, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { accessSync, chmodSync, constants, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { messageOf } from "../../shared/error-message";
+import { makeFolder } from "../../shared/fs/node/make-folder";
 import { Strangers } from "./strangers";
 
 export interface InstanceClaim {
@@ -45,7 +46,7 @@ export async function claimInstance(userData: string): Promise<InstanceClaim | n
 
 /** Whoever can read the lock's file can hold its lock. */
 function makePrivate(folder: string): void {
-  const made = mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const made = makeFolder(folder, 0o700);
   accessSync(folder, constants.W_OK);
   if (made !== undefined) requireRoom(folder, made);
   try {
