@@ -161,6 +161,13 @@ it("takes a date that is typed or pasted as the field shows it, and a day from t
   // By the keyboard alone, a week later.
   for (const key of ["Alt+ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-03-28");
+
+  const german = await page.context().newCDPSession(page);
+  await german.send("Emulation.setLocaleOverride", { locale: "de" });
+  await page.keyboard.type("7.4.2027");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-04-07");
+  await german.detach();
 });
 
 /** A note with the date 2026-05-17 in its property `day`. */

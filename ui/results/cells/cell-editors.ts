@@ -168,8 +168,11 @@ function editDate(request: CellEditRequest, hasTime: boolean): CellEditor {
     format: field,
     // Words, and days that don't exist, can be mended.
     describe: () => (before === "" ? textOf(value) : before),
-    // A time may still be wanted behind the day.
-    onPick: () => hasTime || editor.finish(),
+    onPick() {
+      if (!hasTime) editor.finish();
+      // Another time may still be wanted behind the day.
+      else if (date.take()) request.handlers.onCommit(taken());
+    },
     onTake: () => {
       isTouched = true;
     },
@@ -177,15 +180,15 @@ function editDate(request: CellEditRequest, hasTime: boolean): CellEditor {
   });
   const { element } = date;
   cell.append(element);
+  const taken = () => {
+    // Who only looked at it leaves it as it is.
+    if (!isTouched || (date.value === before && before !== "")) return value;
+    return (hasTime ? toStoredDateTime : toStoredDay)(date.value, value);
+  };
   const editor = nativeEditor(
     request,
     element,
-    () => {
-      if (!date.reportValidity()) return undefined;
-      // Who only looked at it leaves it as it is.
-      if (!isTouched || (date.value === before && before !== "")) return { value };
-      return { value: (hasTime ? toStoredDateTime : toStoredDay)(date.value, value) };
-    },
+    () => (date.reportValidity() ? { value: taken() } : undefined),
     (event) => date.isLeft(event),
   );
   element.focus({ preventScroll: true });
