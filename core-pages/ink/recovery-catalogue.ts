@@ -10,6 +10,7 @@ import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
 import { inkCreationMessage } from "../../ui/note-actions/create-ink-note";
 import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/records/ink/duplicate-sheet";
 import { inkSheetId } from "../../ui/records/ink/note-paths";
+import { isOtherVaultThere } from "../../ui/shell/vault-folder";
 import type { InkRecoveryScope } from "../../ui/vault/data-layer/operations/ink";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { assertWorkspaceScopeCurrent } from "../../ui/vault/data-layer/workspace-scope";
@@ -62,7 +63,7 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
     list: () =>
       withRecovery(async ({ store, isOpen }): Promise<readonly InkPendingSheet[]> => {
         const sheetIds = new Set(data.listFilesOfType("ink").map(({ id }) => inkSheetId(id)));
-        await store.takeOver(sheetIds).catch((error) => {
+        await store.takeOver(sheetIds, isOtherVaultThere).catch((error) => {
           console.warn("Unsaved ink of an earlier place of this vault could not be looked for", error);
         });
         const entries = await store.list();

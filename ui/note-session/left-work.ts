@@ -64,7 +64,6 @@ export async function notesWithLeftWork(): Promise<readonly string[]> {
 interface LeftText {
   readonly noteId: string;
   readonly name: TextName;
-  readonly text: string;
   /** It was offered in another place of the vault, which may be a copy. It is offered again, and not taken in unasked. */
   readonly isOffered: boolean;
 }
@@ -76,7 +75,7 @@ export async function leftWorkOf(vaultKey: string): Promise<readonly LeftText[]>
   return texts.flatMap(({ name, text }) => {
     try {
       const { noteId, isOffered } = asPlainObject(JSON.parse(text));
-      return typeof noteId === "string" ? [{ noteId, name, text, isOffered: isOffered === true }] : [];
+      return typeof noteId === "string" ? [{ noteId, name, isOffered: isOffered === true }] : [];
     } catch {
       return [];
     }
@@ -84,8 +83,11 @@ export async function leftWorkOf(vaultKey: string): Promise<readonly LeftText[]>
 }
 
 /** What is wanted of it, the open vault takes in once the note is opened. In the place where it was left, it stays. */
-export async function settleLeftWork({ noteId, name, text }: LeftText, isWanted: boolean): Promise<void> {
+export async function settleLeftWork({ noteId, name }: LeftText, isWanted: boolean): Promise<void> {
   const own = nameOf(noteId);
+  const text = await deviceTexts.read(name);
+  // The note may have been deleted since.
+  if (text === null) return;
   const { isOffered: _, ...work } = JSON.parse(text);
   // What this vault has left itself comes first, and the other is offered again.
   if (isWanted && name !== own && (await deviceTexts.read(own)) !== null) return;

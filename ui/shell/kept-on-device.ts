@@ -27,7 +27,7 @@ import {
   offerMovedWords,
 } from "./last-note/moved-work";
 import { forgetLeftWords } from "./last-note/page-end";
-import type { RecentVaults } from "./vault-folder";
+import { getRecentVaults, isOtherVaultThere } from "./vault-folder";
 import { recentItems } from "./window-recents";
 import { openVaultData } from "./workspace-vault";
 
@@ -178,16 +178,12 @@ export function forgetOnDevice(vaultKey: string): Promise<void> {
 }
 
 /** Offers what people did last in this vault while its folder lay in another place, or its drive had another name. */
-export async function offerMovedWork(
-  vault: Pick<MovedVault, "data" | "openAnew">,
-  vaults: RecentVaults | null,
-): Promise<void> {
+export async function offerMovedWork(vault: Pick<MovedVault, "data" | "openAnew">): Promise<void> {
   const names = await deviceTexts.names(...offeredTexts());
   const goneKeys: string[] = [];
-  for (const { identity } of (await vaults?.listRecent()) ?? []) {
+  for (const { identity } of (await getRecentVaults()?.listRecent()) ?? []) {
     const hasLeft = identity !== activeVaultKey() && names.some((name) => isOfVault(name, identity));
-    // While the folder is there, all of that is its own, and this one may be a copy.
-    if (hasLeft && !(await vaults?.hasRecent?.(identity))) goneKeys.push(identity);
+    if (hasLeft && !(await isOtherVaultThere(identity))) goneKeys.push(identity);
   }
   if (names.length > 0) await askAll("offerMoved", { ...vault, ownKey: activeVaultKey(), goneKeys });
 }
@@ -208,11 +204,11 @@ const UNUSED_MS = 30 * 24 * 60 * 60 * 1000;
 const CLEAN_INDEXES_KEY = "quimbel-clean-indexes";
 
 /** Deletes the search indexes of vaults that are gone, or that nobody opens any more. */
-export async function dropUnusedIndexes(vaults: RecentVaults | null): Promise<void> {
+export async function dropUnusedIndexes(): Promise<void> {
   const isClean = readDeviceKey(localStorage, CLEAN_INDEXES_KEY) !== null;
   // The private folder of a browser doesn't know when it was open.
   const isUsed = ({ lastOpened }: { lastOpened: number }) => lastOpened === 0 || lastOpened > Date.now() - UNUSED_MS;
-  const used = isClean ? ((await vaults?.listRecent()) ?? []).filter(isUsed) : [];
+  const used = isClean ? ((await getRecentVaults()?.listRecent()) ?? []).filter(isUsed) : [];
   await clearOtherSearchIndexes([ownIdentity(), ...used.map(({ identity }) => identity)]);
   writeDeviceKey(localStorage, CLEAN_INDEXES_KEY, "1");
 }

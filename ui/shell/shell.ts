@@ -89,7 +89,7 @@ import { mountSyncStatusChip } from "./sync-chip";
 import { installTextFieldMenu } from "./text-field-menu";
 import { keepUndoInPlace } from "./undo-in-place";
 import { tellOfUpdate } from "./update-notice";
-import { getRecentVaults, loadBrowserVault, requestVaultFolder } from "./vault-folder";
+import { getRecentVaults, isOtherVaultThere, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
 import { vaultIsOpening } from "./vault-opening";
 import { installVaultSchema } from "./vault-schema";
@@ -534,8 +534,7 @@ function listenToTheWindow(): void {
     writeLeftWords(data)
       .then(() => offerWords(refused.take()))
       .catch(tellOfWords);
-    const isThere = async (vaultKey: string) => (await getRecentVaults()?.hasRecent?.(vaultKey)) ?? false;
-    refused.takeMoved(data, isThere).then(offerWords).catch(tellOfWords);
+    refused.takeMoved(data, isOtherVaultThere).then(offerWords).catch(tellOfWords);
     requestIdleCallback(() => {
       const offered = offerMovedWork(data).then(() => offerWords(refused.take()));
       offered.catch(tellOfWords);
@@ -573,8 +572,8 @@ function listenToTheWindow(): void {
 
 async function offerMovedWork(data: VaultDataLayer): Promise<void> {
   const kept = await import("./kept-on-device");
-  void kept.dropUnusedIndexes(getRecentVaults()).catch(console.warn);
-  await kept.offerMovedWork({ data, openAnew }, getRecentVaults());
+  void kept.dropUnusedIndexes().catch(console.warn);
+  await kept.offerMovedWork({ data, openAnew });
 }
 
 /** Nearly no start has any. */

@@ -2,6 +2,7 @@ import type { DesktopVaultPlatform } from "../platform/desktop/desktop-vault-pla
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { requestDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
+import { activeVaultKey } from "../vault/startup/page-vault";
 
 /** The vaults that were open on this device. */
 export type RecentVaults = Pick<
@@ -30,6 +31,14 @@ export async function loadAndroidVault() {
 
 export function getRecentVaults(): RecentVaults | null {
   return getDesktopPlatform()?.vault ?? ofDevice;
+}
+
+/**
+ * Whether another vault of this device lies where it was: then what is kept for it is its own, and the open one may be a
+ * copy.
+ */
+export async function isOtherVaultThere(vaultKey: string): Promise<boolean> {
+  return vaultKey !== activeVaultKey() && ((await getRecentVaults()?.hasRecent?.(vaultKey)) ?? false);
 }
 
 /** Whether this platform can ask for a folder. */

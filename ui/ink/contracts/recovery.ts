@@ -55,9 +55,10 @@ export interface InkRecoveryStore {
   list(): Promise<readonly InkRecoveryEntry[]>;
   /**
    * Lists from now on also what this device kept of these sheets while their vault had another name, as before its
-   * folder was moved.
+   * folder was moved. `isThere` tells whether another vault lies where it was: what is kept for that is its own, and this
+   * one a copy.
    */
-  takeOver(sheetIds: ReadonlySet<string>): Promise<void>;
+  takeOver(sheetIds: ReadonlySet<string>, isThere: (vaultKey: string) => Promise<boolean>): Promise<void>;
   exportEvidence(sheetId: string): Promise<InkCheckpointParts | null>;
   /** Removes a checkpoint that can't be read. */
   discardCorrupt(sheetId: string): Promise<boolean>;

@@ -84,15 +84,17 @@ it("finds what was kept before the vault's folder was moved, and offers it once"
   const { store, reopen } = openStore(device);
   const { changes, sheet } = edits(110);
   await old.put(checkpoint(changes), null);
-  await store.takeOver(new Set(["another sheet"]));
+  const isGone = async () => false;
+  await store.takeOver(new Set(["another sheet"]), isGone);
+  await store.takeOver(new Set(["sheet"]), async () => true);
   expect(await store.list()).toEqual([]);
-  await store.takeOver(new Set(["sheet"]));
+  await store.takeOver(new Set(["sheet"]), isGone);
   // The page itself stays as it is: the vault may be a copy.
   expect(await store.read("sheet")).toEqual({ status: "missing" });
   const [entry] = await reopen().list();
   expect(await store.read(entry!.sheetId)).toMatchObject({ status: "ready", record: { sheet } });
   expect(await store.acknowledge(entry!.sheetId, "one", 1)).toBe(true);
-  await store.takeOver(new Set(["sheet"]));
+  await store.takeOver(new Set(["sheet"]), isGone);
   expect(await store.list()).toEqual([]);
   expect(await old.read("sheet")).toMatchObject({ status: "ready", record: { sheet } });
 });

@@ -119,16 +119,21 @@ class RecoveryStore implements InkRecoveryStore {
     return entries.map((entry, index) => (readable[index] === "ready" ? entry : { ...entry, checkpointId: null }));
   }
 
-  async takeOver(sheetIds: ReadonlySet<string>): Promise<void> {
+  async takeOver(sheetIds: ReadonlySet<string>, isThere: (vaultKey: string) => Promise<boolean>): Promise<void> {
     const { key: scope } = this.options;
     this.options.assertActive();
     const keys = await this.database.run<IDBValidKey[]>("readonly", (store, resolve) => {
       const request = store.getAllKeys();
       request.onsuccess = () => resolve(request.result);
     });
-    const places = (keys as [string, string][]).filter(
+    const ofSheets = (keys as [string, string][]).filter(
       ([other, sheetId]) => other !== scope && sheetIds.has(sheetId.split("\0")[0]!),
     );
+    const left = new Set<string>();
+    for (const other of new Set(ofSheets.map(([key]) => key))) {
+      if (!(await isThere(vaultKeyOf(other)))) left.add(other);
+    }
+    const places = ofSheets.filter(([other]) => left.has(other));
     if (places.length === 0) return;
     await this.database.run<void>("readwrite", (store) => {
       for (const place of places) {
@@ -215,5 +220,14 @@ class RecoveryStore implements InkRecoveryStore {
         });
       };
     });
+  }
+}
+
+/** The vault in the `storageKey` of a recovery scope. */
+function vaultKeyOf(storageKey: string): string {
+  try {
+    return String(JSON.parse(storageKey)[1]);
+  } catch {
+    return "";
   }
 }

@@ -7,7 +7,7 @@ import type { TextName } from "../../platform/device-stores";
 import { deviceTexts } from "../../platform/device-texts";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
-interface LeftProperty {
+export interface LeftProperty {
   readonly noteId: string;
   readonly key: string;
   /** Missing where it was taken away. */

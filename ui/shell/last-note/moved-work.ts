@@ -9,7 +9,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { pathOfFileKey } from "../../vault/index/path-rules";
 import { keepForOffer } from "./kept-words";
 import { readLastNote } from "./last-note";
-import { readLeftProperties, writeProperty } from "./left-properties";
+import { type LeftProperty, readLeftProperties, writeProperty } from "./left-properties";
 import { readLeftWords } from "./page-end";
 
 // Folders are renamed, and drives come back under other names. What somebody has done while theirs was away lies under the
@@ -49,25 +49,33 @@ export async function offerMovedWords({ data, ownKey, goneKeys }: MovedVault): P
 export async function offerMovedProperties({ data, goneKeys }: MovedVault): Promise<void> {
   for (const vaultKey of goneKeys) {
     const name = `${LEFT_PROPERTIES_TEXTS}${vaultKey}` as const;
-    const all = await readLeftProperties(name);
-    const own = all.filter(
-      (each) => !each.isOffered && isNoteHere(data, each.noteId, vaultKey) && !data.getFile(each.noteId)?.locked,
-    );
-    if (own.length === 0) continue;
-    const values = own.map(
+    // Read anew for each answer: the note may be locked by then, and all that it said forgotten.
+    const readDue = async () => {
+      const all = await readLeftProperties(name);
+      const isDue = ({ noteId, isOffered }: LeftProperty) =>
+        !isOffered && isNoteHere(data, noteId, vaultKey) && !data.getFile(noteId)?.locked;
+      return { all, due: all.filter(isDue) };
+    };
+    const { due } = await readDue();
+    if (due.length === 0) continue;
+    const values = due.map(
       ({ noteId, key, value }) => `“${key}” of “${data.getFile(noteId)?.title}” to “${propertyValueText(value)}”`,
     );
-    const write = async () => {
-      const isWritten = await Promise.all(own.map((property) => writeProperty(data, property)));
-      await markOffered(name, all, new Set(own.filter((_, at) => isWritten[at])));
-    };
-    const isOne = own.length === 1;
+    const isOne = due.length === 1;
     offer({
       message: isOne ? `You last set ${values[0]}.` : `You last set ${values.length} values.`,
       all: values,
       label: isOne ? "Set it again" : "Set them again",
-      accept: write,
-      refuse: () => markOffered(name, all, new Set(own)),
+      async accept() {
+        const left = await readDue();
+        const isWritten = await Promise.all(left.due.map((property) => writeProperty(data, property)));
+        await markOffered(name, left.all, new Set(left.due.filter((_, at) => isWritten[at])));
+        if (left.due.length === 0 || isWritten.includes(false)) throw new Error("The note can't be changed now.");
+      },
+      async refuse() {
+        const left = await readDue();
+        await markOffered(name, left.all, new Set(left.due));
+      },
     });
   }
 }
