@@ -73,6 +73,22 @@ it("writes a plan as a map without the mouse, and undo gives back every byte", a
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
 });
 
+it("undo in the text takes back a heading that got another name in the map", async () => {
+  const application = await openMap("Goals");
+  const { page } = application;
+  await heading(page, "Ways").dblclick();
+  const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
+  await editor.waitFor();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("Roads");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => readBody(application, "Goals")).toBe(BODY.replace("Ways", "Roads"));
+  await page.keyboard.press("Alt+v");
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Why we go.").click();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => readBody(application, "Goals")).toBe(BODY);
+});
+
 it("keeps where a heading was dragged to and what is folded, also when another program renames it", async () => {
   const application = await openMap("Trip");
   const { page } = application;

@@ -203,6 +203,7 @@ it.each([
 it.each([
   ["typed at once", ["see [[Road]]"], ["see [[Street]]", ""]],
   ["with an alias, and a path", ["[[Road|there]] [a](Road.md)"], ["[[Street|there]] [a](Street.md)", ""]],
+  ["in a line with a mark", ["see [[Road]]\n"], ["see [[Street]] <!--^=abcdefgh-->\n", ""]],
   ["finished from a list", ["see [[Ro", "ad]] "], ["see [[Street]] ", "see [[", ""]],
 ])("leaves no bare name of a link whose note was renamed: %s", async (_, typed, undone) => {
   const { lease, history, body } = await openWithHistory("\nNext [[Road]]");
@@ -211,7 +212,10 @@ it.each([
     lease.replaceRange(at, at, words, { origin: history.origin });
     at += words.length;
   }
-  const renamed = body().replaceAll("Road", "Street");
+  const mark = undone[0]!.match(/ <!--.*-->/)?.[0] ?? "";
+  const renamed = body()
+    .replaceAll("Road", "Street")
+    .replace(/(?<=\]\])(?=\n\n)/, mark);
   lease.replaceBody(renamed, { origin: "merge" });
   const seen = [body()];
   while (history.undo().groupId) seen.push(body());

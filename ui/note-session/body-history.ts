@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { ViewEdit } from "../vault/live/transaction-origins";
 import { followBroughtBackText } from "./brought-back-text";
 import { NoteBodyHistoryError } from "./errors";
 import type {
@@ -32,7 +33,7 @@ export function createNoteBodyHistory(
   source: BodyHistorySource,
   { origin: givenOrigin, onRelease }: NoteBodyHistoryOptions = {},
 ): NoteBodyHistory {
-  const origin = givenOrigin ?? Object.freeze({ name: "note-body-history" });
+  const origin = givenOrigin ?? new ViewEdit("note-body-history");
   const { ytext } = source;
   const undoManager = new Y.UndoManager(ytext, { trackedOrigins: new Set([origin]), captureTimeout: 0 });
   const listeners = new Listeners<NoteBodyHistoryAvailability>();

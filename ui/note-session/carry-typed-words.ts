@@ -20,7 +20,7 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
   const passages = origin.moved.map((letters) => letters.flatMap((one) => [...presentLetters(transaction, one)]));
   const written = new WrittenSince(transaction, text, step, origin.since);
   const moved = new Set(passages.flat().map(({ item }) => item));
-  takeNewTargets(transaction, written, step, moved);
+  takeAlong(transaction, written, step, moved);
   // All are found before the first is carried: its copy is new, too.
   const found: CarriedWords[] = [];
   for (const letters of passages) {
@@ -144,14 +144,13 @@ class WrittenSince {
     return this.own.has(item);
   }
 
-  /** Gives to the step what others have typed in a stretch of an item. */
-  takeOver(item: Y.Item, start: number, length: number): readonly Y.Item[] {
-    const { client, clock } = item.id;
+  /** Gives to the step what others have typed in a passage. */
+  takeOver({ id: { client, clock }, length }: Passage): readonly Y.Item[] {
     const taken: Y.Item[] = [];
     for (let done = 0; done < length; ) {
-      const part = Y.getItemCleanStart(this.transaction, Y.createID(client, clock + start + done));
+      const part = Y.getItemCleanStart(this.transaction, Y.createID(client, clock + done));
       this.cut(part, length - done);
-      if (this.kindOf(part) === "typed") taken.push(part);
+      if (!this.isOwn(part) && this.kindOf(part) === "typed") taken.push(part);
       done += part.length;
     }
     for (const part of taken) this.own.add(part);
@@ -181,45 +180,57 @@ function findCopies(text: Y.Text): Copies {
 
 /** Where a link leads, behind the signs that begin it. */
 const LINK_TARGET = /(?<=\[\[)[^[\]|\n]+|(?<=\]\()[^()\n]+/g;
+/** Hidden marks at the end of a line, by which links and maps find it. */
+const LINE_MARKS = /(?:[ \t]*<!--(?:\^=|mm:)[\w-]+-->)+[ \t]*$/gm;
 
 /**
- * A link of the step may lead to another name by now, as its note was renamed. That goes with the link: without its signs,
- * a bare name would be left in the text.
+ * A link of the step may lead to another name by now, as its note was renamed, and a line have got a mark. Both go with what the
+ * step has written: alone, they would be left in the text as a bare name and as an empty line.
  */
-function takeNewTargets(
-  transaction: Y.Transaction,
-  written: WrittenSince,
-  step: Step,
-  moved: ReadonlySet<Y.Item>,
-): void {
-  const taken = Y.createDeleteSet();
-  const seen = new Set<Y.Item>();
-  const hasSign = (item: Y.Item) => written.isOwn(item) && !moved.has(item) && /[[\]()]/.test(textOf(item));
-  const signs: Y.Item[] = [];
+function takeAlong(transaction: Y.Transaction, written: WrittenSince, step: Step, moved: ReadonlySet<Y.Item>): void {
+  const isOfStep = (item: Y.Item) => written.isOwn(item) && !moved.has(item);
+  const own: Y.Item[] = [];
   Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
     const item = struct instanceof Y.Item ? newestCopy(transaction, struct) : null;
-    if (item && !item.deleted && hasSign(item)) signs.push(item);
+    if (item && !item.deleted && isOfStep(item)) own.push(item);
   });
-  for (const sign of signs) {
-    if (seen.has(sign)) continue;
-    const line = lineAround(sign);
-    for (const { item } of line) seen.add(item);
-    const words = line.map(({ item }) => textOf(item)).join("");
-    const isOfStep = (at: number) => hasSign(line[lastUpTo(line, at)]!.item);
-    for (const { index, 0: target } of words.matchAll(LINK_TARGET)) {
-      const end = index + target.length;
-      if (!isOfStep(index - 1) && !isOfStep(end)) continue;
-      for (const { item, from } of line) {
-        const start = Math.max(index - from, 0);
-        const length = Math.min(end - from, textOf(item).length) - start;
-        if (length <= 0 || written.isOwn(item)) continue;
-        for (const { id, length: size } of written.takeOver(item, start, length)) {
-          taken.clients.set(id.client, [...(taken.clients.get(id.client) ?? []), { clock: id.clock, len: size }]);
-        }
-      }
-    }
+  const seen = new Set<Y.Item>();
+  const passages: Passage[] = [];
+  for (const item of own) {
+    if (seen.has(item)) continue;
+    const line = lineAround(item);
+    for (const { item: next } of line) if (!textOf(next).includes("\n")) seen.add(next);
+    const words = line.map(({ item: next }) => textOf(next)).join("");
+    const isOwnAt = (at: number) => isOfStep(line[lastUpTo(line, at)]!.item);
+    const targets = [...words.matchAll(LINK_TARGET)]
+      .map(({ index, 0: { length } }) => ({ from: index, to: index + length }))
+      .filter(({ from, to }) => isOwnAt(from - 1) || isOwnAt(to));
+    const goes = (at: number) => isOwnAt(at) || targets.some(({ from, to }) => at >= from && at < to);
+    const marks = [...words.matchAll(LINE_MARKS)]
+      .map(({ index, 0: { length } }) => ({ from: index, to: index + length }))
+      .filter(({ from }) => {
+        const start = words.lastIndexOf("\n", from - 1) + 1;
+        const letters = words
+          .slice(start, from)
+          .split("")
+          .map((sign, at) => sign.trim() === "" || goes(start + at));
+        return letters.length > 0 && letters.every(Boolean);
+      });
+    for (const { from, to } of [...targets, ...marks]) passages.push(...passagesIn(line, from, to));
+  }
+  const taken = Y.createDeleteSet();
+  for (const { id, length } of passages.flatMap((passage) => written.takeOver(passage))) {
+    taken.clients.set(id.client, [...(taken.clients.get(id.client) ?? []), { clock: id.clock, len: length }]);
   }
   if (taken.clients.size > 0) step.insertions = Y.mergeDeleteSets([step.insertions, taken]);
+}
+
+function passagesIn(line: ReturnType<typeof lineAround>, from: number, to: number): Passage[] {
+  return line.flatMap(({ item, from: start }) => {
+    const [first, end] = [Math.max(from - start, 0), Math.min(to - start, textOf(item).length)];
+    const { client, clock } = item.id;
+    return end > first ? { id: Y.createID(client, clock + first), length: end - first } : [];
+  });
 }
 
 /** The items that show in the line of one, with where each begins. Those at the ends may reach into other lines. */

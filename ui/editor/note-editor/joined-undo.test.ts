@@ -183,3 +183,16 @@ it.each([
   expect([source.text.toString(), target.text.toString()]).toEqual(expected);
   expect([open.mock.calls, target.manager.canFollow]).toEqual([[[target.text]], null]);
 });
+
+it("passes over what another view of the text has taken back already", () => {
+  const { text, manager } = openText("One");
+  const other = new JoinedUndoManager(text, { captureTimeout: 0 });
+  text.doc!.transact(() => text.insert(3, " Two"), null);
+  text.doc!.transact(() => text.delete(0, 1), "step");
+  other.undo();
+  expect(text.toString()).toBe("One Two");
+  manager.undo();
+  expect(text.toString()).toBe("One");
+  manager.undo();
+  expect([text.toString(), manager.undoStack.length]).toEqual(["One", 0]);
+});

@@ -165,7 +165,17 @@ export class JoinedUndoManager extends UndoManager {
       return null;
     }
     const counterpart = step && this.counterparts.get(step);
-    if (!counterpart) return this.moveAlone(direction);
+    if (!counterpart) {
+      let isChanged = false;
+      const notice = () => {
+        isChanged = true;
+      };
+      this.text.observe(notice);
+      const moved = this.moveAlone(direction);
+      this.text.unobserve(notice);
+      // Another view of the note, which has the same step, has moved it already.
+      return moved && !isChanged && !this.followers.has(moved) ? this.move(direction) : moved;
+    }
     const { manager, isWhole } = counterpart;
     const isThere = manager.steps(direction).includes(counterpart.step);
     if (isThere && manager.canFollow === null) {

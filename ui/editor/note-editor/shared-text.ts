@@ -14,6 +14,7 @@ import type { Text as SharedText } from "yjs";
 import { followInsertedLines } from "../../note/text/inserted-lines";
 import { singleReplacementChange } from "../../note/text/single-replacement";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
+import { ViewEdit } from "../../vault/live/transaction-origins";
 import type { PartUndo } from "../kit/contracts/note-part";
 import { programmaticChange } from "../kit/read-only";
 import { noteAround } from "../kit/state-values";
@@ -112,7 +113,8 @@ function beginUndo(text: SharedText, part: string | null, audience: TextAudience
   leftUndo.set(text, leftHere);
   const left = part === null ? undefined : leftHere.get(part);
   if (left) leftHere.delete(part!);
-  const trackedOrigins = new Set<unknown>(part === WHOLE || part === null ? [null] : []);
+  // Whoever sees all of a text can take back what was done in its other views.
+  const trackedOrigins = new Set<unknown>(part === WHOLE || part === null ? [null, ViewEdit] : []);
   const undoManager = left ?? new JoinedUndoManager(text, { captureTimeout: UNDO_STEP_MS, trackedOrigins });
   undoManager.stopCapturing();
   undoManager.audience = audience;

@@ -12,6 +12,14 @@ export const TRANSACTION_ORIGINS = {
   step: "step",
 } as const;
 
+/**
+ * Tags what the person changes in a view of a note that has an undo of its own, such as its map. Undo in the note's editors
+ * takes that back, too.
+ */
+export class ViewEdit {
+  constructor(readonly name: string) {}
+}
+
 export type TransactionOriginName = keyof typeof TRANSACTION_ORIGINS;
 
 export function isWrittenOrigin(origin: unknown): boolean {
