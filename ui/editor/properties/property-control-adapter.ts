@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { showToast } from "../../kit/toast";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
 import { isNested } from "../../note/properties/value-text";
@@ -75,7 +76,13 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   container.append(el);
   let isDestroyed = false;
 
-  const options: PropertyControlOptions = { ...given, onError: setError };
+  /** What is wrong with a value that was typed. It stands in its field alone. */
+  let mistake: Error | null = null;
+  const onError = (problem: Error | null) => {
+    mistake = problem;
+    setError(problem);
+  };
+  const options: PropertyControlOptions = { ...given, onError };
   const { values, isComputed } = fieldKindOf(field);
   const isForRecords = values === null || isComputed === true;
   const isOnlyShown = (shown: unknown) => isReadOnly || (isNested(shown) && !isForRecords);
@@ -136,8 +143,14 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   function destroy(): void {
     if (isDestroyed) return;
     isDestroyed = true;
+    const text = el.querySelector("input")?.value ?? "";
     control.destroy();
     el.remove();
+    if (!mistake || !given.sourceNoteId) return;
+    showToast({
+      message: `“${field.label || field.key}” was not saved. ${mistake.message}`,
+      detail: { label: "Show what was typed", text },
+    });
   }
 
   return {

@@ -257,6 +257,20 @@ it("takes a date as its field shows it once that is left, and keeps what can't b
   expect(onChange).toHaveBeenLastCalledWith("p", undefined);
 });
 
+it.each(["date", "number"] as const)(
+  "says that a %s was lost which nobody could read, once its field is gone",
+  (kind) => {
+    const { adapter, query, onChange } = openControl({ type: kind }, "", { sourceNoteId: "plan" });
+    type(query("input"), "soon");
+    query("input").dispatchEvent(new Event("blur"));
+    adapter.commit();
+    expect(document.querySelector(".quimbel-toast")).toBeNull();
+    adapter.destroy();
+    expect(document.querySelector(".quimbel-toast")?.textContent).toMatch(/^“P” was not saved\. /);
+    expect(onChange).not.toHaveBeenCalled();
+  },
+);
+
 it("says the next morning that what was due tomorrow is due today", () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 31, 22) });
   const { adapter, query } = openControl({ type: "formatted-date", dateFormat: "relative" }, "2027-01-01");
