@@ -148,7 +148,9 @@ const PLACES: Readonly<Record<string, Place>> = {
 /** What this device has of words that are written nowhere. */
 async function readKept({ userData }: Application): Promise<string> {
   const folder = path.join(userData, "texts");
-  const names = (await readdir(folder).catch(() => [])).filter((name) => /half-typed|ai-draft/.test(name));
+  const files = await readdir(folder).catch(() => []);
+  // One that is still being written doesn't count.
+  const names = files.filter((name) => /half-typed|ai-draft/.test(name) && !name.endsWith(".new"));
   return (await Promise.all(names.map((name) => readFile(path.join(folder, name), "utf8").catch(() => "")))).join();
 }
 
@@ -213,7 +215,7 @@ it("has half a title also if the vault's folder was moved since", async () => {
   await application.open();
   const { page } = application;
   await page.getByRole("button", { name: "Connect Vault" }).first().click();
-  await expect.poll(() => readKept(application)).toContain("isBrought");
+  await expect.poll(() => readKept(application)).toContain("isOffered");
   const field = await title.go(page);
   await expect.poll(() => field.inputValue()).toContain("On and on");
 });

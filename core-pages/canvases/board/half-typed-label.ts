@@ -29,6 +29,7 @@ export function useKeptLabel(
   useLayoutEffect(() => {
     const element = field.current;
     if (!element) return;
+    const before = element.value;
     const label = (): HalfTypedLabel => ({ nodeId, name, words: element.value });
     let half: HalfTyped | null = null;
     const typed = () => {
@@ -39,8 +40,9 @@ export function useKeptLabel(
     return () => {
       element.removeEventListener("input", typed);
       if (!half) return;
-      // Escape may have put the old words there.
-      typed();
+      // Escape may have put the old words there, and then nothing is saved.
+      if (element.value === before) half.forget();
+      else typed();
       half.dispose();
     };
   }, [canvasId, field, nodeId, name]);

@@ -158,7 +158,7 @@ class Editing implements EditingPart {
     const leaveWindow = waitsForEnd ? followValueEditor(() => void this.endEdit()) : () => {};
     const keepText = () => new HalfTyped(typingPlace(id, name), () => String(latest ?? ""));
     const isLateText = waitsForEnd && fieldKindOf(field).isText;
-    const half = name === "title" ? this.keepTitle(id, cell, listening.signal) : isLateText ? keepText() : null;
+    const half = name === "title" ? this.keepTitle(id, start, cell, listening.signal) : isLateText ? keepText() : null;
     const end = () => {
       if (this.active !== edit) return;
       this.active = null;
@@ -194,6 +194,7 @@ class Editing implements EditingPart {
           if (isLate) save(latest, before);
           else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
           view.updateRows();
+          if (!isLate) half?.forget();
           void writing.finally(() => half?.dispose());
           void writing.then((changed) => changed && this.askWhoseCounts(id, key, latest, changed.current));
         },
@@ -407,8 +408,8 @@ class Editing implements EditingPart {
   }
 
   /** Keeps a title while it is typed: the note gets it at the end. */
-  private keepTitle(id: string, cell: HTMLElement, signal: AbortSignal): HalfTyped {
-    let typed = "";
+  private keepTitle(id: string, start: unknown, cell: HTMLElement, signal: AbortSignal): HalfTyped {
+    let typed = String(start ?? "");
     const half = new HalfTyped(titlePlace(id), () => typed);
     const hear = ({ target }: Event) => {
       typed = (target as HTMLTextAreaElement).value;
