@@ -4,13 +4,7 @@ import { showToast } from "../kit/toast";
 import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { FsAccessFs } from "../vault/adapters/fs-access-fs";
-import {
-  BrowserVaultFolder,
-  isGone,
-  isGranted,
-  isReadable,
-  requestAccess,
-} from "../vault/startup/browser-vault-folder";
+import { BrowserVaultFolder, isGranted, isReadable, requestAccess } from "../vault/startup/browser-vault-folder";
 import {
   ONBOARDING_CHOICE_KEY,
   PRIVATE_STORAGE_KEY,
@@ -105,7 +99,8 @@ export const browserVaults: RecentVaults = {
   },
   async hasRecent(key) {
     const known = isPrivate(key) ? null : await vaults.getKnownVault(key);
-    return known ? !(await isGone(known.handle)) : isPrivate(key);
+    // One that the browser asks about first may be gone as well, and nothing is lost by an offer.
+    return known ? isReadable(known.handle) : isPrivate(key);
   },
   async forgetRecent(key) {
     if (isPrivate(key)) throw new Error("These notes are in this browser's own storage, and would be lost.");

@@ -174,16 +174,6 @@ function permissionsOf(handle: FileSystemDirectoryHandle): FolderPermissions {
 }
 
 /** False for a folder that was deleted or can't be read. */
-/** A browser doesn't say so before it may read the folder. Until then it counts as there. */
-export async function isGone(handle: FileSystemDirectoryHandle): Promise<boolean> {
-  try {
-    await handle.keys().next();
-    return false;
-  } catch (error) {
-    return isErrorNamed(error, "NotFoundError");
-  }
-}
-
 export async function isReadable(handle: FileSystemDirectoryHandle): Promise<boolean> {
   try {
     await handle.keys().next();
