@@ -63,7 +63,19 @@ const SECTION_CHANGES: readonly Change[] = [
 ];
 
 const PLACES: readonly Place[] = [
-  { name: "a paragraph", text: `words${HAND}`, enter: clickEnd("words") },
+  {
+    name: "a paragraph",
+    text: `words${HAND}`,
+    enter: clickEnd("words"),
+    changes: [
+      {
+        name: "the paragraph moves",
+        file: "Plan.md",
+        make: (text) => text.replace(/\n\n(words[^\n]*)(.*)\n$/s, "$2\n\n$1\n").replace("First", "At first"),
+        sign: "At first",
+      },
+    ],
+  },
   {
     name: "an embedded note",
     text: "![[Other]]",

@@ -1,5 +1,5 @@
 import { isErrorNamed } from "../../shared/fs/errors";
-import { diffTextToEdits } from "../note/text/diff-text";
+import { diffTextOrLinesToEdits, diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS, type TransactionOriginName } from "../vault/live/transaction-origins";
@@ -412,7 +412,7 @@ export class FileBacking {
       // Blank lines at the very top aren't part of a body that was read.
       const top = blankTop(typed);
       const merged = top + mergeBodies(withoutTop(base), withoutTop(typed), withoutTop(written));
-      const edits = diffTextToEdits(typed, merged);
+      const edits = diffTextOrLinesToEdits(typed, merged);
       if (edits.some(({ removed }) => removed.trim() !== "")) {
         this.forHistory.add({ text: typed, replacedBy: written });
         this.forHistory.keepAll().catch(() => {});

@@ -48,6 +48,20 @@ it.each([
     "other\ntyped\nthird more\n",
   ],
   [
+    "a paragraph that the other program moved: it takes the words along",
+    "one\n\nwe met them\n\nthree\n",
+    "one\n\nwe met all of them\n\nthree\n",
+    "# One\n\nthree\n\nwe met them\n",
+    "# One\n\nthree\n\nwe met all of them\n",
+  ],
+  [
+    "an item that the other program moved, and what was typed elsewhere",
+    "one\n- a b\n- c\n- d\n",
+    "one typed\n- a b\n- c typed\n- c2\n- d\n",
+    "- c\none\n- a b\n- d\n",
+    "- c typed\n- c2\none typed\n- a b\n- d\n",
+  ],
+  [
     "a blank that was trimmed",
     "We meet \nsoon  \n",
     "We meet today\nsoon  \n",

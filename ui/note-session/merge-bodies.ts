@@ -2,15 +2,20 @@ import { diffLists } from "../note/text/compare-lists";
 import { diffTextToEdits, type TextEdit } from "../note/text/diff-text";
 import { endsLine, hasLinesOf, mergeTexts, type TextMerge, withMarkerEnded } from "../note/text/reconcile-text";
 import { withoutTablePadding } from "../note/text/table-padding";
+import { leaveOutMoved } from "./typed-into-moved-lines";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same
- * words or added some at the same place, both stand there, the other program's first: nobody's words go unseen.
+ * words or added some at the same place, both stand there, the other program's first: nobody's words go unseen. What
+ * was typed into a line goes along where the other program has moved that.
  */
 export function mergeBodies(base: string, typed: string, written: string): string {
   if (typed === written || written === base) return typed;
   if (typed === base) return written;
-  return withMarkerEnded(joinBodies(base, typed, written));
+  const moved = leaveOutMoved(base, typed, written);
+  if (!moved) return withMarkerEnded(joinBodies(base, typed, written));
+  const joined = moved.typed === base ? written : joinBodies(base, moved.typed, written);
+  return withMarkerEnded(moved.writeInto(joined));
 }
 
 function joinBodies(base: string, typed: string, written: string): string {

@@ -80,15 +80,34 @@ function touchesComposed({ doc, selection }: EditorState, changes: ChangeSet): b
   return changes.touchesRange(from, to) !== false;
 }
 
-/** A caret at the beginning of a line stays in that line when others come above it. */
+/** A caret at the beginning of a line stays in that line when others come above it. It goes along with a line that moves. */
 function selectionAfter({ doc, selection }: EditorState, changes: ChangeSet): EditorSelection {
   const pushed = new Set<number>();
   changes.iterChanges((from, to, _fromB, _toB, inserted) => {
     const isAbove = from === to && inserted.lines > 1 && inserted.line(inserted.lines).length === 0;
     if (isAbove && doc.lineAt(from).from === from) pushed.add(from);
   });
-  const ranges = selection.ranges.map((range) => range.map(changes, range.empty && pushed.has(range.head) ? 1 : -1));
+  const ranges = selection.ranges.map((range) => {
+    const moved = range.empty ? placeInMovedLine(doc, range.head, changes) : null;
+    return moved === null
+      ? range.map(changes, range.empty && pushed.has(range.head) ? 1 : -1)
+      : EditorSelection.cursor(moved);
+  });
   return EditorSelection.create(ranges, selection.mainIndex);
+}
+
+/** Where a place is now whose line was taken out and put in elsewhere. */
+function placeInMovedLine(doc: Text, place: number, changes: ChangeSet): number | null {
+  const { from, to, text } = doc.lineAt(place);
+  if (text.trim() === "" || !changes.touchesRange(from, to)) return null;
+  let isOut = false;
+  let found: number | null = null;
+  changes.iterChanges((fromA, toA, fromB, _toB, inserted) => {
+    isOut ||= fromA <= from && toA >= to;
+    const at = `\n${inserted.toString()}\n`.indexOf(`\n${text}\n`);
+    if (at >= 0) found ??= fromB + at + place - from;
+  });
+  return isOut ? found : null;
 }
 
 function isInCharacter(doc: Text, position: number): boolean {

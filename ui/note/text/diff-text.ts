@@ -119,6 +119,25 @@ export function diffLinesToEdits(oldText: string, newText: string): TextEdit[] {
   return [...edits.slice(0, -1), end];
 }
 
+/**
+ * The edits that turn a text into what another program has made of it. Compared by words, a line that has moved would be
+ * torn, and a cursor in it couldn't go along.
+ */
+export function diffTextOrLinesToEdits(oldText: string, newText: string): TextEdit[] {
+  const edits = diffTextToEdits(oldText, newText);
+  return edits.some((edit) => hasMovedLine(edit, oldText, newText)) ? diffLinesToEdits(oldText, newText) : edits;
+}
+
+/** Whether one of the lines from which an edit takes words stands somewhere in the new text. */
+function hasMovedLine({ position, removed }: TextEdit, oldText: string, newText: string): boolean {
+  if (!/[\p{L}\p{N}]/u.test(removed)) return false;
+  const start = oldText.lastIndexOf("\n", position - 1) + 1;
+  const end = oldText.indexOf("\n", position + removed.length);
+  const lines = oldText.slice(position === 0 ? 0 : start, end < 0 ? oldText.length : end).split("\n");
+  const now = `\n${newText}\n`;
+  return lines.some((line) => /[\p{L}\p{N}]/u.test(line) && now.includes(`\n${line}\n`));
+}
+
 function diffEndedLines(oldText: string, newText: string): TextEdit[] {
   const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)];
   const { start: first, before: removed, after: inserted } = changedLines(oldLines, newLines);
