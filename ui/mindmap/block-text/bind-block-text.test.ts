@@ -3,21 +3,18 @@ import { createNoteProjection } from "../../editor/surfaces/projection/open-proj
 import { TestWorld } from "../../note-session/test-world";
 import { bindBlockText } from "./bind-block-text";
 
-/** A label as its editor would be: it shows a text, has a caret, and tells what is typed. */
+/** A label as its editor would be: it shows a text, and tells what is typed. */
 class Label {
   text = "";
-  caret = 0;
   shown = 0;
   readOnly = false;
   private listener: ((text: string) => void) | null = null;
 
   setText(text: string, { readOnly }: { readonly readOnly: boolean }): void {
-    Object.assign(this, { text, readOnly, caret: text.length, shown: this.shown + 1 });
+    Object.assign(this, { text, readOnly, shown: this.shown + 1 });
     this.listener?.(text);
   }
   getText = () => this.text;
-  getSelection = () => this.caret;
-  setSelection = (caret: number) => void Object.assign(this, { caret });
   onTextChange = (listener: (text: string) => void) => {
     this.listener = listener;
     return () => {
@@ -57,13 +54,12 @@ it("shows a heading without its anchor, and writes what is typed before it", asy
   expect(binding.state).toMatchObject({ lineStart: 0, anchor: { format: "mindmap", blockId: "ab" } });
 });
 
-it("follows the note without moving the caret, and only where its own block changed", async () => {
+it("follows the note, and only where its own block changed", async () => {
   const { note, surface } = await bind("# Old <!--mm:ab-->\ntext\n");
-  surface.caret = 3;
   note.replaceRange(0, 0, "before\n");
   expect(surface.shown).toBe(1);
   note.replaceRange(9, 12, "Bold");
-  expect(surface).toMatchObject({ shown: 2, caret: 3 });
+  expect(surface.shown).toBe(2);
   expect(surface.text.trimEnd()).toBe("# Bold");
 });
 

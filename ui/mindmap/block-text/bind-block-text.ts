@@ -8,14 +8,12 @@ import type {
 import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
 import type { NoteBodyHistory } from "../../note-session/lease";
 
-/** A small editor that shows one block of a note. */
-export interface BlockTextSurface<Selection = unknown> {
+/** A small editor that shows one block of a note. Its caret stays between the same words when it gets another text. */
+export interface BlockTextSurface {
   setText(text: string, details: BlockTextDetails): void;
   /** Hears what the person types. The answer removes the listener. */
   onTextChange(listener: (text: string) => void): () => void;
   getText?(): string;
-  getSelection?(): Selection;
-  setSelection?(selection: Selection): void;
 }
 
 export interface BlockTextDetails {
@@ -30,12 +28,12 @@ export interface BlockTextDetails {
 /** "block" is the anchored block alone, "section" a heading with all that stands below it. */
 export type BlockTextMode = "block" | "section";
 
-export interface BlockTextOptions<Selection = unknown> {
+export interface BlockTextOptions {
   readonly noteId: string;
   /** The id of the block's anchor. The anchor itself never shows, and stays. */
   readonly blockId: string;
   readonly mode?: BlockTextMode;
-  readonly surface: BlockTextSurface<Selection>;
+  readonly surface: BlockTextSurface;
   /** Tags the edits, for the history that is to undo them. */
   readonly origin?: unknown;
   readonly history?: NoteBodyHistory;
@@ -73,7 +71,7 @@ export interface BlockTextBinding {
 }
 
 /** Ties a block of a note to a small editor: each shows what is written in the other. */
-export async function bindBlockText<Selection>(options: BlockTextOptions<Selection>): Promise<BlockTextBinding> {
+export async function bindBlockText(options: BlockTextOptions): Promise<BlockTextBinding> {
   const { noteId, blockId, mode = "block", onLost, open = openNoteProjection } = options;
   if (!noteId) throw new TypeError("bindBlockText: noteId is required");
   if (!blockId) throw new TypeError("bindBlockText: blockId is required");
@@ -91,7 +89,7 @@ export async function bindBlockText<Selection>(options: BlockTextOptions<Selecti
   }
 }
 
-class Binding<Selection> implements BlockTextBinding {
+class Binding implements BlockTextBinding {
   state: BlockTextBindingState | null = null;
   private readonly endings: (() => void)[] = [];
   private isDestroyed = false;
@@ -100,7 +98,7 @@ class Binding<Selection> implements BlockTextBinding {
   private wasReadOnly: boolean | null = null;
 
   constructor(
-    private readonly options: BlockTextOptions<Selection>,
+    private readonly options: BlockTextOptions,
     private readonly mode: BlockTextMode,
     private readonly projection: NoteProjection,
   ) {
@@ -151,7 +149,6 @@ class Binding<Selection> implements BlockTextBinding {
     const isSame = readOnly === this.wasReadOnly && shown !== undefined && withoutBlanks(shown) === withoutBlanks(text);
     this.wasReadOnly = readOnly;
     if (isSame) return;
-    const selection = surface.getSelection?.();
     const { from, to, lineStart, lineEnd } = this.state;
     const range = { from, to, lineStart, lineEnd };
     this.isApplying = true;
@@ -160,7 +157,6 @@ class Binding<Selection> implements BlockTextBinding {
     } finally {
       this.isApplying = false;
     }
-    if (selection !== undefined) surface.setSelection?.(selection);
   }
 }
 

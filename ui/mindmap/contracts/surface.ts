@@ -79,17 +79,8 @@ export interface LabelBinding {
 export interface LabelEditorSurface {
   getText(): string;
   setText(text: string, details?: { readonly readOnly?: boolean }): void;
-  getSelection(): { readonly start: number; readonly end: number } | null;
-  setSelection(selection: LabelSelection | null): void;
   /** Hears what the person types. The answer removes the listener. */
   onTextChange(listener: (text: string) => void): () => void;
-}
-
-export interface LabelSelection {
-  readonly start?: number;
-  readonly end?: number;
-  readonly anchor?: number;
-  readonly head?: number;
 }
 
 /** A map in an element, for hosts that don't draw with React: `mountMindmapSurface(element, props)`. */

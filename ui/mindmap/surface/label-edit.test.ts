@@ -3,6 +3,7 @@ import { EditorView } from "@codemirror/view";
 import { expect, it, vi } from "vitest";
 import type { MindmapHeadingNode } from "../contracts/layout";
 import { LabelEdit, type LabelEditPorts } from "./label-edit";
+import { NodeEditor, type NodeEditorOptions } from "./node-editor";
 
 it("writes what was typed and closed before the note was ready", async () => {
   const written: string[] = [];
@@ -70,3 +71,15 @@ it.each(["before the heading has an anchor", "after another device has deleted t
     await vi.waitFor(() => expect(onUnwritten).toHaveBeenCalledExactlyOnceWith("Milk", expect.any(String)));
   },
 );
+
+it("leaves the caret between the words where somebody writes, while others write in the same heading", () => {
+  const onText = vi.fn();
+  const options = { parent: document.body, text: "Sea salt", name: "Heading", vault: null, noteId: "a", onText };
+  const editor = new NodeEditor({ ...options, onKey: () => false, onLeave() {} } as unknown as NodeEditorOptions);
+  const { view } = editor;
+  view.dispatch({ selection: { anchor: 3 } });
+  editor.setText("Very good Sea salt of old");
+  expect(view.state.sliceDoc(0, view.state.selection.main.head)).toBe("Very good Sea");
+  expect(onText).not.toHaveBeenCalled();
+  editor.destroy();
+});

@@ -3,7 +3,7 @@ import { commandKey } from "../../kit/command-key";
 import type { MindmapController } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingNode } from "../contracts/layout";
-import type { LabelBinding, LabelEditorSurface, LabelSelection, MindmapSurfaceProps } from "../contracts/surface";
+import type { LabelBinding, LabelEditorSurface, MindmapSurfaceProps } from "../contracts/surface";
 import { type HeadingLine, joinHeadingLine, splitHeadingLine } from "./label-text";
 import { NodeEditor } from "./node-editor";
 
@@ -112,20 +112,6 @@ export class LabelEdit implements LabelEditorSurface {
     this.editor?.setText(this.label);
   }
 
-  getSelection(): { readonly start: number; readonly end: number } | null {
-    const range = this.editor?.view.state.selection.main;
-    return range ? { start: range.anchor, end: range.head } : null;
-  }
-
-  setSelection(selection: LabelSelection | null): void {
-    const view = this.editor?.view;
-    if (!view || !selection) return;
-    const within = (value: number) => Math.max(0, Math.min(view.state.doc.length, value));
-    const start = finite(selection.start) ?? finite(selection.anchor) ?? 0;
-    const end = finite(selection.end) ?? finite(selection.head) ?? start;
-    view.dispatch({ selection: { anchor: within(start), head: within(end) } });
-  }
-
   onTextChange(listener: (text: string) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -229,8 +215,4 @@ export class LabelEdit implements LabelEditorSurface {
   private step(direction: "undo" | "redo"): void {
     this.ports.controller[direction]();
   }
-}
-
-function finite(value: number | undefined): number | undefined {
-  return value !== undefined && Number.isFinite(value) ? value : undefined;
 }

@@ -6,6 +6,7 @@ import { linkPreviews, pressesInText } from "../../editor/kit/interactions/inter
 import { inlineEditorExtensions } from "../../editor/kit/nested-editors";
 import { editorSourceNoteId, slashCommandConfig } from "../../editor/kit/state-values";
 import { slashMenu } from "../../editor/note-editor/slash-menu/slash-menu";
+import { diffTextToEdits } from "../../note/text/diff-text";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** What an editor opens beside itself. It isn't left while the focus is in one. */
@@ -52,14 +53,16 @@ export class NodeEditor {
 
   /** Shows another text, as when the note was changed elsewhere. Nobody hears of it. */
   setText(text: string): void {
-    if (text === this.text) return;
-    const { length } = this.view.state.doc;
-    const head = Math.min(this.view.state.selection.main.head, text.length);
+    const changes = diffTextToEdits(this.text, text.replace(/\r\n?/g, "\n")).map(({ position, removed, inserted }) => ({
+      from: position,
+      to: position + removed.length,
+      insert: inserted,
+    }));
+    if (changes.length === 0) return;
     this.isOwnChange = true;
     try {
       this.view.dispatch({
-        changes: { from: 0, to: length, insert: text },
-        selection: { anchor: head },
+        changes,
         annotations: Transaction.addToHistory.of(false),
       });
     } finally {
