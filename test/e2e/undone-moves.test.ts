@@ -24,10 +24,10 @@ const CARD = {
   props: { target: { kind: "block", id: "third", blockId: "sec1" }, mode: "section" },
 };
 const FILES = {
-  "Home.md": note("Home", `Pane words\n\nPane end\n\n![[Other#Part]]\n\n${COLUMNS}\nLast\n`),
+  "Home.md": note("Home", `Pane words\n\nPane end\n\n![[Other#Part]]\n\n![[Sink#^block]]\n\n${COLUMNS}\nLast\n`),
   "Other.md": note("Other", "# Part\nPart words\n\nPart end\n\n# Rest\nOut of sight\n"),
   "Third.md": note("Third", "# Card ^sec1\nCard words\n\nCard end\n\n# Rest\nOut of sight\n"),
-  "Sink.md": note("Sink", "Sink\n"),
+  "Sink.md": note("Sink", "Block words\nBlock end ^block\n\nSink\n"),
   "Board.md": note("Board", "", "type: canvas\n"),
   "Board.canvas.json": JSON.stringify({ version: 1, nodes: [CARD], edges: [], viewport: { x: 0, y: 0, zoom: 1 } }),
 };
@@ -36,6 +36,7 @@ const FILES = {
 const PLACES = [
   ["the pane of a note", "Pane", "Part"],
   ["an embedded section", "Part", "Pane"],
+  ["an embedded block", "Block", "Pane"],
   ["a column", "Column", "Part"],
   ["a card on a canvas", "Card", "Pane"],
 ] as const;
@@ -67,7 +68,7 @@ it.each(PLACES)("undo takes back whatever moves words, and redo moves them once:
     ...(place !== "Card" && drags),
     extracted: async () => {
       await choose(page, words, "To an existing note");
-      await sendToSink(page);
+      await sendTo(page, place === "Block" ? "Third" : "Sink");
     },
     "made a task": () => choose(page, words, "Lines to tasks"),
   };
@@ -123,7 +124,7 @@ it("takes settings of a live block back, and all of a text with one that went to
 
   await page.keyboard.press("Control+a");
   await extract(page, "To an existing note");
-  await sendToSink(page);
+  await sendTo(page, "Sink");
   await expect.poll(bodies).toEqual(["[[Sink]]\n", expect.stringContaining(anchor)]);
   await page.keyboard.press("Control+z");
   await expect.poll(bodies).toEqual(before);
@@ -233,7 +234,7 @@ async function extract(page: Page, entry: string): Promise<void> {
   await page.getByRole("menuitem", { name: entry }).click();
 }
 
-async function sendToSink(page: Page): Promise<void> {
-  await page.getByRole("dialog").getByRole("button", { name: "Sink" }).click();
+async function sendTo(page: Page, note: string): Promise<void> {
+  await page.getByRole("dialog").getByRole("button", { name: note }).click();
   await page.getByRole("button", { name: "Add to bottom of file" }).click();
 }

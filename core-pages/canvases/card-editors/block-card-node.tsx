@@ -12,6 +12,7 @@ import { openNoteProjection } from "../../../ui/editor/surfaces/projection/open-
 import { markInteractiveNoDrag } from "../../../ui/item-card/preview-blocks";
 import { keepTyping } from "../../../ui/kit/keep-typing";
 import { showToast } from "../../../ui/kit/toast";
+import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import { BLOCK_CARD_NODE } from "../../../ui/records/canvas/constants";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
@@ -258,7 +259,7 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
     openNoteProjection(noteId, { kind: "anchor", blockId, extent: mode }, { signal, origin: own }).then(
       (opened) => {
         projection.current = opened;
-        notePart.current = notePartOf(opened, own);
+        notePart.current = notePartOf(opened, { origin: own, isReadOnly: getReadingMode });
         letGo = opened.holdRange();
         opened.subscribe(({ text: found, origin }) => {
           // What was typed here stands in the editor already, with the blanks that the note puts before its anchor.

@@ -45,7 +45,7 @@ export function editSharedText(
   return [
     // Offsets are those of the shared text, so a carriage return in it stays a character.
     EditorView.clipboardInputFilter.of((pasted) => pasted.replace(/\r\n?/g, "\n")),
-    separateUndoSteps(undoManager, leave, ySyncAnnotation),
+    separateUndoSteps(undoManager, { leave, mayWrite: ({ state }) => !state.readOnly, fromText: ySyncAnnotation }),
     isContinued ? showKeptCarets(undoManager) : [],
     undoManagers.of(undoManager),
     ownLineBesideOthers(),
@@ -66,7 +66,7 @@ export function editSharedText(
  * For an editor that shows a part of a note, and has it written there when it changes: its steps of undo are in the note's
  * text, like those of the note's own editor.
  */
-export function undoInPart({ text, origin, part }: PartUndo, audience: TextAudience | null): Extension {
+export function undoInPart({ text, origin, part, mayWrite }: PartUndo, audience: TextAudience | null): Extension {
   const { undoManager, leave } = beginUndo(text, part, audience);
   undoManager.addTrackedOrigin(origin);
   const letGo = () => {
@@ -78,7 +78,7 @@ export function undoInPart({ text, origin, part }: PartUndo, audience: TextAudie
     return moveInHistory(view, inputType === "historyUndo" ? "undo" : "redo");
   };
   return [
-    separateUndoSteps(undoManager, letGo, programmaticChange),
+    separateUndoSteps(undoManager, { leave: letGo, mayWrite, fromText: programmaticChange }),
     undoManagers.of(undoManager),
     showUndone(undoManager),
     Prec.high(EditorView.domEventHandlers({ beforeinput: runByMenu })),
@@ -88,7 +88,8 @@ export function undoInPart({ text, origin, part }: PartUndo, audience: TextAudie
 
 /** Undoes or redoes a step of the text that an editor shows, whole or in part. True, as it is what the key is for. */
 export function moveInHistory(view: EditorView, direction: "undo" | "redo"): boolean {
-  if (!view.state.readOnly) undoManagerOf(view)?.[direction]();
+  const undoManager = undoManagerOf(view);
+  if (undoManager?.canFollow?.()) undoManager[direction]();
   return true;
 }
 
@@ -224,9 +225,16 @@ function showKeptCarets(undoManager: JoinedUndoManager): Extension {
 /** Typing joins one step, deleting another; each command is a step of its own. */
 function separateUndoSteps(
   undoManager: JoinedUndoManager,
-  leave: () => void,
-  /** Marks what has come from the text. */
-  fromText: AnnotationType<unknown>,
+  {
+    leave,
+    mayWrite,
+    fromText,
+  }: {
+    readonly leave: () => void;
+    readonly mayWrite: (view: EditorView) => boolean;
+    /** Marks what has come from the text. */
+    readonly fromText: AnnotationType<unknown>;
+  },
 ): Extension {
   let lastKind: string | null = null;
   let length = 0;
@@ -253,7 +261,7 @@ function separateUndoSteps(
     leave();
   };
   const plugin = ViewPlugin.define((view) => {
-    undoManager.canFollow = () => !view.state.readOnly;
+    undoManager.canFollow = () => mayWrite(view);
     return { update, destroy };
   });
   return [undoSteps.of(update), plugin];

@@ -18,4 +18,6 @@ export interface PartUndo {
   readonly origin: object;
   /** Undo goes on where the last editor of the same part stopped. */
   readonly part: string;
+  /** Whether the note may be changed from here. It may while the part itself can't be found: undo brings that back. */
+  mayWrite(): boolean;
 }

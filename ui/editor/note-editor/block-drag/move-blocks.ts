@@ -13,7 +13,7 @@ import {
 } from "../../kit/commands/block-move";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
-import { editorSourceNoteId, editorVault, noteAround } from "../../kit/state-values";
+import { editorNotePart, editorSourceNoteId, editorVault, noteAround } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
@@ -162,8 +162,10 @@ function changeExactly(view: EditorView, changes: ChangeSet, caret: number | nul
     if (!transaction.docChanged) view.dispatch(transaction);
     return false;
   }
+  const before = view.state.facet(editorNotePart)?.text();
   view.dispatch(transaction);
-  return view.state.doc.eq(expected);
+  // A part may show something else by now, as when the block that it was has gone.
+  return before === undefined ? view.state.doc.eq(expected) : noteAround(view.state).text !== before;
 }
 
 /** The block stands in its new place as it stood in the old one. */

@@ -15,8 +15,14 @@ export class HeldRange {
 
   constructor(
     private readonly ytext: Text,
-    private readonly part: ResolvedProjection,
+    private part: ResolvedProjection,
   ) {
+    this.moveTo(part.sourceRange.from, part.sourceRange.to);
+  }
+
+  /** Holds another stretch from now on. */
+  take(part: ResolvedProjection): void {
+    this.part = part;
     this.moveTo(part.sourceRange.from, part.sourceRange.to);
   }
 

@@ -258,7 +258,7 @@ class LeaseProjection implements NoteProjection {
     const { body, revision, origin, local } = this.lease.getCurrent();
     const authority = this.lease.getAuthority();
     const isUndone = origin instanceof UndoManager && origin.trackedOrigins.has(this.writtenBy);
-    const resolution = this.held?.resolve(body, isUndone) ?? resolveNoteProjection(body, this.descriptor);
+    const resolution = this.resolve(body, isUndone);
     const capabilities = capabilitiesOf(resolution, authority, this.lease);
     this.body = body;
     return Object.freeze({
@@ -271,6 +271,19 @@ class LeaseProjection implements NoteProjection {
       capabilities,
       readOnly: capabilities.readOnly,
     });
+  }
+
+  private resolve(body: string, isUndone: boolean): ProjectionResolution {
+    const held = this.held?.resolve(body, isUndone);
+    if (held && !isUndone) return held;
+    const named = resolveNoteProjection(body, this.descriptor);
+    if (held?.status !== "resolved") return named;
+    if (named.status !== "resolved") return held;
+    // Undo may bring back more of the part than was held.
+    const [part, range] = [named.sourceRange, held.sourceRange];
+    if (part.from > range.from || part.to < range.to) return held;
+    this.held!.take(named);
+    return named;
   }
 
   private tellStatus(before: ProjectionSnapshot | null): void {

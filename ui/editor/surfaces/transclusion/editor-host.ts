@@ -41,7 +41,7 @@ export class EditorEmbedHost implements EmbedHost {
       extensions: nestedEditorExtensions({
         vault,
         sourceId: projection.noteId,
-        notePart: notePartOf(projection, origin),
+        notePart: notePartOf(projection, { origin, isReadOnly: () => this.isReadOnly() }),
         depth,
         ancestors,
         ytext: sharedTextOf(projection),
