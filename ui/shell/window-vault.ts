@@ -60,8 +60,16 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onLinksKept: tellOfKeptLinks,
+    onSearchesLeft: (names) => tellOfLeftSearches(...names),
     onKeptPrivate: (title, share) => tellOfAllKeptPrivate({ title, share }),
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
+    async loadSearchNames() {
+      const [{ renameInQuery }, { builtinColumn }] = await Promise.all([
+        import("../search/language/rename-in-query"),
+        import("../results/columns/builtin-columns"),
+      ]);
+      return { renameInQuery, isBuiltinColumn: (key) => builtinColumn(key) !== undefined };
+    },
     loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
 });
@@ -149,6 +157,15 @@ const tellOfAllKeptLinks = createJoinedNotice((kept: readonly KeptLinks[]) => {
 function tellOfKeptLinks(paths: readonly string[], update: () => Promise<void>): void {
   if (paths.length > 0) tellOfAllKeptLinks({ paths, update });
 }
+
+const tellOfLeftSearches = createJoinedNotice((names: readonly string[]) => {
+  const all = [...new Set(names)];
+  const message =
+    all.length === 1
+      ? `Searches in “${all[0]}” still ask for the old name.`
+      : `Searches in ${all.length} places still ask for the old name.`;
+  return { message, ...(all.length > 1 && { detail: { label: "Where?", text: all.join("\n") } }) };
+});
 
 interface KeptPrivate {
   readonly title: string;

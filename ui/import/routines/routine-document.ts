@@ -10,7 +10,6 @@ import {
   type PlainObject,
 } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
-import { withMovedFolder } from "../../records/search/folder-queries";
 import {
   MAX_IMPORT_ROUTINES,
   MAX_PASTED_ROUTINE_BYTES,
@@ -168,21 +167,6 @@ export function projectStoredImportRoutine(stored: StoredRoutine, revision: stri
 function pick(value: unknown, names: readonly string[]): unknown {
   if (!isPlainObject(value)) return value;
   return Object.fromEntries(names.filter((name) => Object.hasOwn(value, name)).map((name) => [name, value[name]]));
-}
-
-/** A stored routine that finds and makes its notes in a folder under its new path. Itself where it names no such folder. */
-export function withMovedRoutineFolder(stored: StoredRoutine, from: string, to: string): StoredRoutine {
-  const [scope, create] = [asPlainObject(stored["query"]), asPlainObject(stored["create"])];
-  const { query } = scope;
-  const { folder } = create;
-  const asked = typeof query === "string" ? withMovedFolder(query, from, to) : query;
-  const isInside = typeof folder === "string" && (folder === from || folder.startsWith(`${from}/`));
-  if (asked === query && !isInside) return stored;
-  return {
-    ...stored,
-    ...(asked !== query && { query: { ...scope, query: asked } }),
-    ...(isInside && { create: { ...create, folder: to + folder.slice(from.length) } }),
-  };
 }
 
 export interface PreparedRoutine {

@@ -7,9 +7,8 @@ import {
   parseSavedViewRecord,
   rewriteSavedViewFolderParents,
   updateSavedViewRecord,
-  withRenamedFilterOptions,
 } from "./saved-views";
-import { DEFAULT_CONFIG, normalizeSearchConfig } from "./search-config";
+import { DEFAULT_CONFIG } from "./search-config";
 
 const TIME = "2026-01-02T03:04:05.000Z";
 const record = (id: string, change: object = {}) => ({
@@ -104,36 +103,10 @@ describe("saved views", () => {
     expect(rewriteSavedViewFolderParents(document, "Gone", "Work", TIME)).toBe(false);
   });
 
-  it.each([
-    ["path:Projects type:task", "path:Work type:task"],
-    ['(path:"Projects/Q 1" OR path:^"Projects/Q 1/")', '(path:"Work/Q 1" OR path:^"Work/Q 1/")'],
-    ["-path:Projects/Q1", "-path:Work/Q1"],
-    ['"path:Projects" path:ProjectsOld mypath:Projects path:~Projects', null],
-    ['where:"path:Projects"', null],
-  ])("asks for a renamed folder by its new name: %s", (query, expected) => {
-    const config = { ...DEFAULT_CONFIG, query, views: [{ ...DEFAULT_CONFIG.views[0]!, filterQuery: query }] };
-    const document = { a: record("a", { config, parent: { kind: "folder", path: "" } }) };
-    expect(rewriteSavedViewFolderParents(document, "Projects", "Work", TIME)).toBe(expected !== null);
-    const { config: asked } = document.a;
-    expect([asked.query, asked.views[0]!.filterQuery]).toEqual(Array(2).fill(expected ?? query));
-  });
-
   it("turns a view into a block of a note", () => {
     const { markdown, blocks } = createSearchWidgetBlock(DEFAULT_CONFIG, "v1");
     const [id] = Object.keys(blocks.blocks);
     expect(markdown).toBe(`\`\`\`quimbel-search\n{"id":"${id}"}\n\`\`\`\n`);
     expect(blocks.blocks[id!]).toMatchObject({ id, type: "search-widget", props: { activeView: "v1" } });
   });
-});
-
-it("asks for the new names of a property's options, and for nothing else", () => {
-  const rule = (property: string, value: unknown) => ({ property, operator: "is", value });
-  const config = (mood: string) =>
-    normalizeSearchConfig({
-      filterPresets: [{ id: "p", name: "Good", filters: [rule("custom:Mood", mood)] }],
-      views: [{ id: "v", filter: [rule("custom:Mood", ["Low", mood]), rule("custom:Pressure", ["High"])] }],
-    });
-  expect(withRenamedFilterOptions(config("High"), "Mood", { High: "Great" })).toEqual(config("Great"));
-  const other = config("Low");
-  expect(withRenamedFilterOptions(other, "Mood", { High: "Great" })).toBe(other);
 });

@@ -4,7 +4,6 @@ import { contentRevision } from "../../../shared/json/digest";
 import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
 import { deepFreeze } from "../../note/properties/plain-data";
-import { withRenamedOptions } from "../../note/properties/rename-option-values";
 import { writeBlockAnchor } from "../editor/block-anchors";
 import { NOTE_BLOCKS_VERSION, SEARCH_BLOCK } from "../editor/constants";
 import {
@@ -15,14 +14,7 @@ import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
 } from "./constants";
-import { configWithMovedFolder } from "./folder-queries";
-import {
-  type FieldComparison,
-  mergeSearchConfig,
-  normalizeSearchConfig,
-  type SearchConfig,
-  withForeignFilters,
-} from "./search-config";
+import { mergeSearchConfig, normalizeSearchConfig, type SearchConfig, withForeignFilters } from "./search-config";
 
 /** Where the navigation drawer files a view. The notes it finds stay where they are. */
 export type SavedViewParent =
@@ -200,28 +192,7 @@ export function updateSavedViewRecord(
   };
 }
 
-/** A configuration whose filters ask for the new names of a property's choices. One without any is returned itself. */
-export function withRenamedFilterOptions(
-  config: SearchConfig,
-  key: string,
-  renames: Readonly<Record<string, string>>,
-): SearchConfig {
-  let isChanged = false;
-  const revise = (rules: readonly FieldComparison[]) =>
-    rules.map((rule) => {
-      const value = rule.property === `custom:${key}` ? withRenamedOptions(rule.value, renames) : undefined;
-      isChanged ||= value !== undefined;
-      return value === undefined ? rule : { ...rule, value };
-    });
-  const views = config.views.map((view) => ({ ...view, filter: revise(view.filter) }));
-  const filterPresets = config.filterPresets.map((preset) => ({ ...preset, filters: revise(preset.filters) }));
-  return isChanged ? { ...config, views, filterPresets } : config;
-}
-
-/**
- * Files the views of a renamed folder, and of the folders in it, under its new path, by which all views ask for it from now
- * on. Says whether any has changed.
- */
+/** Files the views of a renamed folder, and of the folders in it, under its new path. Says whether any has changed. */
 export function rewriteSavedViewFolderParents(
   document: PlainObject,
   oldPath: string,
@@ -236,17 +207,9 @@ export function rewriteSavedViewFolderParents(
   for (const [key, value] of Object.entries(document)) {
     if (key === SAVED_VIEWS_MARKER_KEY || !isPlainObject(value)) continue;
     const parent = normalizeSavedViewParent(value["parent"]);
-    const isMoved = parent?.kind === "folder" && (parent.path === from || parent.path.startsWith(`${from}/`));
-    const { config } = value;
-    const asked = isPlainObject(config) ? configWithMovedFolder(config, from, to) : config;
-    if (!isMoved && asked === config) continue;
-    const path = isMoved ? normalizeVaultPath(`${to}${parent.path.slice(from.length)}`) : "";
-    document[key] = {
-      ...value,
-      ...(isMoved && { parent: { kind: "folder", path } }),
-      ...(asked !== config && { config: asked }),
-      updated: timestamp,
-    };
+    if (parent?.kind !== "folder" || (parent.path !== from && !parent.path.startsWith(`${from}/`))) continue;
+    const path = normalizeVaultPath(`${to}${parent.path.slice(from.length)}`);
+    document[key] = { ...value, parent: { kind: "folder", path }, updated: timestamp };
     hasChanged = true;
   }
   return hasChanged;

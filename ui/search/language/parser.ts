@@ -1,17 +1,12 @@
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
 import { FIELD_WORD } from "./field-values";
 import { isBuiltInField, readFieldWord, takesQuotedOperator } from "./field-words";
-import { isPropertyName } from "./property-names";
+import { isPropertyName, type PropertyNames } from "./property-names";
 import type { JunctionNode, PredicateNode, QueryDiagnostic, SearchQueryNode, TextRange } from "./query";
 import { type QueryToken, queryError } from "./tokenize";
 
 /** More levels than people write, and few enough to walk without exhausting the stack. */
 const MAX_QUERY_DEPTH = 200;
-
-/** Whether a query can ask for what stands before a colon. */
-function isField(name: string): boolean {
-  return isBuiltInField(name) || /^(?:where|sort)$/i.test(name) || isPropertyName(name);
-}
 
 const WHERE_PHRASE = /^where\s*:/i;
 
@@ -27,6 +22,7 @@ export class SearchQueryParser {
   constructor(
     private readonly tokens: readonly QueryToken[],
     private readonly diagnostics: QueryDiagnostic[],
+    private readonly isProperty: PropertyNames = isPropertyName,
   ) {}
 
   /** The root, or null for a query without terms. */
@@ -128,7 +124,7 @@ export class SearchQueryParser {
   parseWordToken(token: QueryToken): SearchQueryNode | null {
     const { value: written } = token;
     const [, sourceField, text = ""] = FIELD_WORD.exec(written) ?? [];
-    if (sourceField !== undefined && isField(sourceField)) {
+    if (sourceField !== undefined && this.isField(sourceField)) {
       const key = sourceField.toLowerCase();
       if (key === "where") return this.parseWherePredicateToken(token, text);
       if (key === "sort") {
@@ -138,7 +134,7 @@ export class SearchQueryParser {
       const field = this.parseFieldValue(sourceField, text, token);
       if (field) return field;
     }
-    const name = longNameIn(written);
+    const name = this.longNameIn(written);
     const field = name === null ? null : this.parseFieldValue(name, written.slice(name.length + 1), token);
     if (field) return field;
     const range = rangeOf(token);
@@ -165,7 +161,7 @@ export class SearchQueryParser {
   private parseQuotedField(name: QueryToken): SearchQueryNode | null {
     const next = this.peek();
     const isField = name.closed && next?.type === "word" && next.start === name.end && next.value.startsWith(":");
-    if (!isField || isBuiltInField(name.value) || !isPropertyName(name.value)) return null;
+    if (!isField || isBuiltInField(name.value) || !this.isProperty(name.value)) return null;
     const { position } = this;
     this.advance();
     const field = this.parseFieldValue(name.value, next.value.slice(1), name);
@@ -268,20 +264,25 @@ export class SearchQueryParser {
     this.report("invalid-where-syntax", message, range);
   }
 
+  /** Whether a query can ask for what stands before a colon. */
+  private isField(name: string): boolean {
+    return isBuiltInField(name) || /^(?:where|sort)$/i.test(name) || this.isProperty(name);
+  }
+
+  /** The property whose name has colons of its own with which a word begins, as in `og:title:Sea`. */
+  private longNameIn(word: string): string | null {
+    if (!/^[\p{L}_][^:]*:(?!\/\/)/u.test(word)) return null;
+    for (let end = word.lastIndexOf(":"); end > 0; end = word.lastIndexOf(":", end - 1)) {
+      const name = word.slice(0, end);
+      if (name.includes(":") && this.isProperty(name)) return name;
+    }
+    return null;
+  }
+
   /** From a token to the last one taken. */
   private rangeFrom({ start, end }: TextRange): TextRange {
     return { start, end: this.tokens[this.position - 1]?.end ?? end };
   }
-}
-
-/** The property whose name has colons of its own with which a word begins, as in `og:title:Sea`. */
-function longNameIn(word: string): string | null {
-  if (!/^[\p{L}_][^:]*:(?!\/\/)/u.test(word)) return null;
-  for (let end = word.lastIndexOf(":"); end > 0; end = word.lastIndexOf(":", end - 1)) {
-    const name = word.slice(0, end);
-    if (name.includes(":") && isPropertyName(name)) return name;
-  }
-  return null;
 }
 
 function wholeMatch(pattern: RegExp, word: string): string | undefined {

@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import type { SearchNames } from "../../records/search/new-names";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { SourceLocalWriter } from "../startup/source-write-runtime";
@@ -60,6 +61,8 @@ export interface DataLayerDeps {
    * `update` lets these links follow all the same.
    */
   onLinksKept?(paths: readonly string[], update: () => Promise<void>): void;
+  /** Hears of searches that go on asking for an old name, by the names under which people know them. */
+  onSearchesLeft?(names: readonly string[]): void;
   /**
    * Hears of a new note, by its title, that is private because the others of its folder didn't have the file that it stands for.
    * `share` lets them have both.
@@ -70,6 +73,9 @@ export interface DataLayerDeps {
 
   /** What tells the notes that an import may touch. Without it nothing can be imported. */
   loadImportScopes?(): Promise<CompileImportScope>;
+
+  /** How queries name things. Without it, no stored search follows a new name. */
+  loadSearchNames?(): Promise<SearchNames>;
 
   // The world, replaced in tests.
 

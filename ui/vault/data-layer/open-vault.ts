@@ -30,9 +30,11 @@ export type DataLayerExtras = Pick<
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onLinksKept"
+  | "onSearchesLeft"
   | "onKeptPrivate"
   | "onInkWorkUnfinished"
   | "loadImportScopes"
+  | "loadSearchNames"
 >;
 
 export interface VaultDataPorts

@@ -1,10 +1,8 @@
-import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { showToast } from "../../../kit/toast";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { valueNamed } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
-import { withRenamedFilterOptions } from "../../../records/search/saved-views";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { isFormerVault } from "../../../vault/data-layer/workspace-scope";
 import {
@@ -21,7 +19,7 @@ interface OptionRenames {
   readonly renames: Readonly<Record<string, string>>;
 }
 
-/** Gives notes and Saved Views the new values of options. When the application ends in it, the next start goes on. */
+/** Gives notes the new values of options, and then what searches for them. When the application ends in it, the next start goes on. */
 export async function followOptionRenames(
   data: VaultDataLayer,
   { key, renames }: OptionRenames,
@@ -34,9 +32,12 @@ export async function followOptionRenames(
   if (failed > 0) {
     const notes =
       failed === 1 ? "1 note could not be changed and keeps" : `${failed} notes could not be changed and keep`;
-    showToast({ message: `${notes} the old option: ${reason}`, duration: 15_000 });
+    const message = `${notes} the old option, and so do searches that ask for it: ${reason}`;
+    showToast({ message, duration: 15_000 });
+  } else {
+    const names = Object.entries(renames).map(([from, to]) => ({ from, to }));
+    await data.renameInSearches({ of: "option", property: key, names });
   }
-  await renameInSavedViews(data, key, renames);
   // A vault that was closed meanwhile has refused the rest.
   if (!isFormerVault(data)) unfinished.remove(id);
 }
@@ -60,22 +61,6 @@ export async function finishOptionRenames(data: VaultDataLayer, store: DeviceSto
     }
     await followOptionRenames(data, { key, renames: Object.fromEntries(clear) }, store);
     unfinished.remove(id);
-  }
-}
-
-/** Their filters would ask for options that no note has any more. */
-async function renameInSavedViews(
-  data: VaultDataLayer,
-  key: string,
-  renames: Readonly<Record<string, string>>,
-): Promise<void> {
-  try {
-    for (const { id, revision, config } of await data.listSavedViews()) {
-      const next = withRenamedFilterOptions(config, key, renames);
-      if (next !== config) await data.updateSavedView(id, revision, { config: next });
-    }
-  } catch (error) {
-    showToast({ message: `Some Saved Views still ask for the old option: ${messageOf(error)}`, duration: 15_000 });
   }
 }
 

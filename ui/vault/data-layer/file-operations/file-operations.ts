@@ -294,6 +294,8 @@ class OperationRunner {
     if (open.size === 0) return forget();
     const rest = { ...record, plans: Object.fromEntries(open) };
     await data.fs.write(record.path, encodeRecord(rest)).catch(() => {});
+    // What goes on by itself may have come to its end meanwhile.
+    await forget();
     if (failed.size === 0) return;
     this.unfinished.push(rest);
     // What fails with room on the disk, too, such as a protected note, isn't tried again and again.

@@ -36,9 +36,9 @@ export function importOperations(data: DataLayerInternals): ImportOperations {
     deleteImportRoutine: async (...args) => (await load()).deleteImportRoutine(...args),
     exportImportRoutine: async (id) => (await load()).exportImportRoutine(id),
     importImportRoutine: async (text) => (await load()).importImportRoutine(text),
-    async _rewriteImportRoutineFolders(from, to) {
+    async _reviseImportRoutines(revise) {
       const mayHave = data.workspace.isPersonal && (await data.hasImportRoutines());
-      if (mayHave) await (await load())._rewriteImportRoutineFolders(from, to);
+      if (mayHave) await (await load())._reviseImportRoutines(revise);
     },
     readImportRoutineRunnerHints: async () => (await load()).readImportRoutineRunnerHints(),
     setImportRoutineRunnerHint: async (...args) => (await load()).setImportRoutineRunnerHint(...args),

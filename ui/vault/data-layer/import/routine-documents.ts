@@ -16,7 +16,6 @@ import {
   routineIds,
   SCHEMA_KEY,
   type StoredRoutine,
-  withMovedRoutineFolder,
 } from "../../../import/routines/routine-document";
 import {
   type ImportRunnerHint,
@@ -40,7 +39,7 @@ type RoutineOperations = Pick<
   | "deleteImportRoutine"
   | "exportImportRoutine"
   | "importImportRoutine"
-  | "_rewriteImportRoutineFolders"
+  | "_reviseImportRoutines"
   | "readImportRoutineRunnerHints"
   | "setImportRoutineRunnerHint"
   | "getImportPropertyDefinitionSnapshot"
@@ -122,12 +121,12 @@ export function routineDocumentOperations(data: DataLayerInternals): RoutineOper
       });
     },
 
-    async _rewriteImportRoutineFolders(from, to) {
+    async _reviseImportRoutines(revise) {
       const rewrite = change((document) => {
         const routines = document as Record<string, unknown>;
         for (const id of routineIds(document)) {
           const stored = document[id];
-          if (isPlainObject(stored)) routines[id] = withMovedRoutineFolder(stored, from, to);
+          if (isPlainObject(stored)) routines[id] = revise(stored);
         }
       });
       // One that can't be read has nothing that could follow.

@@ -8,6 +8,7 @@ import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import { lateHeadingLinks } from "../links/late-heading-links";
 import { followRenamesElsewhere } from "../links/link-followups";
+import { followTitlesElsewhere, noteMovedElsewhere } from "../moves/search-follower";
 import { noteCopyOutside, noteGone } from "../notes/copies-outside";
 import { keepFilesShown } from "../references/newcomers";
 import { followFilesRenamedElsewhere } from "../references/renamed-elsewhere";
@@ -28,6 +29,7 @@ export async function applySyncedPathChanges(
   metrics.counter("data.sync_index_changes").inc(changes.length);
   const batch = createIndexChangeBatch("sync");
   const followFiles = findUnseen && followFilesRenamedElsewhere(data, changes, findUnseen);
+  if (findUnseen) noteMovedElsewhere(data, changes, findUnseen);
   try {
     for (const change of changes) await applyChange(data, change, batch);
   } finally {
@@ -37,7 +39,10 @@ export async function applySyncedPathChanges(
   }
   const moves = changes.filter((change) => change.kind === "move");
   void noteFormerNames(data, moves, Object.fromEntries(before.map(({ id, title }) => [id, title])));
-  if (findUnseen) followRenamesElsewhere(data, before, findUnseen);
+  if (findUnseen) {
+    followRenamesElsewhere(data, before, findUnseen);
+    followTitlesElsewhere(data, before, findUnseen);
+  }
   const changed = changes.map((change) => (change.kind === "move" ? change.to : change.path));
   lateHeadingLinks(data).follow(changed.flatMap((path) => data.index.getFileKey(path) ?? []));
   keepFilesShown(data, changes);

@@ -4,6 +4,7 @@ import { testRoutine } from "../../../import/routines/test-routine";
 import { createNoteTypeRegistry } from "../../../note/types/registry";
 import { installNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { queryForFolder } from "../../../search/language/folder-query";
+import { renameInQuery } from "../../../search/language/rename-in-query";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -262,7 +263,10 @@ it("has new notes go to the folder that was renamed, wherever it was chosen", as
 });
 
 it("lets import routines go on with the notes of a renamed folder", async () => {
-  const { data } = await open({ "Work/Customers/a.md": "---\ncustomer: 1\n---\n", "Work/list.csv": "x" });
+  const files = { "Work/Customers/a.md": "---\ncustomer: 1\n---\n", "Work/list.csv": "x" };
+  const { data } = await open(files, {
+    loadSearchNames: async () => ({ renameInQuery, isBuiltinColumn: () => false }),
+  });
   await data.registerPropertyDefs({ customer: { type: "text" }, amount: { type: "number" } });
   const { id: _, version: __, revision: ___, ...input } = testRoutine();
   const { id } = await data.createImportRoutine({
@@ -272,7 +276,8 @@ it("lets import routines go on with the notes of a renamed folder", async () => 
     create: { ...input.create, folder: "Work/Customers/New" },
   });
   await data.renameFolder("Work", "My work");
-  expect(await data.getImportRoutine(id)).toMatchObject({
+  const routine = () => data.getImportRoutine(id);
+  await expect.poll(routine, { interval: 1 }).toMatchObject({
     source: { assetPath: "My work/list.csv" },
     query: { query: `type:note ${queryForFolder("My work/Customers")}` },
     create: { folder: "My work/Customers/New" },

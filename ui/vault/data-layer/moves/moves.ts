@@ -14,6 +14,7 @@ import { findMoveConflicts, findNotesTelling, moveFiles } from "./batch-moves";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
+import { searchFollower } from "./search-follower";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
 
 export function moveOperations(data: DataLayerInternals): MoveOperations {
@@ -24,6 +25,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       linkFollower(data),
       referenceFollower(data),
       placeFollower(data),
+      searchFollower(data),
       navigationFollower(data),
       newNoteFolderFollower(data),
       lockedNoteFollower(data),

@@ -47,7 +47,7 @@ function ownFileFollower(
   };
 }
 
-/** Places in the navigation name files and folders, saved searches and import routines name folders. */
+/** Places in the navigation name files and folders, and Saved Views stand in folders. */
 export function placeFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "places",
@@ -60,9 +60,7 @@ export function placeFollower(data: DataLayerInternals): FileFollower<object> {
       if (named.length === 0) return;
       await data._rewriteFilePlacementPaths(named);
       for (const { from, to } of named) {
-        if (!folders.has(to)) continue;
-        await data._rewriteSavedViewFolderPaths(from, to);
-        await data._rewriteImportRoutineFolders(from, to);
+        if (folders.has(to)) await data._rewriteSavedViewFolderPaths(from, to);
       }
     },
   };

@@ -5,10 +5,13 @@ import { linkRewritePort } from "../links/link-rewrite-port";
 import { resolveLinkedFile, resolveWikilink } from "../links/wikilink-resolution";
 import type { RenameOperations } from "../operations/renames";
 import { renameCore } from "./rename-core";
+import { StoredSearches } from "./stored-searches";
 
 /** Renames notes, and keeps links on the notes they mean. */
 export function renameOperations(data: DataLayerInternals): RenameOperations {
+  const searches = new StoredSearches(data);
   return {
+    renameInSearches: (...args) => searches.rename(...args),
     _renameCore: (...args) => renameCore(data, ...args),
     _refactorDeps: (...args) => linkRewritePort(data, ...args),
     _resolveWikilinkNoteId: (...args) => resolveWikilink(data, ...args),

@@ -1,3 +1,4 @@
+import type { PlainObject } from "../../../../shared/json/values";
 import type { ImportApplyExecution, ImportApplyRequest, ImportApplyRunResultV1 } from "../../../import/apply/contracts";
 import type {
   ImportDateContext,
@@ -88,8 +89,8 @@ export interface ImportOperations {
   exportImportRoutine(routineId: string): Promise<string>;
   /** Takes over a routine that was exported, under its own id. */
   importImportRoutine(text: string): Promise<ImportRoutine>;
-  /** Routines go on with the notes of a folder that has another path now. */
-  _rewriteImportRoutineFolders(from: string, to: string): Promise<void>;
+  /** Changes all routines as they are stored, with what a later version has added. */
+  _reviseImportRoutines(revise: (stored: PlainObject) => PlainObject): Promise<void>;
 
   onImportRunnersChange(listener: () => void): () => void;
   /** By the ids of the routines. */

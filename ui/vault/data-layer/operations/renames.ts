@@ -1,5 +1,6 @@
 import type { LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
 import type { LinkTargetSpec, WikilinkTarget } from "../../../note/links/records";
+import type { NewNames } from "../../../records/search/new-names";
 import type { IndexChangeBatch } from "../../index/changes";
 
 export interface RenameOptions {
@@ -29,8 +30,22 @@ export interface WikilinkResolution {
   readonly stable: boolean;
 }
 
+/** Whose searches follow. */
+export interface SearchRenameScope {
+  /** Whether those in a file do. Where the change was made elsewhere, most have followed there. */
+  readonly mayFollow?: (path: string) => boolean;
+  /** Also in notes that others see, who read new names there then. */
+  readonly tellsOthers?: boolean | undefined;
+}
+
 /** Renames, links and their bindings. */
 export interface RenameOperations {
+  /**
+   * Gives all that is stored of searches the new names: Saved Views, the Tasks page, import routines, properties, and what
+   * notes and canvases show. Resolves once it has; `onSearchesLeft` hears of those that can't follow. Not for the turn of a
+   * note or a document.
+   */
+  renameInSearches(names: NewNames, scope?: SearchRenameScope): Promise<void>;
   /**
    * Renames a note. The caller has the note's turn; links of other notes follow after it, through
    * `_afterLockedWrite`.

@@ -81,6 +81,12 @@ export class PrivateNames {
     return from !== null && to !== null && this.isSeen(from) && !this.has(from, to);
   }
 
+  /** Whether a search in a source would tell others something new of a file or folder, if it said `after` in place of `before`. */
+  tellsInSearch(source: ReferenceSource, path: string, isPrivate: boolean, before: string, after: string): boolean {
+    const owner = this.seenOwnerOf(source);
+    return owner !== null && this.isNews(notePath(owner), path, isPrivate, before, after);
+  }
+
   /** The source without its references that must not follow. */
   async without(record: ReferenceSourceRecord): Promise<ReferenceSourceRecord> {
     const { source } = record;
