@@ -57,6 +57,27 @@ it("adds to the open History what is kept meanwhile, and takes no key from the t
   await page.getByRole("textbox", { name: "Note text" }).getByText("And the next. And more.").waitFor();
 });
 
+it("shows a note to whoever has left another page before that had loaded", async () => {
+  const application = await openVault({ "Plan.md": plan });
+  const { page } = application;
+  const openTrash = () => page.locator('[data-nav="trash"]').click();
+  await openTrash();
+  await page.getByText("Nothing in trash.").waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await application.whileHostWaits(async () => {
+    await openTrash();
+    await page.getByRole("tab", { name: "Trash" }).waitFor();
+    await page.getByRole("treeitem", { name: "Plan" }).click();
+    await page.getByRole("tab", { name: "Plan" }).waitFor();
+  });
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByText("The first thought.").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" And the next.");
+  await expect.poll(() => application.read("Plan.md")).toContain("The first thought. And the next.");
+});
+
 it("puts deleted notes back as they were, also in a small window", async () => {
   const application = await openVault({ "Plan.md": plan, "Sub/Road.md": "---\nid: road\ntitle: Road\n---\nLong.\n" });
   const { page } = application;

@@ -35,10 +35,8 @@ export function mountVaultPage(
   });
   return {
     focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
-    destroy() {
-      stop();
-      container.replaceChildren();
-    },
+    // The container may be another page's by now: whoever leaves one that still loads doesn't wait for it.
+    destroy: stop,
   };
 }
 
