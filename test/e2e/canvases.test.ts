@@ -386,7 +386,11 @@ it("does what slow hands would do, however quickly the keys follow each other", 
     .poll(async () => (await stored()).filter(({ type }) => type === "annotation"))
     .toMatchObject([{ props: { text: "Hoe" } }]);
 
-  await page.getByRole("treeitem", { name: "Parts" }).first().click();
+  // The window's keys work in a text, too.
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Parts");
+  await page.getByRole("option", { name: "Parts" }).first().waitFor();
+  await page.keyboard.press("Enter");
   await nodeOf(page, "part").getByText("Text").click();
   await Promise.all(press(["Enter", ..."Fast "]));
   await expect.poll(() => application.read("Lane.md")).toContain("Fast Text ^p1");

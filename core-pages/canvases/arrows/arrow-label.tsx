@@ -65,10 +65,10 @@ function ArrowLabelEditor({ arrowId, label, style, onCommit }: ArrowLabelEditorP
   }, []);
 
   function pressKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
-    event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     if (event.key !== "Escape" && (event.key !== "Enter" || event.shiftKey)) return;
     event.preventDefault();
+    event.stopPropagation();
     isOpening.current = false;
     const node = event.currentTarget.closest<HTMLElement>(".react-flow__node");
     commit(event.currentTarget.value);

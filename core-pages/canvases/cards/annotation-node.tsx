@@ -117,9 +117,9 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
     [id],
   );
   const leave = (event: KeyboardEvent<HTMLElement>) => {
-    event.stopPropagation();
     if (event.key !== "Escape" && !(event.key === "Enter" && (event.ctrlKey || event.metaKey))) return;
     event.preventDefault();
+    event.stopPropagation();
     event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
   };
   return (

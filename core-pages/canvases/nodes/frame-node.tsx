@@ -130,8 +130,8 @@ function FrameTitleField({ id, title, onEnd }: FrameTitleFieldProps) {
   useKeptLabel(input, id, "title");
   const end = useWrittenEnd(input, onEnd);
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
-    event.stopPropagation();
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.stopPropagation();
     if (event.key === "Escape") event.currentTarget.value = title;
     // To leave the field takes what stands in it.
     event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
