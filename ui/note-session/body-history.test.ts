@@ -223,3 +223,10 @@ it.each([
   while (history.redo().groupId);
   expect(body()).toBe(renamed);
 });
+
+it("takes a line with a link back together with its line break", async () => {
+  const { lease, history, body } = await openWithHistory("One");
+  lease.replaceRange(3, 3, "\n[[Road]]", { origin: history.origin });
+  history.undo();
+  expect(body()).toBe("One");
+});

@@ -150,7 +150,7 @@ class WrittenSince {
     for (let done = 0; done < length; ) {
       const part = Y.getItemCleanStart(this.transaction, Y.createID(client, clock + done));
       this.cut(part, length - done);
-      if (!this.isOwn(part) && this.kindOf(part) === "typed") taken.push(part);
+      if (this.kindOf(part) === "typed") taken.push(part);
       done += part.length;
     }
     for (const part of taken) this.own.add(part);
@@ -181,7 +181,7 @@ function findCopies(text: Y.Text): Copies {
 /** Where a link leads, behind the signs that begin it. */
 const LINK_TARGET = /(?<=\[\[)[^[\]|\n]+|(?<=\]\()[^()\n]+/g;
 /** Hidden marks at the end of a line, by which links and maps find it. */
-const LINE_MARKS = /(?:[ \t]*<!--(?:\^=|mm:)[\w-]+-->)+[ \t]*$/gm;
+const LINE_MARKS = /(?:[ \t]{0,2}<!--(?:\^=|mm:)[\w-]+-->)+[ \t]*$/gm;
 
 /**
  * A link of the step may lead to another name by now, as its note was renamed, and a line have got a mark. Both go with what the
@@ -216,13 +216,16 @@ function takeAlong(transaction: Y.Transaction, written: WrittenSince, step: Step
           .map((sign, at) => sign.trim() === "" || goes(start + at));
         return letters.length > 0 && letters.every(Boolean);
       });
-    for (const { from, to } of [...targets, ...marks]) passages.push(...passagesIn(line, from, to));
+    const ofOthers = line.filter(({ item: next }) => !written.isOwn(next));
+    for (const { from, to } of [...targets, ...marks]) passages.push(...passagesIn(ofOthers, from, to));
   }
-  const taken = Y.createDeleteSet();
-  for (const { id, length } of passages.flatMap((passage) => written.takeOver(passage))) {
-    taken.clients.set(id.client, [...(taken.clients.get(id.client) ?? []), { clock: id.clock, len: length }]);
-  }
-  if (taken.clients.size > 0) step.insertions = Y.mergeDeleteSets([step.insertions, taken]);
+  const taken = passages.flatMap((passage) => written.takeOver(passage));
+  const added = taken.map(({ id: { client, clock }, length }) => {
+    const one = Y.createDeleteSet();
+    one.clients.set(client, [{ clock, len: length }]);
+    return one;
+  });
+  if (added.length > 0) step.insertions = Y.mergeDeleteSets([step.insertions, ...added]);
 }
 
 function passagesIn(line: ReturnType<typeof lineAround>, from: number, to: number): Passage[] {
