@@ -19,25 +19,24 @@ import { FILLABLE_TYPES, PROPERTY_KINDS } from "../../ui/note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
+import { formulasWithProperty } from "../../ui/note-actions/vault-renames/formulas";
 import {
-  calculationsWithProperty,
   propertyRenameProblem,
   renameProperty,
-  routinesFindingBy,
   routinesWithProperty,
-  viewsWithProperty,
 } from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { foldText } from "../../ui/search/fold-text";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
+import type { StoredQuery } from "../../ui/vault/data-layer/operations/renames";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { VaultChange } from "../../ui/vault/index/changes";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { createManagerFilter, showManager } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
-import { describeRest, withProgress } from "./work-progress";
+import { describeRest, namesOf, withProgress } from "./work-progress";
 import "./managers.css";
 
 export const propertiesTab: SettingsTabContent = {
@@ -311,18 +310,17 @@ class PropertyManager implements MountedTab {
         : references === 1
           ? " One type has it, too, and keeps the old name: change it there."
           : ` ${references} types have it, too, and keep the old name: change it there.`;
-    const inViews = (views: number) =>
-      views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${key}” until you change that there.` : "";
-    const calculated = calculationsWithProperty(store.getPropertyDefinitionsSnapshot(), key);
-    const inFormulas =
-      calculated.length > 0
-        ? ` ${namesOf(calculated)} will go on reading “${key}”, and find nothing, until you change that there.`
+    const inFormulas = (queries: readonly StoredQuery[]) => {
+      const holders = formulasWithProperty(store.getPropertyDefinitionsSnapshot(), queries, key);
+      return holders.length > 0
+        ? ` ${namesOf(holders)} will go on reading “${key}”, and find nothing, until you change that there.`
         : "";
-    const affected = Promise.all([data.listSavedViews().catch(() => []), data.listImportRoutines().catch(() => [])]);
-    const typed = await openWhenLoaded(affected, ([views, routines]) =>
+    };
+    const affected = Promise.all([data.listSearchQueries().catch(() => []), data.listImportRoutines().catch(() => [])]);
+    const typed = await openWhenLoaded(affected, ([queries, routines]) =>
       showPromptDialog({
         heading: `Rename property "${key}"`,
-        message: `This will update ${countOf(count, "note")}.${rest}${inFormulas}${inViews(viewsWithProperty(views, key).length)}${inRoutines(routines, key)}`,
+        message: `This will update ${countOf(count, "note")}.${rest}${inFormulas(queries)}${inRoutines(routines, key)}`,
         // A rename that was stopped goes on where it was.
         defaultValue: unfinished.get(key) ?? key,
         confirmText: "Rename",
@@ -341,7 +339,8 @@ class PropertyManager implements MountedTab {
         result.stoppedRoutines.length > 0
           ? `${namesOf(result.stoppedRoutines)} could not follow: choose the property there again. `
           : "";
-      const message = both + stopped + (describeRest(result) ?? "");
+      const left = result.isComplete ? "" : ` Searches go on asking for “${key}”, too.`;
+      const message = (both + stopped + (describeRest(result) ?? "")).trim() + left;
       if (message) showToast({ message, duration: 15_000 });
     });
   }
@@ -403,24 +402,15 @@ function createCount(count: number): HTMLElement {
   return buildElement("span", { class: "settings-manager-count", title, text: count.toLocaleString() });
 }
 
-function namesOf(names: readonly string[]): string {
-  return names.map((name) => `“${name}”`).join(", ");
-}
-
 /** What becomes of the imports that write the property. */
 function inRoutines(routines: readonly ImportRoutine[], key: string): string {
-  const asking = routinesFindingBy(routines, key).map(({ name }) => name);
-  const left =
-    asking.length > 0
-      ? ` ${namesOf(asking)} will look for notes by “${key}”, and find none, until you change that there.`
-      : "";
   const following = routinesWithProperty(routines, key);
-  if (following.length === 0) return left;
+  if (following.length === 0) return "";
   const waiting = following.filter(({ automation }) => automation.autoApply);
   const names = `${following.length === 1 ? "The import" : "The imports"} ${namesOf(following.map(({ name }) => name))}`;
   const rest =
     waiting.length === 0
       ? ""
       : ` ${namesOf(waiting.map(({ name }) => name))} won’t run by ${waiting.length === 1 ? "itself" : "themselves"} again until you allow that anew.`;
-  return ` ${names} will follow.${rest}${left}`;
+  return ` ${names} will follow.${rest}`;
 }

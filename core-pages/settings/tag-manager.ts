@@ -1,4 +1,3 @@
-import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import { Slices } from "../../shared/slices";
@@ -13,13 +12,8 @@ import { showToast } from "../../ui/kit/toast";
 import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
 import { tagToken } from "../../ui/note/text/inline-tags";
-import {
-  notesToRenameIn,
-  renameTagInNotes,
-  tagNameOf,
-  tagNameProblem,
-  viewsWithTag,
-} from "../../ui/note-actions/vault-renames/rename-tag";
+import { formulasWithTag } from "../../ui/note-actions/vault-renames/formulas";
+import { notesToRenameIn, renameTag, tagNameOf, tagNameProblem } from "../../ui/note-actions/vault-renames/rename-tag";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { foldText } from "../../ui/search/fold-text";
 import { quoteQueryValue } from "../../ui/search/language/write";
@@ -28,7 +22,7 @@ import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/v
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "./manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
-import { describeRest, withProgress } from "./work-progress";
+import { describeRest, namesOf, withProgress } from "./work-progress";
 import "./managers.css";
 
 export const tagsTab: SettingsTabContent = {
@@ -284,10 +278,10 @@ class TagManager implements MountedTab {
     const { data } = this;
     if (!data || !noteIds) return;
     const count = noteIds.length;
-    const inViews = (views: number) =>
-      views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${tag}” until you change that there.` : "";
-    const savedViews = data.listSavedViews().catch(() => []);
-    const typed = await openWhenLoaded(savedViews, (views) =>
+    const formulas = Promise.all([data.getPropertyDefs(), data.listSearchQueries()])
+      .then(([definitions, queries]) => formulasWithTag(definitions, queries, tag))
+      .catch(() => []);
+    const typed = await openWhenLoaded(formulas, (holders) =>
       showPromptDialog({
         heading: `Rename tag "${tag}"`,
         message:
@@ -296,7 +290,9 @@ class TagManager implements MountedTab {
             ? ` Includes renaming inline ${tagToken(tag)} in ${inlineCount.toLocaleString()} texts.`
             : "") +
           (count > 50 ? " This may take a moment for large vaults." : "") +
-          inViews(viewsWithTag(views, tag).length),
+          (holders.length > 0
+            ? ` ${namesOf(holders)} will go on asking for “${tag}” in a formula until you change that there.`
+            : ""),
         defaultValue: tag,
         confirmText: "Rename",
         validate: (text) => tagNameProblem(tagNameOf(text), tag),
@@ -320,10 +316,10 @@ class TagManager implements MountedTab {
       const usage = (await tags.collectTagUsage()).get(tag);
       const users = [...noteIds, ...(usage?.noteIds ?? []), ...(usage?.inlineNoteIds ?? [])];
       const result = await withProgress(`Renaming “${tag}” to “${to}”`, (options) =>
-        renameTagInNotes(data, notesToRenameIn(data, users), { from: tag, to }, options),
+        renameTag(data, notesToRenameIn(data, users), { from: tag, to }, options),
       );
       const rest = describeRest(result);
-      if (rest) showToast({ message: rest, duration: 15_000 });
+      if (rest) showToast({ message: `${rest} Searches go on asking for “${tag}”, too.`, duration: 15_000 });
       else {
         await tags.removeTagFromRegistry(tag);
         await tags.forgetInlineTag(tag);

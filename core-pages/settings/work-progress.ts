@@ -51,3 +51,7 @@ export function describeRest({ changed, failedIds, reason, isStopped }: ReviseNo
   if (isStopped) return `Stopped after ${notes(changed)}. The others are as they were. ${rest}`.trim();
   return rest || null;
 }
+
+export function namesOf(names: readonly string[]): string {
+  return names.map((name) => `“${name}”`).join(", ");
+}

@@ -1,22 +1,25 @@
 import type { ImportRoutine } from "../../import/routines/routine";
-import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import type { PropertyDefinition } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { formerKeysOf } from "../../note/properties/former-keys";
-import { propertyKindOf } from "../../note/properties/kinds";
 import { valueNamed } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
 import { renamePropertyTokens } from "../../note/text/property-tokens";
-import type { SavedViewRecord } from "../../records/search/saved-views";
-import { compileFormula } from "../../search/formulas/compile";
-import { analyzeSearchQuery } from "../../search/language/analyze";
-import { parseSearchQuery } from "../../search/language/parse";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
+import {
+  isComplete as areAllRevised,
+  type ReviseNotesOptions,
+  type ReviseNotesResult,
+  reviseNotes,
+} from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";
 
 type PropertyFiles = Pick<VaultDataLayer, "listFiles">;
 type PropertyVault = PropertyFiles &
-  Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders" | "listImportRoutines" | "updateImportRoutine">;
+  Pick<
+    VaultDataLayer,
+    "reviseNote" | "renameInPropertyOrders" | "renameInSearches" | "listImportRoutines" | "updateImportRoutine"
+  >;
 
 export interface RenamePropertyRequest {
   readonly from: string;
@@ -37,43 +40,6 @@ export function propertyRenameProblem(
     unfinished.get(from) !== to &&
     (valueNamed(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
   return isTaken ? `There is a property “${to}” already.` : "";
-}
-
-/** The Saved Views that show or ask for a property. They don't follow its new key, and would find nothing under the old. */
-export function viewsWithProperty<View extends Pick<SavedViewRecord, "config">>(
-  views: readonly View[],
-  key: string,
-): readonly View[] {
-  return views.filter(
-    ({ config }) =>
-      JSON.stringify(config).includes(JSON.stringify(`custom:${key}`)) ||
-      config.views.some(({ columns }) => columns.some((column) => column.key === key)) ||
-      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some((query) => asksFor(query, key)),
-  );
-}
-
-function asksFor(query: string, key: string): boolean {
-  const { dependencyKeys } = analyzeSearchQuery(parseSearchQuery(query));
-  return [...dependencyKeys].some((name) => name.toLowerCase() === key.toLowerCase());
-}
-
-/** The import routines whose notes are found by a property. What they ask for stays as it is, too. */
-export function routinesFindingBy(routines: readonly ImportRoutine[], key: string): readonly ImportRoutine[] {
-  return routines.filter(({ query }) => asksFor(query.query, key));
-}
-
-/** The properties that are worked out from this one. They don't follow its new key either, and would take it for nothing. */
-export function calculationsWithProperty(definitions: PropertyDefinitions, key: string): readonly string[] {
-  const namesIn = ({ path = [], via, field }: Pick<PropertyDefinition, "path" | "via" | "field">) =>
-    [path, via?.property, typeof field === "object" ? field?.key : field].flat();
-  const reads = (definition: PropertyDefinition) => {
-    if (propertyKindOf(definition).source !== "formula") return namesIn(definition).includes(key);
-    const { dependencies, relations } = compileFormula(definition.expression, { mode: "property" });
-    return dependencies.includes(key) || relations.some((relation) => namesIn(relation).includes(key));
-  };
-  return Object.entries(definitions).flatMap(([name, definition]) =>
-    reads(definition) ? [definition.label || name] : [],
-  );
 }
 
 /** The import routines that write or compare a property. They follow its new key. */
@@ -109,13 +75,15 @@ async function renameInRoutines(data: PropertyVault, { from, to }: RenamePropert
 export interface RenamePropertyResult extends ReviseNotesResult {
   /** Notes that had got the new key meanwhile. They keep both values. */
   readonly conflicts: number;
+  /** Whether nothing has the old key any more, and searches ask for the new one. */
+  readonly isComplete: boolean;
   /** The names of import routines that couldn't follow. */
   readonly stoppedRoutines: readonly string[];
 }
 
 /**
  * Gives a property another key: first in the catalogue, then in each note that holds it, also where its text shows the
- * value, and at last the old definition goes, once no note needs it any more.
+ * value, then in all that searches for it, and at last the old definition goes, once no note needs it any more.
  */
 export async function renameProperty(
   data: PropertyVault,
@@ -145,12 +113,13 @@ export async function renameProperty(
     { ...options, source: "property-rename" },
   );
   if (result.changed > 0) await data.renameInPropertyOrders(from, to);
-  const isComplete = !result.isStopped && result.failedIds.length === 0 && conflicts === 0;
+  const isComplete = areAllRevised(result) && conflicts === 0;
   // A routine compares its rows with what the notes hold, and takes only properties that are defined.
   const stoppedRoutines = isComplete ? await renameInRoutines(data, { from, to }) : [];
+  if (isComplete) await data.renameInSearches({ of: "property", names: [{ from, to }] });
   if (definition && isComplete) await store.deletePropertyDefinition(from);
   if (isComplete) unfinished.delete(from);
-  return { ...result, conflicts, stoppedRoutines };
+  return { ...result, conflicts, isComplete, stoppedRoutines };
 }
 
 /** The files whose header holds a key. */

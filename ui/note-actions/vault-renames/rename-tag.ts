@@ -1,11 +1,8 @@
 import { isInlineTagName, renameInlineTag, withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue } from "../../note/text/records";
-import type { SavedViewRecord } from "../../records/search/saved-views";
-import { collectPositiveTagsAndMentions } from "../../search/language/inspect";
-import { parseSearchQuery } from "../../search/language/parse";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
+import { isComplete, type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 
 /** The name that somebody typed for a tag, with or without its sign. */
 export function tagNameOf(typed: string): string {
@@ -21,38 +18,20 @@ export function tagNameProblem(name: string, from: string): string {
   return isInlineTagName(name) ? "" : "Use letters, digits, “-”, “_” and “/”, and not digits alone.";
 }
 
-/** The Saved Views that ask for a tag. They don't follow its new name, and would find nothing under the old. */
-export function viewsWithTag<View extends Pick<SavedViewRecord, "config">>(
-  views: readonly View[],
-  tag: string,
-): readonly View[] {
-  const asksFor = (query: string) => {
-    const { tags, mentions } = collectPositiveTagsAndMentions(parseSearchQuery(query).expression);
-    return [...tags, ...mentions.map((name) => `@${name}`)].includes(tag);
-  };
-  return views.filter(
-    ({ config }) =>
-      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some(asksFor) ||
-      config.views
-        .flatMap(({ filter }) => filter)
-        .some(({ property, value }) => property === "tags" && [value].flat().map(withoutHash).includes(tag)),
-  );
-}
-
 /** The notes in which a tag may stand: those that are known to use it, and private ones, whose text nobody counts. */
 export function notesToRenameIn(data: Pick<VaultDataLayer, "listFiles">, known: Iterable<string>): readonly string[] {
   const uncounted = data.listFiles().filter((note) => note.private && !note.locked);
   return [...new Set([...known, ...uncounted.map(({ id }) => id)])];
 }
 
-/** Gives a tag another name in the properties and the text of notes. */
-export function renameTagInNotes(
-  data: Pick<VaultDataLayer, "reviseNote">,
+/** Gives a tag another name in the properties and the text of notes. Once all have it, searches ask for that. */
+export async function renameTag(
+  data: Pick<VaultDataLayer, "reviseNote" | "renameInSearches">,
   noteIds: readonly string[],
   { from, to }: { readonly from: string; readonly to: string },
   options: Omit<ReviseNotesOptions, "source">,
 ): Promise<ReviseNotesResult> {
-  return reviseNotes(
+  const result = await reviseNotes(
     data,
     noteIds,
     (body, frontmatter): NoteRevision | null => {
@@ -63,6 +42,8 @@ export function renameTagInNotes(
     },
     { ...options, source: "tag-rename" },
   );
+  if (isComplete(result)) await data.renameInSearches({ of: "tag", names: [{ from, to }] });
+  return result;
 }
 
 /** The list with the new name in the old one's place, and no tag twice. Null when the tag isn't in it. */

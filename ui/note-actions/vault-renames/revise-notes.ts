@@ -23,6 +23,11 @@ export interface ReviseNotesResult {
   readonly isStopped: boolean;
 }
 
+/** Whether all notes have what they were to get. */
+export function isComplete({ isStopped, failedIds }: ReviseNotesResult): boolean {
+  return !isStopped && failedIds.length === 0;
+}
+
 /** Changes many notes, each in one write: whenever this ends, a note is as it was or as it is to be. */
 export async function reviseNotes(
   data: Pick<VaultDataLayer, "reviseNote">,

@@ -1,7 +1,11 @@
 import { expect, it } from "vitest";
+import { followOptionRenames } from "../../editor/properties/config/option-renames";
 import { testRoutine } from "../../import/routines/test-routine";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { renameInQuery } from "../../search/language/rename-in-query";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { renameProperty } from "./rename-property";
+import { renameTag } from "./rename-tag";
 
 const QUERY = '(path:Work OR path:^"Work/") #plan @ann mood:High by:~Emma';
 const VIEW = {
@@ -62,13 +66,12 @@ const FILES = {
     __schema: 1,
     r: { ...testRoutine(), id: "r", query: { query: QUERY } },
   },
-  ".quimbel/property-defs.json": {
-    by: { type: "reference", query: QUERY },
-    mood: { type: "list", options: ["High", "Low"] },
-  },
+  ".quimbel/property-defs.json": { by: { type: "reference", query: QUERY } },
 };
 
 const LANGUAGE = { loadSearchNames: async () => ({ renameInQuery, isBuiltinColumn: () => false }) };
+
+const device = { getItem: () => null, setItem() {}, removeItem() {} };
 
 const NOTES = {
   "Home.md": noteText("home", "Home", ""),
@@ -88,7 +91,7 @@ async function openVault(files: Readonly<Record<string, object>>, deps = {}, not
   return { ...vault, read };
 }
 
-it("has every stored search follow new names of folders and notes", async () => {
+it("has every stored search follow new names of folders, notes, tags, options and properties", async () => {
   const { data, read } = await openVault(FILES);
   let expected = JSON.stringify(FILES);
   const follows = async (from: string, to: string) => {
@@ -99,6 +102,22 @@ it("has every stored search follow new names of folders and notes", async () => 
   await follows("Work", "Job");
   await data.rename("emma", "Anna");
   await follows("Emma", "Anna");
+
+  const rename = (from: string, to: string) => renameTag(data, ["a"], { from, to }, {});
+  await rename("plan", "goal");
+  await follows("plan", "goal");
+  await rename("@ann", "@bob");
+  await follows("ann", "bob");
+
+  const store = new PropertyDefinitionStore(data);
+  await store.savePropertyDefinition("mood", { type: "list", options: ["Great", "Low"] });
+  await followOptionRenames(data, { key: "mood", renames: { High: "Great" } }, device);
+  await follows("High", "Great");
+  const unfinished = new Map<string, string>();
+  expect(await renameProperty(data, store, { from: "mood", to: "humour" }, { unfinished })).toMatchObject({
+    changed: 1,
+  });
+  await follows("mood", "humour");
 });
 
 const search = (query: string) => ({ version: 1, blocks: { s: { id: "s", type: "search-widget", props: { query } } } });

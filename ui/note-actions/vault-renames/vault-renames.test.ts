@@ -2,11 +2,11 @@ import { expect, it, vi } from "vitest";
 import { testRoutine } from "../../import/routines/test-routine";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { renamedProperties } from "../../note/properties/former-keys";
-import { normalizeSearchConfig } from "../../records/search/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { calculationsWithProperty, propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
-import { notesToRenameIn, renameTagInNotes, tagNameProblem, viewsWithTag } from "./rename-tag";
+import { formulasWithProperty, formulasWithTag } from "./formulas";
+import { propertyRenameProblem, renameProperty } from "./rename-property";
+import { notesToRenameIn, renameTag, tagNameProblem } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
 
 const note = (id: string, header: string, body = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
@@ -21,7 +21,7 @@ it("renames a tag in lists and text, and nothing that only looks like it", async
     "Diary.md": note("d", "private: true\n", "Tired of #work\n"),
   });
   const before = await text("C.md");
-  const result = await renameTagInNotes(
+  const result = await renameTag(
     data,
     notesToRenameIn(data, ["a", "b", "c", "gone", "bare:Theirs.md"]),
     { from: "work", to: "job" },
@@ -55,7 +55,7 @@ it("stops between two notes, and tells how far it came", async () => {
   );
   const { data } = await openTestVault(files);
   const stop = new AbortController();
-  const result = await renameTagInNotes(
+  const result = await renameTag(
     data,
     Object.keys(files).map((_, index) => `n${index}`),
     { from: "a", to: "b" },
@@ -167,17 +167,7 @@ it("gives import routines the new key of a property", async () => {
   });
 });
 
-it("knows the Saved Views that would ask for a property in vain", () => {
-  const views = [
-    { query: "type:note", views: [{ filter: [{ property: "custom:Mood", operator: "is", value: ["good"] }] }] },
-    { query: "type:note mood:good", views: [] },
-    { query: "type:note", views: [{ columns: [{ key: "Mood" }] }] },
-    { query: "type:note Mood", views: [{ filter: [{ property: "custom:Moody", operator: "is empty" }] }] },
-  ].map((config) => ({ config: normalizeSearchConfig(config) }));
-  expect(viewsWithProperty(views, "Mood")).toEqual(views.slice(0, 3));
-});
-
-it("knows the properties that are worked out from one", () => {
+it("knows the formulas that hold a property or a tag", () => {
   const definitions = {
     price: { type: "number" },
     total: { type: "calculated", label: "Total", expression: 'prop("price") * prop("amount")' },
@@ -186,19 +176,13 @@ it("knows the properties that are worked out from one", () => {
     theirs: { type: "lookup", path: ["shop", "price"] },
     most: { type: "rollup", via: { property: "shop" }, calc: "max", field: { key: "price" } },
   };
-  expect(calculationsWithProperty(definitions, "price")).toEqual(["Total", "spent", "theirs", "most"]);
-  expect(calculationsWithProperty(definitions, "shop")).toEqual(["spent", "theirs", "most"]);
-});
-
-it("knows the Saved Views that would ask for a tag in vain", () => {
-  const views = [
-    { query: "type:note tag:work", views: [] },
-    { query: "#work OR x", views: [] },
-    { query: "type:note", views: [{ filter: [{ property: "tags", operator: "contains any", value: ["#work"] }] }] },
-    { query: "tag:workshop work tag:work/x @work", views: [] },
-  ].map((config) => ({ config: normalizeSearchConfig(config) }));
-  expect(viewsWithTag(views, "work")).toEqual(views.slice(0, 3));
-  expect(viewsWithTag(views, "@work")).toEqual(views.slice(3));
+  const queries = [
+    { place: "Dear", query: `price:5 #shop where:"prop('price') > 3"` },
+    { place: "Shops", query: `has:shop where:"contains(prop('tags'), '#shop')"` },
+  ];
+  expect(formulasWithProperty(definitions, queries, "price")).toEqual(["Total", "spent", "theirs", "most", "Dear"]);
+  expect(formulasWithProperty(definitions, queries, "shop")).toEqual(["spent", "theirs", "most"]);
+  expect(formulasWithTag(definitions, queries, "shop")).toEqual(["Shops"]);
 });
 
 it("takes no property of the application for the former name of another one", () => {

@@ -12,6 +12,7 @@ export function renameOperations(data: DataLayerInternals): RenameOperations {
   const searches = new StoredSearches(data);
   return {
     renameInSearches: (...args) => searches.rename(...args),
+    listSearchQueries: () => searches.queries(),
     _renameCore: (...args) => renameCore(data, ...args),
     _refactorDeps: (...args) => linkRewritePort(data, ...args),
     _resolveWikilinkNoteId: (...args) => resolveWikilink(data, ...args),

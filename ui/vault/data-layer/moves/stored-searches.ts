@@ -14,7 +14,7 @@ import { notePath } from "../../index/path-rules";
 import { isWithheld } from "../../index/withheld";
 import type { ReferenceSource } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
-import type { SearchRenameScope } from "../operations/renames";
+import type { SearchRenameScope, StoredQuery } from "../operations/renames";
 import { whenKnown } from "../references/reference-follower";
 import { REFERENCE_REPAIR_ORIGIN } from "../references/reference-rewrites";
 import { IMPORT_ROUTINES_PATH, TASKS_VIEW_PATH } from "../vault-files";
@@ -43,6 +43,38 @@ export class StoredSearches {
     });
     this.last = renamed.catch(() => {});
     return renamed;
+  }
+
+  /** All queries that are stored, as far as they are known without a long wait. */
+  async queries(): Promise<readonly StoredQuery[]> {
+    const { data } = this;
+    const found: StoredQuery[] = [];
+    const readerOf = (place: string) => {
+      const renameInQuery = (query: string) => {
+        found.push({ place, query });
+        return query;
+      };
+      return new SearchRenamer({ of: "tag", names: [] }, { renameInQuery, isBuiltinColumn: () => true });
+    };
+    if (data.workspace.isPersonal) {
+      for (const { name, config } of await data.listSavedViews()) readerOf(name).config({ ...config });
+      const tasks = await data.readVaultTasksViewConfig().catch(() => null);
+      if (tasks) readerOf("Tasks").config({ ...tasks });
+      const routines = (await data.hasImportRoutines()) ? await data.listImportRoutines().catch(() => []) : [];
+      for (const routine of routines) readerOf(routine.name).routine({ ...routine });
+      for (const [key, definition] of Object.entries(await data.getPropertyDefs())) {
+        readerOf(definition.label || key).definition({ ...definition });
+      }
+    }
+    if (!data._referenceSources().isPrepared) return found;
+    const slices = new Slices();
+    for (const { source } of await this.besideNotes()) {
+      const stored = await readBeside(data, source);
+      if (stored && source.format === "canvas") readerOf(source.title).canvas(stored);
+      else if (stored) readerOf(source.title).blocks(stored);
+      if (slices.due()) await slices.rest();
+    }
+    return found;
   }
 
   private async renameAll(names: NewNames, language: SearchNames, scope: SearchRenameScope): Promise<void> {
@@ -96,18 +128,17 @@ export class StoredSearches {
 
   /** True where a search stays as it is, since others would read a name in it that is none of theirs. */
   private async renameBeside(
-    { path, noteId, format }: ReferenceSource,
+    source: ReferenceSource,
     revision: string,
     renamer: SearchRenamer,
     tellsOthers: boolean,
   ): Promise<boolean> {
     const { data } = this;
-    if (noteId === undefined) return false;
+    const { path, noteId, format } = source;
+    const stored = await readBeside(data, source);
+    if (!stored || noteId === undefined) return false;
     const isCanvas = format === "canvas";
     const rename = (document: PlainObject) => (isCanvas ? renamer.canvas(document) : renamer.blocks(document));
-    const stored = await (isCanvas ? data.getCanvas(noteId) : data.getNoteBlocks(noteId)).catch(() => null);
-    // Nor does anybody else find a search in a damaged file.
-    if (!isPlainObject(stored)) return false;
     if (!/"(?:search|aggregate)(?:-widget)?"/.test(JSON.stringify(stored))) this.without.set(path, revision);
     else if (rename(stored) !== stored) {
       if (tellsOthers) return true;
@@ -120,6 +151,14 @@ export class StoredSearches {
     }
     return false;
   }
+}
+
+/** Null for a damaged file: nobody else finds a search in it either. */
+async function readBeside(data: DataLayerInternals, { noteId, format }: ReferenceSource): Promise<PlainObject | null> {
+  if (noteId === undefined) return null;
+  const reading = format === "canvas" ? data.getCanvas(noteId) : data.getNoteBlocks(noteId);
+  const stored = await reading.catch(() => null);
+  return isPlainObject(stored) ? stored : null;
 }
 
 async function renameInSavedViews(data: DataLayerInternals, renamer: SearchRenamer): Promise<void> {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { mergeNotes } from "../../../note-actions/merge-notes";
-import { renameTagInNotes } from "../../../note-actions/vault-renames/rename-tag";
+import { renameTag } from "../../../note-actions/vault-renames/rename-tag";
 import type { NoteSessionLease } from "../../../note-session/lease";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../../note-session/registry";
 import { createVaultPorts } from "../../../note-session/vault-ports";
@@ -47,7 +47,7 @@ it.each<[string, string, (data: TestVault["data"]) => Promise<unknown>, RegExp]>
     /2026-05-01/,
   ],
   ["a card's review", "card", (data) => data.reviewFlashcard("card", 3), /review/i],
-  ["a renamed tag", "note", (data) => renameTagInNotes(data, ["note"], { from: "old", to: "new" }, {}), /#new/],
+  ["a renamed tag", "note", (data) => renameTag(data, ["note"], { from: "old", to: "new" }, {}), /#new/],
 ])("brings %s into the live document that is being typed in", async (_, noteId, change, expected) => {
   await liveDocs.handOver({ saveLiveDoc: (save) => save() });
   const lease = await open(noteId);

@@ -38,6 +38,12 @@ export interface SearchRenameScope {
   readonly tellsOthers?: boolean | undefined;
 }
 
+/** A query with the name under which people know what asks it. */
+export interface StoredQuery {
+  readonly place: string;
+  readonly query: string;
+}
+
 /** Renames, links and their bindings. */
 export interface RenameOperations {
   /**
@@ -46,6 +52,8 @@ export interface RenameOperations {
    * note or a document.
    */
   renameInSearches(names: NewNames, scope?: SearchRenameScope): Promise<void>;
+  /** All that these searches ask. In a large vault, those in notes are missing until it is known which have any. */
+  listSearchQueries(): Promise<readonly StoredQuery[]>;
   /**
    * Renames a note. The caller has the note's turn; links of other notes follow after it, through
    * `_afterLockedWrite`.
