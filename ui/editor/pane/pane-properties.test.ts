@@ -7,6 +7,7 @@ import { unsavedProperties } from "./unsaved-properties";
 it.each([
   ["a number", 4, "5", 5],
   ["a number that becomes text", 4, "5 or so", "5 or so"],
+  ["digits that can mean two numbers", 4, "1,250", "1,250"],
   ["text that looks like a number", "01", "02", "02"],
   ["a text in place of a list", ["a"], "b", ["b"]],
   ["items of a list", [1, 2.5], ["3", "2.5"], [3, 2.5]],

@@ -3,7 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { FrontmatterValue } from "../text/records";
 import { readYesNo } from "../yes-no";
 import { itemsOf } from "./join-lists";
-import { parseNumberText } from "./number-text";
+import { parseHeldNumber } from "./number-text";
 
 /**
  * A value as the note has held it: boards, cells and language models know only its text. A number stays a number, a yes
@@ -18,9 +18,10 @@ export function inHeldKind(
   if (typeof held === "boolean") return readYesNo(value) ?? value;
   if (value === "" && typeof held === "string" && isDayKey(held.slice(0, 10))) return undefined;
   if (typeof held !== "number") return value;
-  // "007", "1e3" and version "3.10" say more than their number. With a comma, people write amounts.
+  // "007", "1e3" and version "3.10" say more than their number. With a comma, people write amounts, but for "1,250", which
+  // can be two.
   const isAmount = value.includes(",");
-  const number = isAmount ? parseNumberText(value) : Number(value);
+  const number = isAmount ? parseHeldNumber(value) : Number(value);
   const isRead = isAmount ? !Number.isNaN(number) : String(number) === value;
   return isRead ? number : value;
 }

@@ -34,6 +34,12 @@ export function heldName(record: PlainRecord | null | undefined, name: string): 
   return name;
 }
 
+/** A name as those compare it who take "Größe" and "größe" for one, however a computer put its letters together. */
+export function lowerCaseName(name: string): string {
+  const lower = name.toLowerCase();
+  return /^[\0-\x7f]*$/.test(lower) ? lower : lower.normalize("NFC");
+}
+
 /** What a record holds for a property, in whichever form its name is written there. */
 export function valueNamed<T>(record: PlainRecord<T> | null | undefined, name: string): T | undefined {
   return ownValue(record, heldName(record, name));

@@ -136,6 +136,14 @@ it("changes a shown row where it stands", async () => {
   expect(execute).toHaveBeenCalledOnce();
 });
 
+it("follows a property whose letters another computer has put together", async () => {
+  const { execute, change } = openLive({ query: "größe:>4" });
+  await vi.advanceTimersByTimeAsync(0);
+  change("updated", "x", { changedKeys: ["Größe".normalize("NFD")] });
+  await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+  expect(execute).toHaveBeenCalledTimes(2);
+});
+
 it("rests while it is hidden, and catches up once", async () => {
   const { live, execute, change } = openLive({ query: "due:today" });
   await vi.advanceTimersByTimeAsync(RELATIVE_DATE_INTERVAL_MS + 1);

@@ -1,3 +1,4 @@
+import { lowerCaseName } from "../../note/properties/plain-data";
 import { readReference } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { noteTitleKey } from "../../note/title-key";
@@ -77,7 +78,7 @@ function classifyForeignChange(change: Partial<VaultChange>, inputs: RowChangeIn
   if (derivedDecision) return derivedDecision;
 
   const { changedKeys = [], bodyChangedKeys, bodyChanged = false } = change;
-  const isDependency = (key: string) => dependencyNames(analysis).has(key.toLowerCase());
+  const isDependency = (key: string) => isNamedIn(analysis?.dependencyKeys, key);
   const touchesBodyKey = bodyChangedKeys?.some(isDependency) ?? false;
   const isDisplayed = change.id !== undefined && rowIndex.has(change.id);
   if (change.kind === "created") {
@@ -102,7 +103,7 @@ function classifyForeignChange(change: Partial<VaultChange>, inputs: RowChangeIn
   if (inputs.patchAllDisplayed && changedKeys.length > 0) return PATCH;
   if (!watchedProps) return IGNORE;
   if (bodyChanged && (watchedProps.has("firstBodyImage") || watchedProps.has("previewText"))) return PATCH;
-  return changedKeys.some((key) => watchedProps.has(key) || watchedProps.has(key.toLowerCase())) ? PATCH : IGNORE;
+  return changedKeys.some((key) => isNamedIn(watchedProps, key)) ? PATCH : IGNORE;
 }
 
 /** A link may lead to a new note. */
@@ -112,7 +113,7 @@ function touchesTitle({ kind, changedKeys = [] }: Partial<VaultChange>): boolean
 
 function touchesArrangement({ changedKeys = [] }: Partial<VaultChange>, arrangedBy: ReadonlySet<string>): boolean {
   // Every change of a note is dated, and not every writer says so.
-  return arrangedBy.has("updated") || changedKeys.some((key) => arrangedBy.has(key.toLowerCase()));
+  return arrangedBy.has("updated") || changedKeys.some((key) => isNamedIn(arrangedBy, key));
 }
 
 function isOwn(change: Partial<VaultChange>, { isSelfOrigin }: RowChangeInputs): boolean {
@@ -124,14 +125,13 @@ function isOwn(change: Partial<VaultChange>, { isSelfOrigin }: RowChangeInputs):
 }
 
 const lowerCaseNames = new WeakMap<ReadonlySet<string>, ReadonlySet<string>>();
-const NO_NAMES: ReadonlySet<string> = new Set();
 
-function dependencyNames(analysis: QueryRerunAnalysis | null | undefined): ReadonlySet<string> {
-  const keys = analysis?.dependencyKeys;
-  if (!keys) return NO_NAMES;
-  const known = lowerCaseNames.get(keys) ?? new Set([...keys].map((key) => key.toLowerCase()));
+/** Whether a property is among some names, in whichever letter case and form it stands in its note. */
+function isNamedIn(keys: ReadonlySet<string> | undefined, key: string): boolean {
+  if (!keys) return false;
+  const known = lowerCaseNames.get(keys) ?? new Set([...keys].map(lowerCaseName));
   lowerCaseNames.set(keys, known);
-  return known;
+  return known.has(lowerCaseName(key));
 }
 
 /** Whether a change reaches the rows through their lookups and rollups. Null leaves the answer to the query. */

@@ -1,16 +1,17 @@
-import { ownValue, valueNamed } from "../../note/properties/plain-data";
+import { lowerCaseName, ownValue } from "../../note/properties/plain-data";
 import type { CustomProperties } from "../../vault/index/records";
 
 /** A property of a note. People write the same key in different letter cases; the exact one stands first. */
 export function customValue(custom: CustomProperties | undefined, key: string): unknown {
   if (!custom) return undefined;
   if (Object.hasOwn(custom, key)) return custom[key];
-  const name = key.toLowerCase();
+  const name = lowerCaseName(key);
+  const isPlain = /^[\0-\x7f]*$/.test(name);
   // Faster than a map of all keys, which only this one question would use.
   for (const other in custom) {
-    if (other.length === key.length && other.toLowerCase() === name) return ownValue(custom, other);
+    if ((!isPlain || other.length === key.length) && lowerCaseName(other) === name) return ownValue(custom, other);
   }
-  return valueNamed(custom, key);
+  return undefined;
 }
 
 /** A value as comparisons with a query's text see it. */

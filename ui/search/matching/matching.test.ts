@@ -131,7 +131,7 @@ it.each(["tag:küche", "path:^Übung", "mention:jörg", "größe:>4", "has:grö�
       ...note,
       tags: [decomposed("küche"), decomposed("@Jörg")],
       subdir: decomposed("Übung"),
-      custom: { [decomposed("größe")]: 5 },
+      custom: { [decomposed("Größe")]: 5 },
     };
     for (const form of ["NFC", "NFD"]) expect(matches(query.normalize(form), row)).toBe(true);
   },
