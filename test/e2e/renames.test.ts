@@ -49,3 +49,29 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   await saved("Street.md").toContain("first second");
   await notice.waitFor({ state: "detached" });
 });
+
+it("keeps a list in a note on its folder, with the row that somebody is filling in there", async () => {
+  const list = { id: "list", type: "search-widget", props: { query: "path:Work" } };
+  const application = await Application.visit({
+    "Home.md": note("home", "Home", '```quimbel-search\n{"id":"list"}\n```'),
+    "Home.blocks.json": JSON.stringify({ version: 1, blocks: { list } }),
+    "Work/Plan.md": note("plan", "Plan", ""),
+  });
+  const { page } = application;
+  const files = page.getByRole("tree", { name: "Files" });
+  await files.getByRole("treeitem", { name: "Home" }).click();
+  const found = () => application.page.getByRole("group", { name: "Search block" }).getByText("Plan");
+  await found().waitFor();
+  await page.getByRole("button", { name: "New row" }).click();
+  const row = () => application.page.getByRole("textbox", { name: "Title of the new item" });
+  await row().fill("Half");
+  await files.getByRole("treeitem", { name: "Work" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Rename/ }).click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("My job");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Home.blocks.json")).toContain('path:\\"My job\\"');
+  await application.restart();
+  await found().waitFor();
+  await expect.poll(() => row().inputValue()).toBe("Half");
+});

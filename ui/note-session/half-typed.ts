@@ -24,23 +24,25 @@ export function titlePlace(noteId: string): TypingPlace {
 
 /** The places in which this window has words, with whoever has them: they stand in one view at a time. */
 const held = new Map<string, HalfTyped>();
+const open = new Set<HalfTyped>();
 
 /**
  * Keeps what is typed in one place on this device until it is written or discarded: after a crash, it stands there again.
  * Not for secrets.
  */
 export class HalfTyped {
-  private readonly name: string;
+  private name: string;
   private readonly clock = new TypingClock(() => this.keep());
   private readonly stopFollowing: () => void;
   private hasMore = false;
 
   constructor(
-    private readonly place: TypingPlace,
+    private place: TypingPlace,
     /** What stands there. */
     private readonly read: () => string,
   ) {
     this.name = nameOf(place);
+    open.add(this);
     this.stopFollowing = followOpenDocument(
       async () => this.keep(),
       () => true,
@@ -88,7 +90,18 @@ export class HalfTyped {
   dispose(): void {
     this.keep();
     this.stopFollowing();
+    open.delete(this);
     if (held.get(this.name) === this) held.delete(this.name);
+  }
+
+  /** The place is known by something else now. */
+  follow(before: TypingPlace, after: TypingPlace): void {
+    if (this.name !== nameOf(before)) return;
+    const isHeld = held.get(this.name) === this;
+    if (isHeld) held.delete(this.name);
+    this.place = after;
+    this.name = nameOf(after);
+    if (isHeld) held.set(this.name, this);
   }
 
   /** What a locked note says lies nowhere in the clear. */
@@ -109,6 +122,16 @@ export function leftWords(place: TypingPlace): string | null {
 /** Leaves words for whoever comes to the place next. */
 export function leaveWords({ at, noteId }: TypingPlace, text: string): void {
   halfTypedTexts.setItem(nameOf({ at, noteId }), JSON.stringify({ noteId, text }));
+}
+
+/** Has what is typed in a place, or was left there, come along when that is known by something else. */
+export function moveWords(before: TypingPlace, after: TypingPlace): void {
+  const left = leftIn(nameOf(before));
+  if (left !== null) {
+    halfTypedTexts.removeItem(nameOf(before));
+    if (leftIn(nameOf(after)) === null) leaveWords(after, left);
+  }
+  for (const each of open) each.follow(before, after);
 }
 
 /** Forgets words that are written by now, or else discarded. */

@@ -6,6 +6,7 @@ import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { windowTexts } from "../platform/device-texts";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
+import { followQuery } from "../results/typing-place";
 import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
@@ -60,6 +61,7 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onLinksKept: tellOfKeptLinks,
+    onQueryRenamed: followQuery,
     onSearchesLeft: (names) => tellOfLeftSearches(...names),
     onKeptPrivate: (title, share) => tellOfAllKeptPrivate({ title, share }),
     onInkWorkUnfinished: tellOfUnfinishedInkWork,

@@ -61,6 +61,8 @@ export interface DataLayerDeps {
    * `update` lets these links follow all the same.
    */
   onLinksKept?(paths: readonly string[], update: () => Promise<void>): void;
+  /** Hears of a search in a note whose query is about to follow a new name: what is typed there is found by the query. */
+  onQueryRenamed?(noteId: string, before: string, after: string): void;
   /** Hears of searches that go on asking for an old name, by the names under which people know them. */
   onSearchesLeft?(names: readonly string[]): void;
   /**

@@ -30,6 +30,7 @@ export type DataLayerExtras = Pick<
   | "onLinksLeftBehind"
   | "onLinksDelayed"
   | "onLinksKept"
+  | "onQueryRenamed"
   | "onSearchesLeft"
   | "onKeptPrivate"
   | "onInkWorkUnfinished"

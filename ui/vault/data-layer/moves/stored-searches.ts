@@ -49,13 +49,7 @@ export class StoredSearches {
   async queries(): Promise<readonly StoredQuery[]> {
     const { data } = this;
     const found: StoredQuery[] = [];
-    const readerOf = (place: string) => {
-      const renameInQuery = (query: string) => {
-        found.push({ place, query });
-        return query;
-      };
-      return new SearchRenamer({ of: "tag", names: [] }, { renameInQuery, isBuiltinColumn: () => true });
-    };
+    const readerOf = (place: string) => queryReader((query) => found.push({ place, query }));
     if (data.workspace.isPersonal) {
       for (const { name, config } of await data.listSavedViews()) readerOf(name).config({ ...config });
       const tasks = await data.readVaultTasksViewConfig().catch(() => null);
@@ -147,10 +141,34 @@ export class StoredSearches {
         return next === present ? null : next;
       };
       const by = { source: REFERENCE_REPAIR_ORIGIN };
-      await (isCanvas ? data.reviseCanvas(noteId, revise, by) : data.reviseNoteBlocks(noteId, revise, by));
+      if (isCanvas) await data.reviseCanvas(noteId, revise, by);
+      else {
+        // Before the list is shown with its new query.
+        const after = queriesIn(rename(stored));
+        for (const [at, query] of queriesIn(stored).entries()) {
+          if (after[at] !== query) data.deps.onQueryRenamed?.(noteId, query, after[at]!);
+        }
+        await data.reviseNoteBlocks(noteId, revise, by);
+      }
     }
     return false;
   }
+}
+
+/** Goes through searches and changes nothing. */
+function queryReader(read: (query: string) => unknown): SearchRenamer {
+  const renameInQuery = (query: string) => {
+    read(query);
+    return query;
+  };
+  return new SearchRenamer({ of: "tag", names: [] }, { renameInQuery, isBuiltinColumn: () => true });
+}
+
+/** In the order in which a note's blocks hold them. */
+function queriesIn(blocks: PlainObject): readonly string[] {
+  const queries: string[] = [];
+  queryReader((query) => queries.push(query)).blocks(blocks);
+  return queries;
 }
 
 /** Null for a damaged file: nobody else finds a search in it either. */
