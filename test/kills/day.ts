@@ -1,5 +1,6 @@
 import { appendFile } from "node:fs/promises";
 import path from "node:path";
+import { typeInField } from "./fields";
 import { Hands, sleep } from "./hands";
 import type { Memory } from "./judge";
 import type { KillableApplication, Refusal } from "./killable-application";
@@ -66,6 +67,7 @@ export class Day {
       [1, () => checkHabit(hands)],
       [1, () => planMeal(hands)],
       [1, () => moveCard(hands)],
+      [4, () => typeInField(hands)],
     ];
     const sum = actions.reduce((total, [weight]) => total + weight, 0);
     for (let done = 0; this.application.isAlive; done += 1) {

@@ -47,7 +47,11 @@ export class Hands {
     for (let index = 0; index < count; index += 1) {
       const word = this.word("w");
       await this.keys.type(`${word} `);
-      const isShown = await this.page.evaluate((text) => document.activeElement?.textContent?.includes(text), word);
+      const isShown = await this.page.evaluate((text) => {
+        const { activeElement } = document;
+        const isField = activeElement instanceof HTMLInputElement || activeElement instanceof HTMLTextAreaElement;
+        return (isField ? activeElement.value : activeElement?.textContent)?.includes(text);
+      }, word);
       if (!isShown) throw new Error(`${word} was typed into ${note} and isn't shown there.`);
       typed.push(word);
       if (isSaved) this.remember(word, `in ${note}`);

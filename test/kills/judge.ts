@@ -31,8 +31,8 @@ export interface Memory {
   count: number;
 }
 
-export function firstText(id: string, header = ""): string {
-  return `---\nid: ${id}\ntitle: ${id}\n${header}---\n${id} begins.\n\n${id} ends.\n`;
+export function firstText(id: string, header = "", middle = ""): string {
+  return `---\nid: ${id}\ntitle: ${id}\n${header}---\n${id} begins.\n\n${middle}${id} ends.\n`;
 }
 
 /** Whatever is wrong with the files of a vault whose application was killed at this time, in words. */
@@ -119,10 +119,23 @@ export function strokeWord(pressure: number): string {
   return `p${pressure}p`;
 }
 
-/** All that people write: notes, and pages of handwriting as words. */
+/** All that people write: notes, the texts on canvases and in drawings, and pages of handwriting as words. */
 export function writingIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
-  const pages = [...files].filter(([path, text]) => path.endsWith(".ink.json") && isKept(path) && isJson(text));
-  return [...notesIn(files), ...pages.map(([path, text]): [string, string] => [path, strokesIn(text)])];
+  const boards = [...files].flatMap(([path, text]): [string, string][] => {
+    const read = Object.entries(WRITING).find(([ending]) => path.endsWith(ending))?.[1];
+    return read && isKept(path) && isJson(text) ? [[path, read(text)]] : [];
+  });
+  return [...notesIn(files), ...boards];
+}
+
+const WRITING: Readonly<Record<string, (file: string) => string>> = {
+  ".ink.json": strokesIn,
+  ".canvas.json": (file) => textsOf(JSON.parse(file).nodes.map(({ props }: { props?: object }) => props)),
+  ".excalidraw": (file) => textsOf(JSON.parse(file).elements),
+};
+
+function textsOf(parts: readonly ({ readonly text?: string } | undefined)[]): string {
+  return parts.map((part) => part?.text ?? "").join("\n");
 }
 
 function strokesIn(page: string): string {

@@ -1,4 +1,5 @@
 import { createEmptyInkSheet, encodeInkDocument } from "../../ui/records/ink/ink-document";
+import { savedViewsFile } from "../e2e/saved-views-file";
 import { firstText, type Memory } from "./judge";
 
 /** Notes that are text and nothing else. */
@@ -11,6 +12,8 @@ const PATHS = {
   Habit: "Home/Habit.md",
   Board: "Work/Board.md",
   Paper: "Home/Paper.md",
+  Sheet: "Sheet.md",
+  Sketch: "Sketch.md",
 };
 const HEADERS: Readonly<Record<string, string>> = {
   Task: "type: task\nstatus: todo\n",
@@ -23,6 +26,8 @@ const HEADERS: Readonly<Record<string, string>> = {
   })}\n`,
   Board: "type: canvas\n",
   Paper: "type: ink\n",
+  Sheet: "type: idea\nauthor: somebody\nplace: here\n",
+  Sketch: "type: drawing\n",
 };
 const CARDS = [
   { id: "left", note: "Alpha", x: 0 },
@@ -31,7 +36,11 @@ const CARDS = [
 
 /** The files of a vault that holds something of every kind. */
 export function firstFiles(): Record<string, string | Uint8Array> {
-  const notes = Object.entries(PATHS).map(([id, path]) => [path, firstText(id, HEADERS[id])]);
+  const table = "| One | Two |\n| --- | --- |\n| first | second |\n\n";
+  const notes = Object.entries(PATHS).map(([id, path]) => [
+    path,
+    firstText(id, HEADERS[id], id === "Sheet" ? table : ""),
+  ]);
   const nodes = CARDS.map(({ id, note, x }) => ({
     id,
     type: "item-card",
@@ -41,9 +50,13 @@ export function firstFiles(): Record<string, string | Uint8Array> {
     height: 120,
     props: { target: { kind: "meta", id: note }, displayMode: "preview" },
   }));
+  const written = { id: "written", type: "annotation", x: 0, y: 200, width: 500, height: 60, props: { text: "Text" } };
+  const columns = ["title", "place"].map((key) => ({ key }));
   return {
     ...Object.fromEntries(notes),
-    "Work/Board.canvas.json": JSON.stringify({ version: 1, nodes, edges: [] }),
+    "Work/Board.canvas.json": JSON.stringify({ version: 1, nodes: [...nodes, written], edges: [] }),
+    "Sketch.excalidraw": JSON.stringify({ type: "excalidraw", version: 2, elements: [], appState: {} }),
+    ".quimbel/saved-views.json": savedViewsFile("Ideas", "type:idea", { type: "table", columns }),
     "Home/Paper.ink.json": encodeInkDocument(createEmptyInkSheet({ id: "Paper", paragraphId: "p", styleId: "pen" })),
   };
 }
