@@ -156,12 +156,15 @@ function undoManagerOf({ state }: EditorView): JoinedUndoManager | undefined {
   return (findOwner ? findOwner()?.state : state)?.facet(undoManagers)[0];
 }
 
-/** Lets one undo take back all that `work` does in a note, also through the editors within its text. */
-export function asOneUndoStep(view: EditorView, work: () => void): void {
+/**
+ * Lets one undo take back all that `work` does in a note, also through the editors within its text. What `continues` the
+ * last step goes with that.
+ */
+export function asOneUndoStep(view: EditorView, work: () => void, continues = false): void {
   const undoManager = undoManagerOf(view);
   const steps = undoManager?.undoStack.length ?? 0;
   work();
-  undoManager?.joinSteps(steps);
+  undoManager?.joinSteps(continues && steps > 0 ? steps - 1 : steps);
 }
 
 /**

@@ -11,6 +11,7 @@ import { mergeBodies } from "../../../note-session/merge-bodies";
 import { editorVault } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
+import { asOneUndoStep } from "../shared-text";
 import { isAtEdge, openCellEditor } from "./cell-editor";
 import { bringsFiles, insertCellFiles } from "./cell-files";
 import { propertyFieldsVersion, releasePropertyFields } from "./cell-property-field";
@@ -37,6 +38,8 @@ interface TableEditSession {
   writtenSource: string;
   /** What of it stands in the note. Others may have changed the cell since. */
   saved: string;
+  /** Undo in the note can take back what was typed here. */
+  hasStep: boolean;
   readonly clock: TypingClock;
   readonly forget: () => void;
 }
@@ -209,7 +212,7 @@ export class TableGrid {
     const forget = followValueEditor(() => this.saveNow());
     const { source } = this;
     const sources = { originalSource: source, writtenSource: source };
-    this.session = { cell, editor, original, ...sources, saved: original, clock, forget };
+    this.session = { cell, editor, original, ...sources, saved: original, hasStep: false, clock, forget };
     cell.scrollIntoView?.({ block: "nearest", inline: "nearest" });
     return true;
   }
@@ -258,7 +261,14 @@ export class TableGrid {
     session.saved = text;
     if (this.session === session) showMerged(session.editor, typed, text);
     const isAlone = this.source === session.writtenSource;
-    if (!this.write(withCell(this.model, row, column, text))) offerLostText(text);
+    let isWritten = false;
+    const write = () => {
+      isWritten = this.write(withCell(this.model, row, column, text));
+    };
+    // The clock cuts through words, and undo doesn't.
+    asOneUndoStep(this.view, write, session.hasStep && continuesWord(saved, typed));
+    session.hasStep = true;
+    if (!isWritten) offerLostText(text);
     else if (isAlone) session.writtenSource = this.source;
   }
 
@@ -581,6 +591,10 @@ function indexOf(element: Element): number {
 
 function textOf(editor: EditorView): string {
   return editor.state.doc.toString().trim();
+}
+
+function continuesWord(before: string, now: string): boolean {
+  return now.startsWith(before) && /\S$/.test(before) && /^\S/.test(now.slice(before.length));
 }
 
 /** Adds to a cell's editor what others have written there, beside the caret. */

@@ -118,6 +118,25 @@ it("writes a cell also while it is edited, and takes all of it back on Escape", 
   expect(getContent()).toBe(untidy);
 });
 
+it("takes back whole words of a cell that was saved while they were typed", async () => {
+  const ytext = new Y.Doc().getText("body");
+  ytext.insert(0, TABLE);
+  const { click, press, type, getContent } = open("", { ytext });
+  click(2);
+  for (const part of [" tw", "o", " thr", "ee"]) {
+    await type(part);
+    // As the clock does.
+    commitTypedValues();
+  }
+  const cell = () => /^\| (\S.*?) +\| 2/m.exec(getContent())?.[1];
+  const seen = [cell()];
+  for (let step = 0; step < 3; step += 1) {
+    press("z", { ctrlKey: true });
+    seen.push(cell());
+  }
+  expect(seen).toEqual(["1 two three", "1 two", "1", "1"]);
+});
+
 it("goes on in the new row after the last cell", async () => {
   const { getContent, click, press, type } = open(TABLE);
   click(3);
