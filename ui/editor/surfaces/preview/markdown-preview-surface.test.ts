@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault, typedText } from "../../../vault/data-layer/test-vault";
 import { installPreviewServices } from "../../kit/preview/services";
 import { vaultWith } from "../../kit/test-editor";
 import { type MarkdownPreviewOptions, mountMarkdownPreviewSurface } from "./markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "./source-note-context";
+import { tickTasksOf } from "./tick-tasks";
 
 afterEach(() => document.body.replaceChildren());
 
@@ -58,4 +60,15 @@ it.each([
   ["a", { frontmatter: { type: "task" } }, { values: { type: "task" }, noteType: "task" }],
 ])("reads whose text it is from a record: %j %j", (noteId, record, snapshot) => {
   expect(sourceNoteContextFromRecord(noteId, record)?.snapshot ?? null).toEqual(snapshot);
+});
+
+it("ticks a task of an open note as a step that undo takes back there", async () => {
+  const [before, after] = ["- [ ] one\n", "- [x] one\n"];
+  const { data } = await openTestVault({ "A.md": noteText("a", "A", before) });
+  const editor = typedText(before);
+  const applyBody = vi.spyOn(editor, "applyBody");
+  data.registerFileBackedReferenceSession("a", editor);
+  await tickTasksOf(data, "a", before)!(0, true);
+  expect(applyBody).toHaveBeenCalledWith(after, before, true);
+  await data.shutdown();
 });
