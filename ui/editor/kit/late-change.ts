@@ -29,7 +29,7 @@ export async function insertLate(
     const before = documentText(state.doc);
     const after = documentText(state.changes(spec.changes).apply(state.doc));
     const insert = (body: string) => mergeBodies(before, liveBodyText(body), after);
-    await vault.applyStructuralBody(noteId, insert, { source: "late-insertion" });
+    await vault.applyStructuralBody(noteId, insert, { source: "late-insertion", isUndoStep: true });
   } catch (error) {
     const message = `What you added could not be written into its note. ${messageOf(error)}`;
     showToast({ message, action: copyTextAction(() => text), duration: 0 });

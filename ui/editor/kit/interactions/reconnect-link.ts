@@ -38,7 +38,7 @@ export function reconnectLink(data: VaultDataLayer | null, { raw = "", sourceNot
             // Between the cells of a table the bar has a backslash.
             return link.escapedAlias ? inner.replace(/(?<!\\)\|/, "\\|") : inner;
           }).newBody;
-        await data.applyStructuralBody(sourceNoteId, reconnect, { source: "reconnect-link" });
+        await data.applyStructuralBody(sourceNoteId, reconnect, { source: "reconnect-link", isUndoStep: true });
         // One in another syntax, or in a property.
         if (!isFound) showToast({ message: "This link can only be changed in its note." });
       } catch (error) {

@@ -10,7 +10,7 @@ export async function applyStructuralBody(
   data: DataLayerInternals,
   key: FileKey,
   change: (body: string) => string,
-  { source }: { readonly source: string },
+  { source, isUndoStep = false }: { readonly source: string; readonly isUndoStep?: boolean },
 ): Promise<void> {
   const path = pathOfFileKey(key);
   if (path === null) data.assertCanMutateNoteById(key, "update");
@@ -18,7 +18,7 @@ export async function applyStructuralBody(
   data.triggerDeferredScan();
   const edit: TextChange = (body) => {
     const next = data._normalizeBlockIdsForWrite(change(body));
-    return next === body ? null : { body: next };
+    return next === body ? null : { body: next, isUndoStep };
   };
   await data._text(key).revise(edit, { origin: source });
 }

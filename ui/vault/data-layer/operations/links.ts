@@ -160,12 +160,12 @@ export interface LinkOperations {
 
   /**
    * Changes a note's whole body, in the open editor if there is one. `change` runs again when another program comes in
-   * between. `source` names the change in History.
+   * between. `source` names the change in History, `isUndoStep` is that of `NoteRevision`.
    */
   applyStructuralBody(
     noteId: string,
     change: (body: string) => string,
-    options: { readonly source: string },
+    options: { readonly source: string; readonly isUndoStep?: boolean },
   ): Promise<void>;
   /** Turns block ids that are written as "^id" into hidden ones, in all notes. */
   normalizeObsidianBlockIdsInVault(): Promise<{ readonly scanned: number; readonly converted: number }>;
