@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 
 /** Names what stays on this device, a pattern on each line. It stays there itself. */
@@ -10,19 +11,64 @@ const MAX_RULES = 1000;
 /** What the person keeps on this device. */
 export class IgnoreRules {
   private matchers: readonly ((path: string) => boolean)[] = [];
+  private begun = 0;
+  private taken = 0;
 
   async load(fs: Pick<IVaultFs, "read">): Promise<void> {
+    const reading = ++this.begun;
     const bytes = await fs.read(IGNORE_FILE).catch((error: unknown) => {
       if (isMissingEntryError(error)) return new Uint8Array();
       throw error;
     });
-    const lines = new TextDecoder().decode(bytes).split(/\r?\n/);
-    const patterns = lines.map((line) => line.trim()).filter((line) => line !== "" && !line.startsWith("#"));
-    this.matchers = patterns.slice(0, MAX_RULES).map(ignorePatternMatcher);
+    // Somebody else has read it later, and is done already.
+    if (reading < this.taken) return;
+    this.taken = reading;
+    this.take(new TextDecoder().decode(bytes));
+  }
+
+  take(text: string): void {
+    const patterns = text.split(/\r?\n/).filter(isPattern);
+    this.matchers = patterns.slice(0, MAX_RULES).map((line) => ignorePatternMatcher(line.trim()));
   }
 
   readonly has = (path: string): boolean => this.matchers.some((matches) => matches(path));
 }
+
+function isPattern(line: string): boolean {
+  return line.trim() !== "" && !line.trim().startsWith("#");
+}
+
+/** The rules with another one, where the first stands that keeps a path here. */
+export function withRule(text: string, rule: string, path: string): string {
+  const lines = linesOf(text);
+  const at = lines.findIndex((line) => isPattern(line) && ignorePatternMatcher(line.trim())(path));
+  const [ending = "\n"] = /\r?\n/.exec(text) ?? [];
+  return lines.toSpliced(Math.max(0, at), 0, rule + ending).join("");
+}
+
+export function withoutRule(text: string, rule: string): string {
+  return linesOf(text)
+    .filter((line) => line.trim() !== rule)
+    .join("");
+}
+
+/** The rules without those that named this path alone. What stands for any name may be meant for files that are to come. */
+export function withoutRulesFor(
+  text: string,
+  path: string,
+  isAnythingThere: (matches: (path: string) => boolean) => boolean,
+): string {
+  const isLeft = (line: string) => {
+    const pattern = line.trim();
+    if (!isPattern(line) || /[*?]/.test(pattern)) return true;
+    const matches = ignorePatternMatcher(pattern);
+    return !matches(path) || matches(folderOf(path)) || isAnythingThere(matches);
+  };
+  return linesOf(text).filter(isLeft).join("");
+}
+
+/** Each with its ending. */
+const linesOf = (text: string) => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 
 /**
  * Whether a pattern names a file, or a folder above it. "*" and "?" stand for anything but a slash, "**" for anything at

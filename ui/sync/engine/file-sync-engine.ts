@@ -208,6 +208,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     engine.options.onProgress?.();
   }
 
+  takeIgnoreRules(): Promise<void> {
+    return this.engine.ignoreRules.load(this.engine.vault.fs);
+  }
+
   private nameFreed(paths: readonly string[]): void {
     const { worklist } = this.engine;
     for (const path of paths) worklist.nameFreed(path);

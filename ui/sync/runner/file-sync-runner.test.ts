@@ -121,6 +121,7 @@ function openFolder() {
             buildSubscribe: async () => [],
             hurry() {},
             followFolder() {},
+            takeIgnoreRules: async () => {},
             readPart: async () => {},
             reconsider() {},
             letGo() {},

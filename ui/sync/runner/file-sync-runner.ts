@@ -70,6 +70,7 @@ export class FileSyncRunner implements SyncRunner {
       this.sync?.presence?.showWriting(path);
     },
     abortLocalWrite: async ({ path }) => this.sync?.engine.look([path]),
+    takeIgnoreRules: async () => this.sync?.engine.takeIgnoreRules(),
   };
   private readonly listeners = new Set<(status: SyncStatus) => void>();
   private current: SyncStatus = { kind: "idle" };

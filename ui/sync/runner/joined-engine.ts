@@ -20,6 +20,10 @@ export class JoinedEngine implements RunningEngine {
     for (const engine of this.all) engine.hurry();
   }
 
+  takeIgnoreRules(): Promise<void> {
+    return this.vault.takeIgnoreRules();
+  }
+
   async readPart(part: number): Promise<void> {
     for (const engine of this.all) await engine.readPart(part);
   }

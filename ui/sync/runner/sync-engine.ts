@@ -43,6 +43,7 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void;
+  takeIgnoreRules(): Promise<void>;
   readPart(part: number): Promise<void>;
   /** Other files are to travel than before. These folders and files may have to leave. */
   reconsider(places: readonly string[]): void;

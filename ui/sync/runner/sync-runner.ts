@@ -75,7 +75,10 @@ export interface SyncRunner {
 }
 
 /** The rest of the hook tells of conflicts, which the status knows. */
-export type RunnerWrites = Pick<SyncWriteHook, "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite">;
+export type RunnerWrites = Pick<
+  SyncWriteHook,
+  "beginLocalWrite" | "commitLocalWrite" | "abortLocalWrite" | "takeIgnoreRules"
+>;
 
 /** What people do about conflicts. */
 export interface SyncReview {

@@ -18,6 +18,8 @@ import type { SyncReview } from "./sync-runner";
 export interface RunningEngine extends SyncEndpoint, SyncReview {
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void;
+  /** Resolves once nothing leaves any more that the person keeps on this device by now. */
+  takeIgnoreRules(): Promise<void>;
   /** Looks into one of `CONTENT_PARTS` parts of all files, also where nothing shows that they have changed. */
   readPart(part: number): Promise<void>;
   progress(): EngineProgress;

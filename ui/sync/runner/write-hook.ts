@@ -12,6 +12,7 @@ export function writeHookOf(runner: SyncRunner): SyncWriteHook | null {
     beginLocalWrite: writes.beginLocalWrite.bind(writes),
     commitLocalWrite: writes.commitLocalWrite.bind(writes),
     abortLocalWrite: writes.abortLocalWrite.bind(writes),
+    ...(writes.takeIgnoreRules && { takeIgnoreRules: writes.takeIgnoreRules.bind(writes) }),
   });
 }
 

@@ -353,6 +353,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, Omit<SharedTr
     return at?.engine.markAt(at.path);
   }
 
+  /** Of a share, the vault's own line tells what stays here. */
+  async takeIgnoreRules(): Promise<void> {}
+
   async keepSecret(path: string, contentHash?: string): Promise<void> {
     const at = this.find(path);
     await at?.engine.keepSecret(at.path, contentHash);

@@ -11,6 +11,7 @@ import { referenceFollower } from "../references/reference-follower";
 import { audienceFollower } from "../workspace/coming-along";
 import { renamedFilesFollower } from "../workspace/named-by-others";
 import { findMoveConflicts, findNotesTelling, moveFiles } from "./batch-moves";
+import { keptHereFollower } from "./kept-here-follower";
 import { newNoteFolderFollower } from "./new-note-folders";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
@@ -34,6 +35,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       formerNamesFollower(data),
       audienceFollower(data),
       renamedFilesFollower(data),
+      keptHereFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {

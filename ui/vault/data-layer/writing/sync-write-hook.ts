@@ -11,6 +11,8 @@ export interface SyncWriteHook {
   beginLocalWrite(path: string): Promise<LocalWriteRecord>;
   commitLocalWrite(record: LocalWriteRecord): Promise<void>;
   abortLocalWrite(record: LocalWriteRecord): Promise<void>;
+  /** Resolves once nothing leaves any more that the vault's ".quimbelignore" keeps here by now. */
+  takeIgnoreRules?(): Promise<void>;
   readonly hasInkConflict?: (path: string) => boolean;
   readonly inkConflictsKnown?: boolean;
   onInkConflictChange?(listener: () => void): () => void;
