@@ -1,5 +1,5 @@
 import { type DeviceTextFiles, LAST_WORDS_TEXTS } from "../../shared/bridge/device-texts";
-import { type LastWords, type PackedWords, unpackWords } from "../../shared/fs/last-words";
+import { type LastWords, type PackedWords, toStoredWords, unpackWords } from "../../shared/fs/last-words";
 import { sha256Hex } from "../../shared/json/digest";
 import type { ServedFiles } from "./vault-files";
 
@@ -72,7 +72,7 @@ class NoteWithWords {
   async keep(): Promise<void> {
     this.stopWaiting();
     this.isKept = true;
-    await this.texts.write(this.name, JSON.stringify([{ ...this.words, path: this.path }]));
+    await this.texts.write(this.name, JSON.stringify([{ ...toStoredWords(this.words), path: this.path }]));
   }
 
   async takeBack(): Promise<void> {

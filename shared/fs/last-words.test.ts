@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type LastWords, packWords, unpackWords, withLastWords } from "./last-words";
+import { fromStoredWords, type LastWords, packWords, toStoredWords, unpackWords, withLastWords } from "./last-words";
 
 const header = "---\nid: plan\nupdated: today\n---\n";
 const long = "Many words. ".repeat(50);
@@ -40,6 +40,10 @@ it("hands over no more than what is new", () => {
     if (at > 0) expect(JSON.stringify(packed).length).toBeLessThan(250);
     const unpacked = unpackWords(structuredClone(packed), received);
     expect(unpacked).toEqual(each);
+    const stored = JSON.stringify(toStoredWords(each));
+    // A full disk has room for little more.
+    if (at < 2) expect(stored.length).toBeLessThan(each.typed.length + 250);
+    expect(fromStoredWords(JSON.parse(stored))).toEqual(each);
     [sent, received] = [each.typed, unpacked.typed];
   }
   expect(() => unpackWords(packWords(words[1]!, long), undefined)).toThrow(TypeError);

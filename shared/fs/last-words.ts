@@ -46,18 +46,13 @@ export interface PackedWords extends Omit<LastWords, "before" | "typed" | "writi
 
 export function packWords(words: LastWords, last: string | undefined): PackedWords {
   const { before, typed, writing, ...rest } = words;
-  const from = (text: string): Difference => {
-    const base = last ?? "";
-    const start = commonPrefix(base, text);
-    const end = commonSuffix(base, text, start);
-    return [start, end, text.slice(start, text.length - end)];
-  };
+  const base = last ?? "";
   return {
     ...rest,
     isNext: last !== undefined,
-    typed: from(typed),
-    before: from(before),
-    writing: typeof writing === "string" ? from(writing) : null,
+    typed: differenceOf(typed, base),
+    before: differenceOf(before, base),
+    writing: typeof writing === "string" ? differenceOf(writing, base) : null,
   };
 }
 
@@ -65,6 +60,37 @@ export function unpackWords(packed: PackedWords, last: string | undefined): Last
   const { isNext, before, typed, writing, ...rest } = packed;
   if (isNext && last === undefined) throw new TypeError("These last words follow others.");
   const base = isNext ? last! : "";
-  const text = ([start, end, between]: Difference) => base.slice(0, start) + between + base.slice(base.length - end);
-  return { ...rest, before: text(before), typed: text(typed), writing: writing && text(writing) };
+  return {
+    ...rest,
+    before: textOf(before, base),
+    typed: textOf(typed, base),
+    writing: writing && textOf(writing, base),
+  };
+}
+
+/** The same for keeping them: a long note stands there once. */
+export type StoredWords = Pick<PackedWords, "before" | "writing"> & Omit<LastWords, "before" | "writing">;
+
+export function toStoredWords({ before, writing, ...words }: LastWords): StoredWords {
+  const { typed } = words;
+  return {
+    ...words,
+    before: differenceOf(before, typed),
+    writing: typeof writing === "string" ? differenceOf(writing, typed) : null,
+  };
+}
+
+export function fromStoredWords({ before, writing, ...words }: StoredWords): LastWords {
+  const { typed } = words;
+  return { ...words, before: textOf(before, typed), writing: writing && textOf(writing, typed) };
+}
+
+function differenceOf(text: string, base: string): Difference {
+  const start = commonPrefix(base, text);
+  const end = commonSuffix(base, text, start);
+  return [start, end, text.slice(start, text.length - end)];
+}
+
+function textOf([start, end, between]: Difference, base: string): string {
+  return base.slice(0, start) + between + base.slice(base.length - end);
 }

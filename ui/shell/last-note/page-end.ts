@@ -1,6 +1,8 @@
 import { LAST_WORDS_TEXTS } from "../../../shared/bridge/device-texts";
+import { fromStoredWords, type StoredWords } from "../../../shared/fs/last-words";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { writeLastWords } from "../../../shared/fs/write-last-words";
+import { asPlainObject } from "../../../shared/json/values";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../../editor/properties/focused-control";
 import { hasWrittenDialog } from "../../kit/modal-shell";
@@ -164,7 +166,11 @@ export async function readLeftWords(name: TextName): Promise<readonly LeftWords[
   const text = await deviceTexts.read(name);
   try {
     const words: unknown = JSON.parse(text ?? "[]");
-    return Array.isArray(words) ? words.filter(isTypedAhead) : [];
+    // A page without a host keeps whole texts, as do those that were offered.
+    const isStored = (each: unknown): each is StoredWords => Array.isArray(asPlainObject(each)["before"]);
+    return (Array.isArray(words) ? words : [])
+      .map((each) => (isStored(each) ? fromStoredWords(each) : each))
+      .filter(isTypedAhead);
   } catch {
     return [];
   }
