@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { DEVICE_TEXTS_IPC } from "../shared/bridge/channels";
 import { type DeviceTextFiles, fileOfText, ONLY_TEXTS, textOfFile } from "../shared/bridge/device-texts";
@@ -39,7 +39,7 @@ export class DeviceTexts implements DeviceTextFiles {
       await mkdir(this.folder, { recursive: true, mode: 0o700 });
       try {
         await this.writeWhole(file + UNFINISHED, text, { mode: 0o600, flush: true });
-        await rename(file + UNFINISHED, file);
+        await this.spare.replace(file, file + UNFINISHED);
       } catch (error) {
         await rm(file + UNFINISHED, { force: true }).catch(() => {});
         const isOnly = ONLY_TEXTS.some((start) => name.startsWith(start));
