@@ -121,16 +121,20 @@ it("reads a number as people write it, and shows what it understood", async () =
 });
 
 it("keeps a date that can't be read in its field, and the one of before in the note", async () => {
-  const { application, page, day } = await openDatedNote();
-  await day.focus();
-  await page.keyboard.type("31 Apr 2027");
-  await day.blur();
-  await page.getByText("There is no 31 April 2027.").waitFor();
+  const { application, ...before } = await openDatedNote();
+  await before.day.focus();
+  await before.page.keyboard.type("31 Apr 2027");
+  await application.restart();
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("group", { name: "day" }).getByText("There is no 31 April 2027.").waitFor();
+  const day = page.locator('[data-property-key="day"] input');
   expect(await day.inputValue()).toBe("31 Apr 2027");
   expect(await application.read("Plan.md")).toContain("day: 2026-05-17");
   await day.fill("30 Apr 2027");
   await day.blur();
   await expect.poll(() => application.read("Plan.md")).toContain("day: 2027-04-30");
+  await expect.poll(() => application.readDeviceTexts()).not.toContain("31 Apr");
 });
 
 it("takes a date that is typed or pasted as the field shows it, and a day from the month beside it", async () => {

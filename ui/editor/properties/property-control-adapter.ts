@@ -3,6 +3,7 @@ import { showToast } from "../../kit/toast";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
 import { isNested } from "../../note/properties/value-text";
+import { forgetWords, HalfTyped, leftWords } from "../../note-session/half-typed";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
 import type { CreateControl, PropertyControl } from "./controls/control";
@@ -76,11 +77,20 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   container.append(el);
   let isDestroyed = false;
 
-  /** What is wrong with a value that was typed. It stands in its field alone. */
+  /** What is wrong with a value that was typed. It stands in its field alone, and there again once the window has ended. */
   let mistake: Error | null = null;
+  const place = { at: `value of ${field.key}`, noteId: given.sourceNoteId };
+  const typedText = () => el.querySelector("input")?.value ?? "";
+  let half: HalfTyped | null = null;
   const onError = (problem: Error | null) => {
     mistake = problem;
     setError(problem);
+    if (!problem) half?.forget();
+    else if (place.noteId) {
+      half ??= new HalfTyped(place, typedText);
+      half.typed();
+      half.keep();
+    }
   };
   const options: PropertyControlOptions = { ...given, onError };
   const { values, isComputed } = fieldKindOf(field);
@@ -90,6 +100,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   let control = createControl(value);
   noteFocus(el, { commit: () => control.commit?.() });
   if (isInline && given.onNavigate) el.addEventListener("keydown", moveOn, true);
+  bringBackMistake();
 
   function createControl(shown: unknown): PropertyControl {
     // A formula's result shows its own errors, whoever may edit the note.
@@ -104,6 +115,16 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
     });
     el.append(error);
     return created;
+  }
+
+  function bringBackMistake(): void {
+    const input = el.querySelector("input");
+    const left = place.noteId && !isFixed && (values === "date" || values === "number") ? leftWords(place) : null;
+    if (!input || left === null) return;
+    input.value = left;
+    // As if somebody had typed it and gone on.
+    for (const type of ["input", "blur"]) input.dispatchEvent(new Event(type));
+    if (!mistake) forgetWords(place);
   }
 
   function moveOn(event: KeyboardEvent): void {
@@ -143,9 +164,10 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   function destroy(): void {
     if (isDestroyed) return;
     isDestroyed = true;
-    const text = el.querySelector("input")?.value ?? "";
+    const text = typedText();
     control.destroy();
     el.remove();
+    half?.dispose();
     if (!mistake || !given.sourceNoteId) return;
     showToast({
       message: `“${field.label || field.key}” was not saved. ${mistake.message}`,
