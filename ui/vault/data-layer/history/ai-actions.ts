@@ -22,12 +22,29 @@ export function aiActionOperations(data: DataLayerInternals): AiActionOperations
 /** The ids stand in the names of versions, where two hyphens and other signs have a meaning. */
 const ACTION_ID = /^[A-Za-z\d]+(?:-[A-Za-z\d]+)*$/;
 
-async function listAiActions(data: DataLayerInternals, limit: number): Promise<readonly StoredAiAction[]> {
+/** A locked note doesn't say which properties it has got. */
+export async function forgetAddedProperties(data: DataLayerInternals, noteId: string): Promise<void> {
+  for (const path of await listPaths(data)) {
+    const action = await data._readJson<unknown>(path, null).catch(() => null);
+    if (!isPlainObject(action) || !entries(action["notes"]).some(({ id, added }) => id === noteId && added)) continue;
+    const notes = entries(action["notes"]).map(({ added, ...note }) =>
+      note["id"] === noteId || added === undefined ? note : { ...note, added },
+    );
+    await data.reviseDocument(path, () => ({ bytes: encodeDocument({ ...action, notes }), value: undefined }));
+  }
+}
+
+async function listPaths(data: DataLayerInternals): Promise<string[]> {
   const paths: string[] = [];
   if (!(await data.fs.stat(AI_ACTIONS_FOLDER))) return [];
   for await (const { kind, path } of data.fs.list(AI_ACTIONS_FOLDER)) {
     if (kind === "file" && path.endsWith(".json")) paths.push(path);
   }
+  return paths;
+}
+
+async function listAiActions(data: DataLayerInternals, limit: number): Promise<readonly StoredAiAction[]> {
+  const paths = await listPaths(data);
   // Names begin with the time.
   paths.sort((a, b) => compareText(b, a));
   const actions: StoredAiAction[] = [];

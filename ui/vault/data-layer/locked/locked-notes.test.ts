@@ -47,6 +47,8 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   await data.updateViewState("p", () => ({ searchNodes }));
   await data.putPropertyOrder("d", ["mood", "secretive"]);
   await data.registerPropertyDefs({ mood: { type: "text", label: "mood" } });
+  const byAssistant = { id: "d", title: "Diary", op: "update", added: ["mood"] } as const;
+  await data.saveAiAction({ id: "1", timestamp: "", notes: [byAssistant], plugins: [] });
   // What the tags of the vault are offered from, and coloured after.
   const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
   await tags.listTagsWithCounts();

@@ -12,6 +12,7 @@ import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-fi
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { listHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
+import { forgetAddedProperties } from "../history/ai-actions";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile } from "../notes/note-files";
@@ -119,6 +120,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => removeTrashedNotes(data, noteId),
     () => removeUnfinishedWrites(data, noteId, path),
     () => forgetQuotes(data, noteId),
+    () => forgetAddedProperties(data, noteId),
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
     () => data._referenceSources().dropGone(),
