@@ -2,6 +2,7 @@
 import { EditorState, StateField } from "@codemirror/state";
 import { Decoration, EditorView, WidgetType } from "@codemirror/view";
 import { expect, it } from "vitest";
+import { writtenElsewhere } from "../note-editor/own-line";
 import { lasting, lastingWidgets } from "./lasting-widgets";
 
 /** A field in place of each line that begins with "#". */
@@ -74,8 +75,9 @@ it.each([
     [...view.contentDOM.querySelectorAll("input")].find((input) => view.posAtDOM(input) === position);
   const field = fieldAt(used)!;
   field.focus();
-  view.dispatch({ changes });
+  view.dispatch({ changes, annotations: writtenElsewhere.of(true) });
   expect(fieldAt(expected)).toBe(expected < 0 ? undefined : field);
   expect(document.activeElement === field && field.isConnected).toBe(expected >= 0);
+  expect(document.body.textContent?.includes("gone from this note")).toBe(expected < 0);
   view.destroy();
 });

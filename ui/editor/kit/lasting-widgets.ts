@@ -1,19 +1,27 @@
 import { EditorView as View, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
+import { showToast } from "../../kit/toast";
+import { writtenElsewhere } from "../note-editor/own-line";
 import { installFocusKeeper } from "./focus-keeper";
 
 /**
  * Draws a widget that stays for as long as its place in the text does. The editor itself draws a widget anew as soon as
  * lines arrive right above it, and gives its element to another one that reads alike. Somebody may be writing in it.
  */
-export function lasting(widget: WidgetType): WidgetType {
+export function lasting(widget: WritableWidget): WidgetType {
   return new LastingWidget(widget);
+}
+
+/** A widget in which one can write may say where those words are, for whoever writes there as others remove it. */
+export interface WritableWidget extends WidgetType {
+  /** A sentence. */
+  readonly whereWordsAre?: string;
 }
 
 class LastingWidget extends WidgetType {
   /** Where it was drawn last. */
   element: HTMLElement | null = null;
 
-  constructor(readonly content: WidgetType) {
+  constructor(readonly content: WritableWidget) {
     super();
   }
 
@@ -96,6 +104,9 @@ class WidgetKeeper {
   private heirs: Map<HTMLElement, LastingWidget> | null = null;
   private focused: HTMLElement | null = null;
   private inUse: HTMLElement | null = null;
+  private isFromOthers = false;
+  /** What others have removed while somebody was writing in it. */
+  private lost: WritableWidget | null = null;
 
   constructor(private readonly view: View) {
     this.stopKeepingFocus = installFocusKeeper(view.contentDOM, (child): child is HTMLElement =>
@@ -103,8 +114,9 @@ class WidgetKeeper {
     );
   }
 
-  update({ changes, docChanged }: ViewUpdate): void {
+  update({ changes, docChanged, transactions }: ViewUpdate): void {
     const { view } = this;
+    this.isFromOthers = transactions.some((one) => one.annotation(writtenElsewhere));
     this.heirs = null;
     this.findFocus();
     const places: Place[] = [];
@@ -124,6 +136,11 @@ class WidgetKeeper {
 
   /** The text is drawn now. An element within a line may have been moved to another one, which ends the typing in it. */
   docViewUpdate(): void {
+    if (this.lost) {
+      const { whereWordsAre = "" } = this.lost;
+      this.lost = null;
+      showToast({ message: `What you were writing in is gone from this note. ${whereWordsAre}`.trim(), duration: 0 });
+    }
     const { focused } = this;
     this.focused = null;
     if (!focused?.isConnected) return;
@@ -159,6 +176,7 @@ class WidgetKeeper {
 
   isTakenOver(element: HTMLElement): boolean {
     if (this.takenOver.delete(element)) return true;
+    if (this.isFromOthers && element === this.inUse) this.lost = this.drawn.get(element)?.content ?? null;
     this.drawn.delete(element);
     return false;
   }

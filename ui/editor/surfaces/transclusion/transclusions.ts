@@ -42,6 +42,11 @@ export class TransclusionWidget extends WidgetType {
     this.key = JSON.stringify([title, heading, blockId, depth, policy]);
   }
 
+  get whereWordsAre(): string {
+    const { title } = this.request.reference;
+    return title === "" ? "" : `Your words are in “${title}”.`;
+  }
+
   override eq(other: TransclusionWidget): boolean {
     return other.key === this.key;
   }
