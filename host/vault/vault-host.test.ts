@@ -52,9 +52,11 @@ it.each([[], [".quimbel"]])(
     const { host, restored } = await restart();
     expect(restored).toBeNull();
     await expect(host.activateRecent(identity)).rejects.toThrow("could not be reopened");
+    expect(await host.hasRecent(identity)).toBe(false);
 
     fs.rmSync(place, { recursive: true });
     fs.renameSync(drive, place);
+    expect(await host.hasRecent(identity)).toBe(true);
     expect((await host.activateRecent(identity)).identity).toBe(identity);
   },
 );
