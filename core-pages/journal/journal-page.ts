@@ -23,6 +23,7 @@ import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { changedBy, isFromHere } from "../../ui/vault/index/changed-by";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
+import { onDateFormatsChange } from "../../ui/vault/settings/settings";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";
 import { removeEmptyJournals } from "./empty-journals";
@@ -140,6 +141,7 @@ export class JournalPage {
     this.endings.push(
       () => back.abort(),
       onReadableWidthChange(() => this.showWidth()),
+      onDateFormatsChange(() => this.showHeadings()),
       data.onVaultChange((event) => {
         // A folder of ten thousand notes moves as one change.
         const known = new Set<string | undefined>(this.entries.map(({ id }) => id));
@@ -382,7 +384,11 @@ export class JournalPage {
   private goOnTo(day: string): void {
     if (day === this.day) return;
     this.day = day;
-    for (const [date, view] of this.days) view.showHeading(date === day);
+    this.showHeadings();
+  }
+
+  private showHeadings(): void {
+    for (const [date, view] of this.days) view.showHeading(date === this.day);
   }
 
   private async reveal(date: string): Promise<boolean> {

@@ -12,7 +12,7 @@ import { installPropertyNames } from "../search/language/property-names";
 import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import { appSettings } from "../vault/settings/settings";
+import { appSettings, onDateFormatsChange } from "../vault/settings/settings";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 
 /** Makes the note types and properties of a vault those of the window. The answer takes them back. */
@@ -72,6 +72,11 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
     }),
     installNoteTypeRegistry(registry),
     installPropertyNames((name) => isPropertyIn(data, store, name)),
+    // Whatever shows properties draws them again then.
+    onDateFormatsChange(() => {
+      store.markLookChanged();
+      registry.refresh();
+    }),
     () => registry.dispose(),
   ];
   registry.ensureLoaded().catch((error: unknown) => console.warn("[shell] note types could not be loaded:", error));

@@ -5,6 +5,7 @@ import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TextSpan } from "../../note/text/inline-code";
 import { type PropertyToken, scanPropertyTokens } from "../../note/text/property-tokens";
+import { getSettings } from "../../vault/settings/settings";
 import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import { lasting } from "../kit/lasting-widgets";
@@ -131,7 +132,8 @@ export class InlinePropertyFieldWidget extends WidgetType {
     this.key = token.key;
     this.from = token.from;
     this.to = token.to;
-    this.fingerprint = JSON.stringify(field);
+    const { dateFormat, dateCustomFormat } = getSettings().general;
+    this.fingerprint = JSON.stringify([field, dateFormat, dateCustomFormat]);
   }
 
   override eq(other: InlinePropertyFieldWidget): boolean {

@@ -100,6 +100,11 @@ export class PropertyDefinitionStore {
     return this.revision;
   }
 
+  /** The same definitions look different now, as dates do in another format. */
+  markLookChanged(): void {
+    this.revision += 1;
+  }
+
   /** The display settings of a built-in property; null when the key has none to set. */
   getBuiltinPropertyConfig(key: string): BuiltinPropertyConfig | null {
     return isConfigurableBuiltin(key) ? (ownValue(this.configs, key) ?? {}) : null;

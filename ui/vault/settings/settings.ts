@@ -57,6 +57,25 @@ export const settingsReader = {
   },
 };
 
+/** Hears when dates are to look different, in notes, lists, tasks or the journal. The answer ends that. */
+export function onDateFormatsChange(listener: () => void): () => void {
+  const formats = () => {
+    const { general } = getSettings();
+    return JSON.stringify([
+      [general.dateFormat, general.dateCustomFormat],
+      [general.taskDateFormat, general.taskDateCustomFormat],
+      [general.journalFileHeaderDateFormat, general.journalFileHeaderDateCustomFormat],
+    ]);
+  };
+  let last = formats();
+  return onChange(() => {
+    const now = formats();
+    if (now === last) return;
+    last = now;
+    listener();
+  });
+}
+
 /** For searches, whose weeks begin where the person's do. */
 export const weekStartSource = {
   getWeekStart: () => getSettings().general.weekStart,
