@@ -160,7 +160,11 @@ export class AssistantPage {
     this.conversation = this.openConversation(ctx.initialParams ?? {});
     this.endings = [
       onApiKeysChange(() => this.refresh()),
-      onModelSelectionChange(() => this.refresh()),
+      onModelSelectionChange(() => {
+        // An answer that has begun goes on with its own.
+        this.cloudSelection = this.savedSelection = readChosenModel() ?? this.cloudSelection;
+        this.refresh();
+      }),
       installPreviewInteractions(column, { vault }),
       this.followAnswers(column),
       askBeforeLeaving(this.transcript.element, "The assistant"),

@@ -93,7 +93,7 @@ export function createBlockIdRows({ data }: SettingsPagePorts): readonly HTMLEle
   const button = createButton({ label: "Normalize now…", onClick: () => void normalize() });
   const row = createSettingsRow(
     "Block IDs of existing notes",
-    "Rewrites the plain ^id block IDs of the whole vault.",
+    "Rewrites the plain ^id block IDs of the whole vault. Those of under 8 characters stay, and go on working.",
     button,
     { id: "normalize-block-ids", keywords: "obsidian anchor reference convert" },
   );

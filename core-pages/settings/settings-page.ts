@@ -70,7 +70,8 @@ export class SettingsPage implements SettingsPagePorts {
     this.wanted = ctx.initialParams?.["setting"];
     isBuilt = true;
     this.stopFollowing = onChange(() => {
-      if (isOwnChange()) return;
+      // Settings may be open twice, and only the page where one has pressed shows the change already.
+      if (isOwnChange() && container.contains(document.activeElement)) return;
       for (const record of this.tabs.values()) {
         record.isStale = record.content.followsSettings === true && record.generation > 0;
       }

@@ -140,6 +140,14 @@ it("adds to a list before what is fixed, and nothing twice", () => {
   expect(onChange).not.toHaveBeenCalled();
   enter(" Eggs ");
   expect(onChange).toHaveBeenCalledWith(["Milk", "Eggs", "Other"]);
+  // Whoever removes another one goes on typing, and whoever leaves means what is there.
+  input.value = "Tea";
+  const leaveFor = (relatedTarget: Element | null) =>
+    input.dispatchEvent(new FocusEvent("focusout", { relatedTarget, bubbles: true }));
+  leaveFor(list.querySelector("button"));
+  expect(onChange).toHaveBeenCalledTimes(1);
+  leaveFor(null);
+  expect(onChange).toHaveBeenLastCalledWith(["Milk", "Tea", "Other"]);
   list.setValues(["Milk", "Eggs", "Other"]);
   expect(input.disabled).toBe(true);
   expect(list.querySelectorAll("button")).toHaveLength(2);

@@ -3,7 +3,7 @@ import { appSettings, settingsReader } from "../../ui/vault/settings/settings";
 
 let isWriting = false;
 
-/** Whether the change that is being told comes from a control of this page, which shows it already. */
+/** Whether the change that is being told comes from a control of Settings, which shows it already. */
 export function isOwnChange(): boolean {
   return isWriting;
 }

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { provideHandwriting } from "../../../ui/editor/pane/note-font";
 import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
 import { normalizeAnnotationProps } from "../../../ui/records/canvas/normalize";
 import { useCanvasEditor } from "../board/editor-context";
@@ -35,6 +36,7 @@ export function AnnotationNode({ id, data, selected, width = 0, height = 0 }: Ca
     () => normalizeAnnotationProps(data.props) as unknown as AnnotationText,
     [data.props],
   );
+  if (fontFamily === "handwriting") provideHandwriting();
   const content = useRef<HTMLDivElement>(null);
   const snapshot = useRef<AnnotationResizeSnapshot>({});
   /** What was done here may need another height. A text that is only looked at keeps the one of its file. */

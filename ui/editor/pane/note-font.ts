@@ -28,7 +28,8 @@ export function handwritingPath(file: string): string {
 
 let isHandwritingKnown = false;
 
-function provideHandwriting(): void {
+/** Has the browser know the hand. It loads it where letters are shown in it. */
+export function provideHandwriting(): void {
   if (isHandwritingKnown || typeof FontFace === "undefined") return;
   isHandwritingKnown = true;
   for (const [file, unicodeRange] of HANDWRITING_FILES) {

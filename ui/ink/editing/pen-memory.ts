@@ -24,6 +24,25 @@ export function readPen(store: Pick<Storage, "getItem"> = localStorage): InkPenS
   };
 }
 
+const FINGER_KEY = "quimbel:ink-finger";
+
+/** Whether somebody draws with a finger on this device. */
+export function drawsWithFinger(store: Pick<Storage, "getItem"> = localStorage): boolean {
+  try {
+    return store.getItem(FINGER_KEY) === "true";
+  } catch {
+    return false;
+  }
+}
+
+export function keepFinger(draws: boolean, store: Pick<Storage, "setItem"> = localStorage): void {
+  try {
+    store.setItem(FINGER_KEY, String(draws));
+  } catch {
+    // Without room on the device it holds for this page.
+  }
+}
+
 export function keepPen(pen: InkPenSettings, store: Pick<Storage, "setItem"> = localStorage): void {
   try {
     store.setItem(STORAGE_KEY, JSON.stringify(pen));

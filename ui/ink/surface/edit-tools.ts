@@ -7,6 +7,7 @@ import type { InkInputController } from "../contracts/pen-input";
 import type { InkEditingSession } from "../contracts/session";
 import type { InkSurfaceOptions } from "../contracts/surface";
 import { createInkEditController } from "../editing/edit-controller";
+import { drawsWithFinger, keepFinger } from "../editing/pen-memory";
 import { createInkInputController } from "../input/input-controller";
 import { createInkBookmarksPanel } from "../toolbar/bookmarks-panel";
 import { createInkSelectionBar } from "../toolbar/selection-bar";
@@ -180,10 +181,15 @@ export class EditTools {
     const toolbar = createInkToolbar(controls.tools, {
       controller,
       getSheet,
-      onFingerDrawing: (on) => input.setFingerDrawing(on),
+      onFingerDrawing(on) {
+        input.setFingerDrawing(on);
+        keepFinger(on);
+      },
       foldIntoMenu: true,
       onOverflowChange: () => this.parts && onChange(),
     });
+    input.setFingerDrawing(drawsWithFinger());
+    toolbar.setFingerDrawing(drawsWithFinger());
     this.listenToKeys(controller);
     return { controller, input, toolbar };
   }

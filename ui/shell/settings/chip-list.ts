@@ -35,14 +35,25 @@ export function createChipList(options: ChipListOptions): ChipList {
     placeholder,
     "aria-label": `${ariaLabel}: add`,
     onKeydown: (event) => {
-      if (event.key !== "Enter" || event.isComposing) return;
+      if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+      if (event.key === "Escape" && input.value === "") return;
       event.preventDefault();
-      add(input.value.trim());
+      event.stopPropagation();
+      if (event.key === "Enter") add(input.value.trim());
+      else input.value = "";
     },
   });
   const list = buildElement(
     "div",
-    { class: "settings-chip-list", role: "list", "aria-label": ariaLabel },
+    {
+      class: "settings-chip-list",
+      role: "list",
+      "aria-label": ariaLabel,
+      // Whoever goes elsewhere means what was typed.
+      onFocusout: ({ relatedTarget }) => {
+        if (!list.contains(relatedTarget as Node | null)) add(input.value.trim());
+      },
+    },
     items,
     // A list holds nothing but items.
     buildElement("div", { class: "settings-chip-list-new", role: "listitem" }, input),

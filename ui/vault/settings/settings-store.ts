@@ -144,13 +144,14 @@ export class SettingsStore {
 
   /** Makes a whole new object the settings: stored first, then seen, then heard, then sent to the vault. */
   commitSettings(next: AppSettings, options: CommitOptions = {}): void {
-    const wasReadable = hasReadableWidth(this.getStyle());
+    const widthBefore = this.getStyle().readableLineWidth;
     const settings = normalizeStoredSettings(withoutLegacySections(cloneJson(next)));
     this.cache = settings;
     this.keep(SETTINGS_KEY, JSON.stringify(settings));
-    // A button beside the notes writes this key too: what it says holds until the width itself goes off or on.
-    const isReadable = hasReadableWidth(settings.style);
-    if (isReadable !== wasReadable) this.keep(READABLE_WIDTH_KEY, String(isReadable));
+    // A button beside the notes writes this key too: what it says holds until another width is set.
+    if (settings.style.readableLineWidth !== widthBefore) {
+      this.keep(READABLE_WIDTH_KEY, String(hasReadableWidth(settings.style)));
+    }
     this.ports.applyStyle(settings.style);
     for (const { hear } of [...this.listeners]) hear(settings);
     this.ports.announce();

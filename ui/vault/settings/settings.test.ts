@@ -93,13 +93,15 @@ it.each([
   expect(store.getGeneral()).not.toHaveProperty("readableLineWidth");
 });
 
-it("leaves lines as wide as their button made them, until the width itself goes off or on", () => {
+it("leaves lines as wide as their button made them, until another width is set", () => {
   const { store } = openStore();
   const choice = () => localStorage.getItem("quimbel-readable-width");
   store.getSettings();
   localStorage.setItem("quimbel-readable-width", "false");
-  store.updateSettings({ general: { weekStart: "monday" }, style: { readableLineWidth: "50" } });
+  store.updateSettings({ general: { weekStart: "monday" } });
   expect(choice()).toBe("false");
+  store.updateSettings({ style: { readableLineWidth: "50" } });
+  expect(choice()).toBe("true");
   store.updateSettings({ style: { readableLineWidth: "0" } });
   localStorage.setItem("quimbel-readable-width", "true");
   store.updateSettings({ style: { fontSize: "1rem" } });
