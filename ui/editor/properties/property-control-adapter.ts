@@ -1,5 +1,4 @@
 import { buildElement } from "../../kit/build-element";
-import { showToast } from "../../kit/toast";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
 import { isNested } from "../../note/properties/value-text";
@@ -19,6 +18,7 @@ import {
 } from "./controls/shown-controls";
 import { createTagsControl, createTextControl } from "./controls/text-controls";
 import { noteFocus } from "./focused-control";
+import { tellUnread, unreadPlace } from "./unread-value";
 import "./controls.css";
 
 const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
@@ -79,15 +79,18 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
 
   /** What is wrong with a value that was typed. It stands in its field alone, and there again once the window has ended. */
   let mistake: Error | null = null;
-  const place = { at: `value of ${field.key}`, noteId: given.sourceNoteId };
+  let held = value;
   const typedText = () => el.querySelector("input")?.value ?? "";
   let half: HalfTyped | null = null;
   const onError = (problem: Error | null) => {
     mistake = problem;
     setError(problem);
-    if (!problem) half?.forget();
-    else if (place.noteId) {
-      half ??= new HalfTyped(place, typedText);
+    if (!problem) {
+      half?.forget();
+      half?.dispose();
+      half = null;
+    } else if (given.sourceNoteId) {
+      half ??= new HalfTyped(unreadPlace(given.sourceNoteId, field.key, held), typedText);
       half.typed();
       half.keep();
     }
@@ -119,8 +122,11 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
 
   function bringBackMistake(): void {
     const input = el.querySelector("input");
-    const left = place.noteId && !isFixed && (values === "date" || values === "number") ? leftWords(place) : null;
-    if (!input || left === null) return;
+    const isRead = values === "date" || values === "number";
+    if (!input || !given.sourceNoteId || !isRead || isFixed) return;
+    const place = unreadPlace(given.sourceNoteId, field.key, value);
+    const left = leftWords(place);
+    if (left === null) return;
     input.value = left;
     // As if somebody had typed it and gone on.
     for (const type of ["input", "blur"]) input.dispatchEvent(new Event(type));
@@ -152,6 +158,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
 
   function update(next: unknown): void {
     if (isDestroyed) return;
+    held = next;
     if (isOnlyShown(next) === isFixed) {
       control.update(next);
       return;
@@ -168,11 +175,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
     control.destroy();
     el.remove();
     half?.dispose();
-    if (!mistake || !given.sourceNoteId) return;
-    showToast({
-      message: `“${field.label || field.key}” was not saved. ${mistake.message}`,
-      detail: { label: "Show what was typed", text },
-    });
+    if (mistake && given.sourceNoteId) tellUnread(field.label || field.key, mistake.message, text);
   }
 
   return {

@@ -11,10 +11,12 @@ import { optionLabel } from "../../editor/properties/option-label";
 import { createPropertyControlAdapter } from "../../editor/properties/property-control-adapter";
 import { attachInlineCellEditor } from "../../editor/properties/property-editor-host";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
+import { tellUnread, unreadPlace } from "../../editor/properties/unread-value";
 import { buildElement } from "../../kit/build-element";
 import { createNumberInput } from "../../kit/number-input";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { type PictureVault, uploadImageAsset } from "../../note-actions/image-asset-upload";
+import { forgetWords, leaveWords } from "../../note-session/half-typed";
 import { placeCaretAtPoint } from "./caret-place";
 import "./cells.css";
 // The editor of text values is made of the note editor's extensions.
@@ -34,8 +36,11 @@ export interface CellEditHandlers {
 }
 
 export interface CellEditor {
-  /** Ends the edit and keeps what was typed. False when that can't be kept as it is. */
-  finish(): boolean;
+  /**
+   * Ends the edit and keeps what was typed. False when that can't be kept as it is: then it stays to be mended. `isGone` ends
+   * it also then, for a cell that goes.
+   */
+  finish(isGone?: boolean): boolean;
 }
 
 export interface CellEditRequest {
@@ -78,23 +83,30 @@ export function createCellEditor(request: CellEditRequest): CellEditor {
 
 /** Native fields end once: with a value, or with nothing. */
 function nativeEditor(
-  { handlers }: CellEditRequest,
+  { field, value, handlers }: CellEditRequest,
   input: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
-  /** Undefined for what can't be taken. */
-  read: () => { readonly value: unknown } | undefined,
+  /** What was typed, or why it can't be taken. */
+  read: () => { readonly value: unknown } | { readonly problem: string },
   /** Whether the focus has gone on to something else than what belongs to the field. */
   isLeft: (event: FocusEvent) => boolean = () => true,
 ): CellEditor & { readonly cancel: () => void } {
   let isDone = false;
-  const finish = () => {
+  const { sourceNoteId } = handlers;
+  const place = sourceNoteId === undefined ? null : unreadPlace(sourceNoteId, field.key, value);
+  const finish = (isGone = !input.isConnected) => {
     if (isDone) return true;
     const taken = read();
-    if (!taken) {
-      // It stays to be mended, unless nobody can see it any more.
-      if (!input.isConnected) cancel();
-      return isDone;
+    if ("problem" in taken) {
+      // The window may be about to close.
+      if (place) leaveWords(place, input.value);
+      if (!isGone) return false;
+      isDone = true;
+      tellUnread(field.label || field.key, taken.problem, input.value);
+      handlers.onCancel();
+      return true;
     }
     isDone = true;
+    if (place) forgetWords(place);
     handlers.onCommit(taken.value);
     handlers.onDetached();
     return true;
@@ -102,6 +114,7 @@ function nativeEditor(
   const cancel = () => {
     if (isDone) return;
     isDone = true;
+    if (place) forgetWords(place);
     handlers.onCancel();
   };
   input.classList.add("quimbel-search-cell-input", "nodrag");
@@ -150,7 +163,7 @@ function editNumber(request: CellEditRequest): CellEditor {
     const { number, problem } = readTypedNumber(field, input.value);
     input.setCustomValidity(problem ?? "");
     if (problem) input.reportValidity();
-    return problem ? undefined : { value: number };
+    return problem ? { problem } : { value: number };
   });
   input.addEventListener("input", () => input.setCustomValidity(""));
   input.focus({ preventScroll: true });
@@ -188,7 +201,7 @@ function editDate(request: CellEditRequest, hasTime: boolean): CellEditor {
   const editor = nativeEditor(
     request,
     element,
-    () => (date.reportValidity() ? { value: taken() } : undefined),
+    () => (date.reportValidity() ? { value: taken() } : { problem: date.understood }),
     (event) => date.isLeft(event),
   );
   element.focus({ preventScroll: true });

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
+
 import { expect, it, onTestFinished, vi } from "vitest";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
+import { unreadPlace } from "../../editor/properties/unread-value";
+import { leftWords } from "../../note-session/half-typed";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { rawCellValue } from "../columns/values";
@@ -202,3 +205,24 @@ it.each(["next week", "2026-02-30"])("leaves a due date of %j to whoever only op
   createCellEditor({ cell, host: {} as never, vault: {} as never, field, value, handlers }).finish();
   expect(handlers.onCommit).toHaveBeenCalledWith(value);
 });
+
+it.each([
+  ["date", "31 Apr 2027", "There is no 31 April 2027."],
+  ["number", "many", "Enter a number."],
+] as const)(
+  "keeps a %s that nobody can read in its cell, and tells of it once that is gone",
+  (type, typed, problem) => {
+    const handlers = { onCommit: vi.fn(), onDetached: vi.fn(), onCancel: vi.fn(), onTab() {}, sourceNoteId: "plan" };
+    const cell = document.body.appendChild(document.createElement("div"));
+    const field = { key: "p", label: "P", type };
+    const editor = createCellEditor({ cell, host: {} as never, vault: {} as never, field, value: "", handlers });
+    cell.querySelector("input")!.value = typed;
+    expect(editor.finish()).toBe(false);
+    expect(handlers.onCancel).not.toHaveBeenCalled();
+    expect(editor.finish(true)).toBe(true);
+    expect(handlers.onCancel).toHaveBeenCalledOnce();
+    expect(handlers.onCommit).not.toHaveBeenCalled();
+    expect(document.body.textContent).toContain(`“P” was not saved. ${problem}`);
+    expect(leftWords(unreadPlace("plan", "p", ""))).toBe(typed);
+  },
+);

@@ -325,7 +325,7 @@ class Editing implements EditingPart {
 
   dispose(): void {
     for (const stop of this.stopAttachments) stop();
-    this.endEdit();
+    this.active?.editor?.finish(true);
     this.editorHost?.destroy();
   }
 
