@@ -230,3 +230,23 @@ it("takes a line with a link back together with its line break", async () => {
   history.undo();
   expect(body()).toBe("One");
 });
+
+it.each([
+  ["the same words", "Milk. Bread. Eggs.", "Milk.  Eggs.", "Milk. Bread. Eggs.", "Milk. Bread. Eggs."],
+  ["words with the blank before them", "Milk. Bread. Eggs.", "Milk. Eggs.", "Milk. Bread. Eggs.", "Milk. Bread. Eggs."],
+  ["a line", "Milk\nBread\nEggs", "Milk\nEggs", "Milk\nBread\nEggs", "Milk\nBread\nEggs"],
+  [
+    "words that were written over",
+    "Milk. Bread. Eggs.",
+    "Milk. Buns. Eggs.",
+    "Milk. Bread. Eggs.",
+    "Milk. Bread. Eggs.",
+  ],
+  ["other words", "Milk. Bread. Eggs.", "Milk.  Eggs.", "Milk. Butter Eggs.", "Milk. Bread.Butter Eggs."],
+])("brings nothing back that others have put back already: %s", async (_, before, typed, theirs, after) => {
+  const { lease, history, type, body } = await openWithHistory(before);
+  type(typed);
+  lease.replaceBody(theirs, { origin: "external" });
+  history.undo();
+  expect(body()).toBe(after);
+});

@@ -1,6 +1,7 @@
 import * as Y from "yjs";
-import { carryTypedWords, newestCopy, type StepOrigin } from "./carry-typed-words";
+import { carryTypedWords, type StepOrigin } from "./carry-typed-words";
 import { findMovedText } from "./moved-text";
+import { newestCopy } from "./written-since";
 
 type IdRanges = Parameters<typeof Y.iterateDeletedStructs>[1];
 
@@ -36,9 +37,12 @@ export function followBroughtBackText(undoManager: Y.UndoManager): () => void {
     // Whoever hears of the undone step may write something himself.
     if (!(text instanceof Y.Text) || transaction.origin !== undoManager) return;
     // Undo passes over steps of which nothing is left.
-    const step = steps.findLast((one) => hasEffect(transaction, one));
-    const origin = step && origins.get(step);
-    if (origin) carryTypedWords(transaction, text, step, origin);
+    for (const step of steps.toReversed()) {
+      if (!hasEffect(transaction, step)) continue;
+      const origin = origins.get(step);
+      if (origin) carryTypedWords(transaction, text, step, origin);
+      if (hasEffect(transaction, step)) break;
+    }
   };
   doc.on("beforeTransaction", prepare);
   doc.on("afterTransaction", follow);

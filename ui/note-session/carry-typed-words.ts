@@ -1,5 +1,6 @@
 import * as Y from "yjs";
 import { lastUpTo, type MovedLetters, type MovedPassage } from "./moved-text";
+import { cut, newestCopy, type Passage, textOf, WrittenSince } from "./written-since";
 
 type Step = Y.UndoManager["undoStack"][number];
 
@@ -20,7 +21,10 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
   const passages = origin.moved.map((letters) => letters.flatMap((one) => [...presentLetters(transaction, one)]));
   const written = new WrittenSince(transaction, text, step, origin.since);
   const moved = new Set(passages.flat().map(({ item }) => item));
-  takeAlong(transaction, written, step, moved);
+  if (written.hasOthers()) {
+    takeAlong(transaction, written, step, moved);
+    leaveWhatIsBack(text, written, step);
+  }
   // All are found before the first is carried: its copy is new, too.
   const found: CarriedWords[] = [];
   for (const letters of passages) {
@@ -88,94 +92,6 @@ function cutCopies(transaction: Y.Transaction, { client, clock }: Y.ID, offset: 
   let next: Y.ID | null = Y.createID(client, clock + offset);
   while (next && next.clock < Y.getState(transaction.doc.store, next.client))
     next = Y.getItemCleanStart(transaction, next).redone;
-}
-
-function cut(transaction: Y.Transaction, { id, length }: Y.Item, size: number): void {
-  if (length > size) Y.getItemCleanStart(transaction, Y.createID(id.client, id.clock + size));
-}
-
-export function newestCopy(transaction: Y.Transaction, item: Y.Item): Y.Item {
-  let newest = item;
-  while (newest.redone) newest = Y.getItemCleanStart(transaction, newest.redone);
-  return newest;
-}
-
-/** Tells the words that others have written since a step was made from its own and from older ones. */
-class WrittenSince {
-  private readonly own = new Set<Y.AbstractStruct>();
-  private copies: Copies | null = null;
-
-  constructor(
-    private readonly transaction: Y.Transaction,
-    private readonly text: Y.Text,
-    { insertions }: Step,
-    private readonly since: ReadonlyMap<number, number>,
-  ) {
-    Y.iterateDeletedStructs(transaction, insertions, (struct) => {
-      if (struct instanceof Y.Item) this.own.add(newestCopy(transaction, struct));
-    });
-  }
-
-  /** What shows of an item, and whose it is. Cuts off what is of another age: texts that follow each other become one. */
-  kindOf(item: Y.Item): "gone" | "own" | "typed" | "older" {
-    if (item.deleted) return "gone";
-    if (this.isOwn(item)) return "own";
-    this.copies ??= findCopies(this.text);
-    let { client, clock } = item.id;
-    let length = item.length;
-    for (;;) {
-      const known = this.copies.get(client) ?? [];
-      const at = lastUpTo(known, clock);
-      const copy = known[at];
-      if (copy && clock < copy.to) {
-        length = Math.min(length, copy.to - clock);
-        ({ client, clock } = { client: copy.of.client, clock: copy.of.clock + clock - copy.from });
-        continue;
-      }
-      length = Math.min(length, (known[at + 1]?.from ?? Number.POSITIVE_INFINITY) - clock);
-      const border = this.since.get(client) ?? 0;
-      if (clock < border) length = Math.min(length, border - clock);
-      this.cut(item, length);
-      return clock < border ? "older" : "typed";
-    }
-  }
-
-  isOwn(item: Y.Item): boolean {
-    return this.own.has(item);
-  }
-
-  /** Gives to the step what others have typed in a passage. */
-  takeOver({ id: { client, clock }, length }: Passage): readonly Y.Item[] {
-    const taken: Y.Item[] = [];
-    for (let done = 0; done < length; ) {
-      const part = Y.getItemCleanStart(this.transaction, Y.createID(client, clock + done));
-      this.cut(part, length - done);
-      if (this.kindOf(part) === "typed") taken.push(part);
-      done += part.length;
-    }
-    for (const part of taken) this.own.add(part);
-    return taken;
-  }
-
-  cut(item: Y.Item, length: number): void {
-    cut(this.transaction, item, length);
-  }
-}
-
-/** Text that undo has brought back, by its author: it is as old as when it was first written. */
-type Copies = ReadonlyMap<number, readonly { readonly from: number; readonly to: number; readonly of: Y.ID }[]>;
-
-function findCopies(text: Y.Text): Copies {
-  const copies = new Map<number, { from: number; to: number; of: Y.ID }[]>();
-  for (let item = text._start; item; item = item.right) {
-    if (!item.redone) continue;
-    const { client, clock } = item.redone;
-    const known = copies.get(client) ?? [];
-    known.push({ from: clock, to: clock + item.length, of: item.id });
-    copies.set(client, known);
-  }
-  for (const known of copies.values()) known.sort((a, b) => a.from - b.from);
-  return copies;
 }
 
 /** Where a link leads, behind the signs that begin it. */
@@ -252,6 +168,46 @@ function lineAround(item: Y.Item): { readonly item: Y.Item; readonly from: numbe
     isBehind ||= next === item;
   }
   return line;
+}
+
+/** Words that others have put back already, as with an earlier state of the file, don't return once more. */
+function leaveWhatIsBack(text: Y.Text, written: WrittenSince, step: Step): void {
+  if (step.deletions.clients.size === 0) return;
+  const back: Y.Item[] = [];
+  let returning: Y.Item[] = [];
+  const endPassage = () => {
+    const [first, last] = [returning[0], returning.at(-1)];
+    const words = returning.map(textOf).join("");
+    const isBack =
+      /[\p{L}\p{N}]/u.test(words) &&
+      (standsBeside(written, first!, words, "left") || standsBeside(written, last!, words, "right"));
+    if (isBack) back.push(...returning);
+    returning = [];
+  };
+  for (let item = text._start; item; item = item.right) {
+    if (returns(step, item)) returning.push(item);
+    else if (!item.deleted && !written.isOwn(item) && returning.length > 0) endPassage();
+  }
+  if (returning.length > 0) endPassage();
+  leaveDeleted(step, back);
+}
+
+/** Whether others have written words right there, or so near that the text reads as it would with them. */
+function standsBeside(written: WrittenSince, item: Y.Item, words: string, side: "left" | "right"): boolean {
+  let between = "";
+  let beside = item;
+  for (let next = item[side]; next && between.length <= words.length; next = beside[side]) {
+    const kind = written.kindOf(next);
+    // Its end is of another age, and stands between them now.
+    if (side === "left" && next.right !== beside) continue;
+    beside = next;
+    if (kind === "gone" || kind === "own") continue;
+    const found = textOf(next);
+    if (kind === "typed")
+      return side === "left" ? found + between === between + words : between + found === words + between;
+    between = side === "left" ? found + between : between + found;
+  }
+  return false;
 }
 
 /** What was typed behind some moved letters or, at the beginning of a line, before them. */
@@ -387,10 +343,6 @@ function returns({ insertions, deletions }: Step, item: Y.Item): boolean {
   return !item.redone && Y.isDeleted(deletions, item.id) && !Y.isDeleted(insertions, item.id);
 }
 
-function textOf({ content }: Y.Item): string {
-  return content instanceof Y.ContentString ? content.str : "";
-}
-
 /** Scripts that part their words by blanks. In others every neighbour would belong to the same word. */
 const LETTERS = /(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}])[\p{L}\p{M}\p{N}_])+/u;
 const WORD_START = new RegExp(`^${LETTERS.source}`, "u");
@@ -430,17 +382,10 @@ function keepSharedWords(
   keep(transaction, step, kept);
 }
 
-interface Passage {
-  readonly id: Y.ID;
-  readonly length: number;
-}
-
 /** Undo leaves these letters of the step. */
 function keep(transaction: Y.Transaction, step: Step, passages: readonly Passage[]): void {
-  for (const { id, length } of passages) {
-    for (const end of [0, length]) cutCopies(transaction, id, end);
-    step.insertions = without(step.insertions, id, length);
-  }
+  for (const { id, length } of passages) for (const end of [0, length]) cutCopies(transaction, id, end);
+  if (passages.length > 0) step.insertions = without(step.insertions, passages);
 }
 
 /**
@@ -515,7 +460,7 @@ function keepDeletions(step: Step, letters: readonly PresentLetters[], typedBesi
   let deleted: { readonly id: Y.ID; readonly length: number }[] = [];
   let hasWords = false;
   const endLine = () => {
-    if (hasWords) for (const { id, length } of deleted) leaveDeleted(step, id, length);
+    if (hasWords) leaveDeleted(step, deleted);
     deleted = [];
     hasWords = false;
   };
@@ -532,24 +477,32 @@ function keepDeletions(step: Step, letters: readonly PresentLetters[], typedBesi
   endLine();
 }
 
-function leaveDeleted(step: Step, id: Y.ID, length: number): void {
-  step.deletions = without(step.deletions, id, length);
+function leaveDeleted(step: Step, passages: readonly Passage[]): void {
+  if (passages.length > 0) step.deletions = without(step.deletions, passages);
 }
 
 type IdRanges = Step["deletions"];
 
-function without(ranges: IdRanges, { client, clock }: Y.ID, length: number): IdRanges {
+function without(ranges: IdRanges, passages: readonly Passage[]): IdRanges {
   // The transaction that made the step holds the same set.
   const left = Y.mergeDeleteSets([ranges]);
-  const end = clock + length;
-  const parts = (left.clients.get(client) ?? []).flatMap((range) => [
-    { clock: range.clock, len: Math.min(range.len, clock - range.clock) },
-    { clock: Math.max(range.clock, end), len: Math.min(range.len, range.clock + range.len - end) },
-  ]);
-  left.clients.set(
-    client,
-    parts.filter(({ len }) => len > 0),
-  );
+  const sorted = [...passages].sort((a, b) => a.id.clock - b.id.clock);
+  for (const client of new Set(passages.map(({ id }) => id.client))) {
+    const gone = sorted.filter(({ id }) => id.client === client).map(({ id, length }) => [id.clock, id.clock + length]);
+    const parts: { readonly clock: number; readonly len: number }[] = [];
+    let at = 0;
+    for (const { clock, len } of left.clients.get(client) ?? []) {
+      let from = clock;
+      while (at < gone.length && gone[at]![1]! <= from) at += 1;
+      for (let next = at; next < gone.length && gone[next]![0]! < clock + len; next += 1) {
+        const [start, end] = gone[next] as [number, number];
+        if (start > from) parts.push({ clock: from, len: start - from });
+        from = Math.max(from, end);
+      }
+      if (from < clock + len) parts.push({ clock: from, len: clock + len - from });
+    }
+    left.clients.set(client, parts);
+  }
   return left;
 }
 
