@@ -68,7 +68,8 @@ export function readTypedDate(
   const near = daysFromNow(now).find((date) => foldWords(formatRelativeDay(date, now)) === clock?.rest.trim());
   if (clock && near) return { day: formatDatePattern(near, "YYYY-MM-DD"), time: clockTime(clock, undefined) ?? "" };
   const parts = clock && (partsOf(clock.rest, pattern, null) ?? partsOf(clock.rest, pattern, language));
-  const day = parts && dayOf(parts, pattern, language);
+  const named = parts && dayOf(parts, pattern, language);
+  const day = named && inOurCalendar(named, parts.month !== undefined, language, now);
   const time = clock && parts && clockTime(clock, parts.half);
   if (!day || time === null) return unreadable(pattern, language);
   const date = dateOfDayKey(day);
@@ -208,6 +209,35 @@ function dayOf({ numbers, hasPoints, month }: DateParts, pattern: string, langua
   return order && numbers.length === 3 && !isForeign ? dayInOrder(numbers, order) : null;
 }
 
+/** How far from today a year may be that somebody writes. */
+const NEAR_YEARS = 150;
+
+/**
+ * In some countries another calendar counts the years: in Thailand 2027 is 2570, and in Iran 1405 until March. Null for a day
+ * that their calendar doesn't have. A month that has its name is one of ours.
+ */
+function inOurCalendar(day: string, hasMonthName: boolean, language: string, now: Date): string | null {
+  const format = ownCalendarOf(language);
+  const isNear = (year: string) => Math.abs(Number(year) - now.getFullYear()) < NEAR_YEARS;
+  if (!format || isNear(day.slice(0, 4))) return day;
+  const partsAt = (time: number) => {
+    const numbers = new Map(format.formatToParts(time).map(({ type, value }) => [type, Number(value)]));
+    return (["year", "month", "day"] as const).map((type) => numbers.get(type) ?? Number.NaN);
+  };
+  const [year = 0, month = 0, date = 0] = day.split("-").map(Number);
+  let time = Date.UTC(now.getFullYear(), now.getMonth(), now.getDate());
+  if (hasMonthName && partsAt(time)[1] !== now.getMonth() + 1) return day;
+  // Each step ends much nearer to the day, for all months have about as many days.
+  for (let step = 0; step < 20; step += 1) {
+    const [ownYear = 0, ownMonth = 0, ownDate = 0] = partsAt(time);
+    const days = Math.round(((year - ownYear) * 12 + month - ownMonth) * 30.4) + date - ownDate;
+    if (!Number.isFinite(days) || Math.abs(days) > 366 * NEAR_YEARS) return day;
+    if (days === 0) return new Date(time).toISOString().slice(0, 10);
+    time += days * 86_400_000;
+  }
+  return null;
+}
+
 function splitDigits(digits: string, order: string): readonly string[] {
   let at = 0;
   return [...order].map((part) => {
@@ -267,6 +297,13 @@ const orderOf = forLanguage((format) =>
     .map(({ type }) => ({ year: "Y", month: "M", day: "D" })[type as string] ?? "")
     .join(""),
 );
+
+/** How a language writes a date in digits, unless it does so by our calendar. */
+const ownCalendarOf = forLanguage((format) => {
+  const own = { calendar: undefined, numberingSystem: "latn", timeZone: "UTC" } as const;
+  const digits = format({ ...own, year: "numeric", month: "numeric", day: "numeric" });
+  return digits.resolvedOptions().calendar === "gregory" ? null : digits;
+});
 
 /** What stands between hours and minutes. */
 const timeSignOf = forLanguage((format) => {
