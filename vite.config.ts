@@ -108,6 +108,59 @@ const editableBeforeLines: Plugin = {
   },
 };
 
+/** Where a text editor decides whether it leaves out parts of very long lines, and where it has chosen these. */
+const LONG_IN_SIGHT = /this\.viewport\.to - this\.viewport\.from(?= > \(2000 \/\* LG\.Margin \*\/ << 1\)\))/g;
+const PARTS_CHOSEN = /checkLine\(line\);(\s*)\}(\s*)return gaps;/g;
+
+/** It also draws the line with the caret while that is out of sight, and would do so whole, however long that is. */
+const caretLineInParts: Plugin = {
+  name: "caret-line-in-parts",
+  transform(code, id) {
+    if (!id.endsWith("/@codemirror/view/dist/index.js")) return null;
+    if (code.match(LONG_IN_SIGHT)?.length !== 2 || code.match(PARTS_CHOSEN)?.length !== 1) {
+      this.error("The text editor draws long lines in another way now.");
+    }
+    const longest = "Math.max(...this.viewports.map(({ from, to }) => to - from))";
+    const others = `for (const { from, to } of this.viewports) {
+      const line = this.lineBlockAt(from);
+      if (from == this.viewport.from || to - from < doubleMargin || line.type != BlockType.Text) continue;
+      addGap(line.from, line.to, line, lineStructure(line.from, line.to, this.stateDeco));
+    }
+    return gaps.sort((a, b) => a.from - b.from);`;
+    const parts = code.replace(LONG_IN_SIGHT, longest).replace(PARTS_CHOSEN, `checkLine(line);$1}$2${others}`);
+    return { code: parts, map: null };
+  },
+};
+
+/** Where a text editor looks for the start of the letter before a place, with all that is joined to it. */
+const LETTER_START = /(forward \? nextClusterBreak : )prevClusterBreak(?=\)\(str, pos, includeExtending\))/g;
+
+/**
+ * A letter may have a hundred thousand accents, and as many pictures be joined to one. The editor would go through all of them
+ * again for each, which takes minutes.
+ */
+const letterStartAtOnce: Plugin = {
+  name: "letter-start-at-once",
+  transform(code, id) {
+    if (!id.endsWith("/@marijn/find-cluster-break/src/index.js")) return null;
+    if (code.match(LETTER_START)?.length !== 1) this.error("The text editor looks for letters in another way now.");
+    const letterStart = `function letterStart(str, pos, includeExtending) {
+  const before = (at) => at - (at > 1 && surrogateLow(str.charCodeAt(at - 1)) && surrogateHigh(str.charCodeAt(at - 2)) ? 2 : 1);
+  for (let at = pos; at > 0; ) {
+    at = before(at);
+    if (at <= 0) return 0;
+    const next = codePointAt(str, at);
+    if (next == ZWJ || str.charCodeAt(at - 1) == ZWJ || (includeExtending && isExtendingChar(next))) continue;
+    let flags = 0;
+    if (isRegionalIndicator(next)) while (isRegionalIndicator(codePointAt(str, at - 2 * flags - 2))) flags++;
+    if (flags % 2 == 0) return at;
+  }
+  return 0;
+}`;
+    return { code: `${code.replace(LETTER_START, "$1letterStart")}\n${letterStart}`, map: null };
+  },
+};
+
 const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
 
 /**
@@ -294,6 +347,8 @@ export default defineConfig({
     drawingInSlices,
     editorsMeasureLater,
     editableBeforeLines,
+    caretLineInParts,
+    letterStartAtOnce,
     editorCompiledWhole,
     largeChunksAlone,
     largeChunks,

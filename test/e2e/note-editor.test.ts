@@ -104,3 +104,33 @@ it("shows the words behind a picture that is written out, and gives a link there
     .poll(async () => (await application.read("Attic.md"))?.split(picture)[1])
     .toBe(" words behind!\n\nSee [[Attic|a b]].");
 });
+
+it("draws of endless lines and letters only what one can see, and goes back over endless letters", async () => {
+  const family = `👩${"\u200d👩".repeat(2000)}`;
+  const accents = `e${"\u0301".repeat(20_000)}`;
+  const between = Array.from({ length: 300 }, (_, line) => `Line ${line}`);
+  const lines = ["word ".repeat(40_000), ...between, accents, "The end", family];
+  const application = await Application.share({
+    "Endless.md": `---\nid: endless\ntitle: Endless\n---\n${lines.join("\n\n")}`,
+  });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Endless" }).click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByText("word word").waitFor();
+  await text.press("Control+Home");
+  await page.keyboard.press("ArrowRight");
+  await page.mouse.move(700, 400);
+  // The line with the caret is still there, and begins far above.
+  const isAtEnd = async () => {
+    await page.mouse.wheel(0, 100_000);
+    return page.getByText("The end").isVisible();
+  };
+  await expect.poll(isAtEnd).toBe(true);
+  expect(await text.evaluate((element) => element.textContent.length)).toBeLessThan(100_000);
+
+  await page.getByTitle("More accents").waitFor();
+  await text.press("Control+End");
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.type("!");
+  await expect.poll(() => application.read("Endless.md")).toContain(`\n!${family}`);
+});

@@ -4,6 +4,7 @@ import { closingMarkerEscape } from "./closing-marker";
 import { editContextCaret } from "./edit-context-caret";
 import { editorKeyBindings } from "./key-bindings";
 import { lastingWidgets } from "./lasting-widgets";
+import { manyAccents } from "./long-runs";
 import { noteMarkdown } from "./markdown/language";
 import type { KitEntries } from "./positions";
 import { keepReadOnlyText } from "./read-only";
@@ -18,7 +19,7 @@ export const kitEntries: KitEntries = {
   keyBindings: editorKeyBindings,
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
   lastingWidgets,
-  lineWrapping: EditorView.lineWrapping,
+  lineWrapping: [EditorView.lineWrapping, manyAccents],
   tooltips: () => [tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }), aboveWindows],
 };
 
