@@ -176,6 +176,28 @@ it("moves a folder into one that isn't there yet", async () => {
   await expect(vault.data.moveFolder("Archive", "Archive/2026")).rejects.toThrow("Cannot move a folder into itself");
 });
 
+it("gives a favourite the new name of its note or file, unless somebody has named it", async () => {
+  const empty = emptyFavouritesDocument();
+  const { revision, groups } = parseFavourites(empty);
+  const items = [
+    { id: "a", displayName: "Plan" },
+    { id: "b", displayName: "My list" },
+    { id: "asset:list.csv", kind: "asset", path: "list.csv", displayName: "list.csv" },
+  ] as const;
+  const favourites = applyFavouritesEdit(empty, { baseRevision: revision, next: { version: 2, groups, items } });
+  const { data } = await open({
+    ".quimbel/favourites.json": new TextDecoder().decode(favourites),
+    "Plan.md": noteText("a", "Plan", ""),
+    "List.md": noteText("b", "List", ""),
+    "list.csv": "1\n",
+  });
+  await data.rename("a", "Road");
+  await data.rename("b", "All");
+  await data.renameVaultFile("list.csv", "all.csv");
+  const names = (await data.getFavourites()).items.map(({ displayName }) => displayName);
+  expect(names.sort()).toEqual(["My list", "Road", "all.csv"]);
+});
+
 it("deletes a file with a copy, and takes it out of the favourites", async () => {
   const empty = emptyFavouritesDocument();
   const { revision, groups } = parseFavourites(empty);

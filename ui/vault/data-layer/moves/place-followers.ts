@@ -4,7 +4,9 @@ import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
+import { favouritesTakeTitles, type OldTitle } from "../settings/favourite-files";
 import { nameDrawing, nameInkFile } from "./note-companions";
+import { oldTitlesIn } from "./search-follower";
 
 // What names files by their paths outside of texts. Nothing has to be known before the files move.
 
@@ -67,13 +69,17 @@ export function placeFollower(data: DataLayerInternals): FileFollower<object> {
 }
 
 /** Favourites, saved sessions and open pages. */
-export function navigationFollower(data: DataLayerInternals): FileFollower<object> {
+export function navigationFollower(data: DataLayerInternals): FileFollower<{ readonly titles?: readonly OldTitle[] }> {
   return {
     name: "navigation",
     planAfter: async () => ({}),
-    plan: ALWAYS,
-    async apply({ moves }) {
+    async plan({ moves }) {
+      const titles = oldTitlesIn(data, moves);
+      return titles.length > 0 || moves.some(({ from, to }) => from !== to) ? { titles } : null;
+    },
+    async apply({ moves }, { titles = [] }) {
       if (moves.length > 0) await data._rewriteReferenceNavigation(moves);
+      await favouritesTakeTitles(data, titles);
     },
   };
 }

@@ -5,18 +5,15 @@ import type { NewNames } from "../../../records/search/new-names";
 import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import type { FileFollower, FileMove, FileOperation } from "../operations/file-operations";
+import type { FileFollower, FileMove, FileOperation, PlannedMove } from "../operations/file-operations";
 import type { SearchRenameScope } from "../operations/renames";
+import { favouritesTakeTitles, type OldTitle } from "../settings/favourite-files";
+import { FAVOURITES_PATH } from "../vault-files";
 
 interface SearchPlan {
   /** The notes that get other titles, with those that they had. */
   readonly titles: readonly OldTitle[];
   readonly isElsewhere?: boolean;
-}
-
-interface OldTitle {
-  readonly note: string;
-  readonly from: string;
 }
 
 /** Searches ask for folders and notes by their names. Nobody who moves or renames one waits for them. */
@@ -35,10 +32,7 @@ export function searchFollower(data: DataLayerInternals): FileFollower<SearchPla
   return {
     name: "searches",
     async plan({ moves }) {
-      const titles = moves.flatMap(({ from, title }) => {
-        const note = title === undefined ? null : data.index.getFile(data.index.getFileKey(from) ?? "");
-        return note && note.title !== title ? [{ note: note.id, from: note.title }] : [];
-      });
+      const titles = oldTitlesIn(data, moves);
       const folders = new Set(data.index.listFolders());
       const hasFolder = moves.some(({ from, to }) => from !== to && folders.has(from));
       return hasFolder || titles.length > 0 ? { titles } : null;
@@ -46,6 +40,14 @@ export function searchFollower(data: DataLayerInternals): FileFollower<SearchPla
     planAfter: async ({ moves }) => ({ titles: [], isElsewhere: moves.some((move) => move.isElsewhere) }),
     apply: async (operation, plan) => ({ later: rename(operation, plan) }),
   };
+}
+
+/** The notes that are about to get other titles, with those that they have. */
+export function oldTitlesIn({ index }: DataLayerInternals, moves: readonly PlannedMove[]): readonly OldTitle[] {
+  return moves.flatMap(({ from, title }) => {
+    const note = title === undefined ? null : index.getFile(index.getFileKey(from) ?? "");
+    return note && note.title !== title ? [{ note: note.id, from: note.title }] : [];
+  });
 }
 
 /** What tells which files those haven't who moved others, by where these were. */
@@ -75,11 +77,15 @@ export function followTitlesElsewhere(
   findUnseen: FindUnseen,
 ): void {
   const { index } = data;
-  const titles = before.filter(({ id, title }) => (index.getFile(index.currentKeyOf(id))?.title ?? title) !== title);
+  const titles = before.flatMap(({ id, title }) => {
+    const now = index.getFile(index.currentKeyOf(id))?.title ?? title;
+    return now === title ? [] : [{ note: id, from: title }];
+  });
   if (titles.length === 0) return;
   const follow = async () => {
     const mayFollow = await findUnseen();
-    for (const { id, title } of titles) await followTitle(data, { note: id, from: title }, { mayFollow });
+    if (mayFollow(FAVOURITES_PATH)) await favouritesTakeTitles(data, titles);
+    for (const title of titles) await followTitle(data, title, { mayFollow });
   };
   follow().catch((error: unknown) => console.warn("Searches could not follow a new title", error));
 }

@@ -1,4 +1,5 @@
 import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -283,7 +284,8 @@ async function moveFavourites(data: DataLayerInternals, moves: readonly FileMove
   await followFavourites(data, (item) => {
     if (item.kind === "asset" && item.path !== undefined) {
       const path = pathAfterMoves(item.path, ordered);
-      return path === item.path ? item : { ...item, path };
+      const isOwnName = item.displayName === fileNameOf(item.path);
+      return path === item.path ? item : { ...item, path, ...(isOwnName && { displayName: fileNameOf(path) }) };
     }
     if (item.kind !== "session" || !item.workspace) return item;
     const workspace = remapWorkspaceNavigation(item.workspace, ordered);

@@ -6,6 +6,12 @@ import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { FAVOURITES_PATH } from "../vault-files";
 
+/** A note that gets another title, by its key. */
+export interface OldTitle {
+  readonly note: FileKey;
+  readonly from: string;
+}
+
 /** Lets favourites follow what became of their files. Null takes one out. Without the document there is nothing to do. */
 export async function followFavourites(
   data: DataLayerInternals,
@@ -37,5 +43,21 @@ export async function favouritesBecomeNotes(
     if (seen.has(next.id)) return null;
     seen.add(next.id);
     return next;
+  });
+}
+
+/** A favourite that bears the old title of its note gets the new one. A name that somebody gave it stays. */
+export async function favouritesTakeTitles(data: DataLayerInternals, titles: readonly OldTitle[]): Promise<void> {
+  if (titles.length === 0) return;
+  const { index } = data;
+  const renamed = new Map(
+    titles.flatMap(({ note, from }) => {
+      const file = index.getFile(index.currentKeyOf(note));
+      return file && file.title !== from ? [[file.id, { from, to: file.title }] as const] : [];
+    }),
+  );
+  await followFavourites(data, (item) => {
+    const title = renamed.get(item.id);
+    return title && item.displayName === title.from ? { ...item, displayName: title.to } : item;
   });
 }
