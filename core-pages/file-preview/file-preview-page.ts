@@ -25,13 +25,19 @@ import { FileActions } from "./file-actions";
 import { type FilePreviewParams, readPreviewParams } from "./preview-params";
 import "./file-preview.css";
 
+interface PreviewedFile {
+  readonly kind: "file" | "dir";
+  readonly size: number;
+  readonly modifiedAt?: number;
+}
+
 /** What the page needs of the open vault. */
 export interface FilePreviewVault {
   /** For what some files are made into. */
   readonly data: VaultDataLayer;
   readonly kind: string;
   readonly workspaceKey: string;
-  stat(path: string): Promise<{ readonly kind: "file" | "dir"; readonly size: number } | null>;
+  stat(path: string): Promise<PreviewedFile | null>;
   read(path: string, options?: { readonly maxBytes: number; readonly signal?: AbortSignal }): Promise<Uint8Array>;
   listFolder: FolderAccess["listChildren"];
   onFileChange(path: string, listener: () => void): () => void;
@@ -191,7 +197,7 @@ export class FilePreviewPage implements PageInstance {
         this.stopWatching = vault.onFileChange(path, () => void this.render());
         return;
       }
-      this.watch(vault, render);
+      this.watch(vault, render, stat);
       const lookup = lookupAssetViewers({ path, sizeBytes: stat.size });
       this.drawHeader(path, lookup);
       if (lookup.viewer) await this.showWith(render, lookup.viewer);
@@ -417,12 +423,14 @@ export class FilePreviewPage implements PageInstance {
   }
 
   /** Tells when another program changes the file. The reader decides when to see it: they would lose their place. */
-  private watch(vault: FilePreviewVault, render: Render): void {
+  private watch(vault: FilePreviewVault, render: Render, shown: PreviewedFile): void {
     let resting: ReturnType<typeof setTimeout> | undefined;
     const notice = buildElement("div", { class: "file-preview-changed", role: "status" });
     const tell = async () => {
       const stat = await vault.stat(render.path);
       if (!render.isCurrent()) return;
+      // It may only have come to another place.
+      if (stat?.size === shown.size && stat.modifiedAt === shown.modifiedAt) return notice.remove();
       notice.replaceChildren(
         // What is still shown may be the last there is of it.
         ...(stat

@@ -107,6 +107,10 @@ it("keeps showing a file that has changed or is gone, and says which", async () 
   change();
   await vi.waitFor(() => expect(notice()).toBe("This file has changed.Show changes"));
   expect(container.textContent).toContain("first");
+  // What is shown is what there is: it may only have come from another place.
+  files["a.txt"] = bytes("first");
+  change();
+  await vi.waitFor(() => expect(notice()).toBeUndefined());
   await page.destroy();
 });
 

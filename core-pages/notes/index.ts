@@ -94,6 +94,7 @@ class NotesPage {
         const isAwaited = this.noteId && !this.note && !isNoteLockChanging(this.noteId);
         const awaited = isAwaited ? data.getFile(this.noteId!) : null;
         if (awaited && !(this.gate && awaited.locked)) this.show(this.waiting);
+        else if (awaited && this.gate?.followTitle()) this.ctx.setTitle(awaited.title || "Untitled");
         this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
         this.followKey();
       }),

@@ -23,10 +23,24 @@ const ASKING = "This note is locked. Enter your locked-notes password to read it
 const NO_LOCKER =
   "This note is locked, but this vault's locker hasn't reached this device yet. Wait for sync to finish.";
 
+export interface LockedNoteView {
+  focus(): void;
+  /** The note may have got another title. True when it has. */
+  followTitle(): boolean;
+  destroy(): void;
+}
+
 /** Stands in the place of a locked note until the password is entered, here or elsewhere. */
-export function mountLockedNoteView(options: LockedNoteViewOptions): { focus(): void; destroy(): void } {
+export function mountLockedNoteView(options: LockedNoteViewOptions): LockedNoteView {
   const { container, noteId, data, onUnlocked, requestUnlock, message = ASKING, isOtherLocker = false } = options;
   const body = buildElement("div", { class: "locked-note-body" });
+  const heading = buildElement("h1", { class: "locked-note-title" });
+  const followTitle = () => {
+    const before = heading.textContent;
+    heading.textContent = data.getFile(noteId)?.title || "Untitled";
+    return heading.textContent !== before;
+  };
+  followTitle();
   const root = buildElement(
     "div",
     { class: "locked-note-view" },
@@ -34,10 +48,7 @@ export function mountLockedNoteView(options: LockedNoteViewOptions): { focus(): 
       "header",
       { class: "locked-note-header" },
       buildElement("span", { class: "locked-note-icon", "aria-hidden": "true" }, createIcon("lock", 24)),
-      buildElement("h1", {
-        class: "locked-note-title",
-        text: data.getFile(noteId)?.title || "Untitled",
-      }),
+      heading,
     ),
     body,
   );
@@ -103,6 +114,7 @@ export function mountLockedNoteView(options: LockedNoteViewOptions): { focus(): 
   }
   return {
     focus: () => input.focus({ preventScroll: true }),
+    followTitle,
     destroy() {
       stop();
       input.value = "";
