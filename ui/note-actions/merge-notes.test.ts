@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { planInkStroke } from "../ink/settlement/plan-stroke";
 import { toStoredItemCard } from "../records/item-card/item-card";
+import { renameInQuery } from "../search/language/rename-in-query";
 import { inkRequest, openInkVault } from "../vault/data-layer/ink/test-ink";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { openTestVault } from "../vault/data-layer/test-vault";
@@ -36,6 +37,38 @@ it("keeps private words private in a note that was public again", async () => {
   });
   await mergeNotes({ data, sourceId: "a", targetId: "b" });
   expect(data.getFile("b")?.private).toBe(true);
+});
+
+it("has settings, types and lists go on with the template into which theirs went", async () => {
+  const settings = new Map<string, unknown>([["templates.quickCapture", "a"]]);
+  const list = (defaultTemplate: string) => ({
+    version: 1,
+    blocks: { s: { id: "s", type: "search-widget", props: { query: "type:note", defaultTemplate } } },
+  });
+  const { data, text } = await openTestVault(
+    {
+      "a.md": note("a", "template: true\n", "From a\n"),
+      "b.md": note("b", "template: true\n", "From b\n"),
+      "c.md": note("c", "", ""),
+      "c.blocks.json": JSON.stringify(list("a")),
+    },
+    {
+      settings: { get: (name) => settings.get(name), set: (name, value) => settings.set(name, value) },
+      loadSearchNames: async () => ({ renameInQuery, isBuiltinColumn: () => false }),
+    },
+  );
+  const { sourceRevision: baseRevision } = await data.getNoteTypeDefs();
+  const builtinOverrides = { journal: { template: "a" } };
+  await data.putNoteTypeDefs({
+    baseRevision,
+    next: { book: { label: "Book", properties: [], template: "a" } },
+    builtinOverrides,
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect(settings.get("templates.quickCapture")).toBe("b");
+  const { definitions, builtinOverrides: own } = await data.getNoteTypeDefs();
+  expect([definitions["book"]?.template, own["journal"]?.template]).toEqual(["b", "b"]);
+  expect(JSON.parse((await text("c.blocks.json"))!)).toEqual(list("b"));
 });
 
 it("counts the check-ins of both where two habits become one", async () => {

@@ -14,6 +14,8 @@ export interface NewName {
 export type NewNames =
   /** The innermost folder comes first. Mentions are tags with their "@". */
   | { readonly of: "folder" | "tag" | "property"; readonly names: readonly NewName[] }
+  /** By the ids of their notes. */
+  | { readonly of: "template"; readonly names: readonly NewName[] }
   | { readonly of: "option"; readonly property: string; readonly names: readonly NewName[] }
   | {
       readonly of: "note";
@@ -91,6 +93,7 @@ export class SearchRenamer {
         filterPresets: inAll(config["filterPresets"], (preset) => this.criteria(preset)),
       }),
       ...("newRowSubdir" in config && { newRowSubdir: this.folder(config["newRowSubdir"]) }),
+      ...("defaultTemplate" in config && { defaultTemplate: this.template(config["defaultTemplate"]) }),
     };
     return jsonEqual(next, config) ? config : next;
   }
@@ -116,7 +119,9 @@ export class SearchRenamer {
     const next = {
       ...routine,
       ...("query" in scope && { query: { ...scope, query: this.query(scope["query"]) } }),
-      ...("folder" in create && { create: { ...create, folder: this.folder(create["folder"]) } }),
+      ...("folder" in create && {
+        create: { ...create, folder: this.folder(create["folder"]), templateId: this.template(create["templateId"]) },
+      }),
     };
     return jsonEqual(next, routine) ? routine : next;
   }
@@ -130,6 +135,11 @@ export class SearchRenamer {
       ...(typeof filter === "string" && { filter: this.query(filter) }),
     };
     return jsonEqual(next, definition) ? definition : next;
+  }
+
+  private template(id: unknown): unknown {
+    const { names } = this;
+    return names.of === "template" && typeof id === "string" ? (newNameOf(names.names, id) ?? id) : id;
   }
 
   private folder(path: unknown): unknown {

@@ -12,6 +12,7 @@ import { fieldText, quoteQueryValue } from "./write";
  * texts, and what asks for a part of a name.
  */
 export function renameInQuery(query: string, names: NewNames): string {
+  if (names.of === "template") return query;
   const written = foldText(query);
   if (!names.names.some(({ from }) => written.includes(foldText(nameWithin(from, names))))) return query;
   const edits: (TextRange & { readonly text: string })[] = [];
@@ -25,6 +26,8 @@ export function renameInQuery(query: string, names: NewNames): string {
     .sort((a, b) => b.start - a.start)
     .reduce((text, edit) => text.slice(0, edit.start) + edit.text + text.slice(edit.end), query);
 }
+
+type NamedInQueries = Exclude<NewNames, { readonly of: "template" }>;
 
 /** What of a name stands in any query that asks for it, however that is written. */
 function nameWithin(name: string, { of }: NewNames): string {
@@ -42,7 +45,7 @@ function parse(query: string, { of, names }: NewNames): SearchQueryNode | null {
 }
 
 /** What stands in place of a condition. Null for one that stays. */
-function renamedLeaf(written: string, leaf: SearchQueryLeaf, names: NewNames): string | null {
+function renamedLeaf(written: string, leaf: SearchQueryLeaf, names: NamedInQueries): string | null {
   switch (names.of) {
     case "folder": {
       if (leaf.type !== "metadata" || leaf.field !== "path" || (leaf.op !== "=" && leaf.op !== "^")) return null;

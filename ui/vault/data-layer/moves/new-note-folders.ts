@@ -29,25 +29,31 @@ function followInSettings({ deps: { settings } }: DataLayerInternals, moves: rea
   }
 }
 
-async function followInTypes(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
+function followInTypes(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
+  return reviseNoteTypes(data, (type) => {
+    const folder = type.folder && pathAfterMoves(type.folder, moves);
+    return !folder || folder === type.folder ? type : { ...type, folder };
+  });
+}
+
+/** Changes what note types say of new notes, the vault's own types and the built-in ones. */
+export async function reviseNoteTypes(
+  data: DataLayerInternals,
+  revise: <T extends Pick<BuiltinTypeOverride, "folder" | "template">>(type: T) => T,
+): Promise<void> {
   const { state, definitions, builtinOverrides, sourceRevision } = await data.getNoteTypeDefs();
   // What can't be read can't be written either.
   if (state === "malformed" || state === "unreadable") return;
-  let hasChanged = false;
-  const follow = <T extends { readonly folder?: string | null }>(type: T): T => {
-    const folder = type.folder && pathAfterMoves(type.folder, moves);
-    if (!folder || folder === type.folder) return type;
-    hasChanged = true;
-    return { ...type, folder };
-  };
-  const next = Object.fromEntries(Object.entries(definitions).map(([name, type]) => [name, follow(type)]));
+  const next = Object.fromEntries(Object.entries(definitions).map(([name, type]) => [name, revise(type)]));
+  let hasChanged = Object.entries(next).some(([name, type]) => type !== definitions[name]);
   const overrides: Record<string, BuiltinTypeOverride> = { ...builtinOverrides };
   for (const { type, folder, overridesFolder } of BUILT_IN_NOTE_TYPES) {
-    if (!overridesFolder) continue;
-    const usual = folder === null || folder === undefined ? {} : { folder };
+    const usual = !overridesFolder || folder === null || folder === undefined ? {} : { folder };
     const before: BuiltinTypeOverride = { ...usual, ...overrides[type] };
-    const after = follow(before);
-    if (after !== before) overrides[type] = after;
+    const after = revise(before);
+    if (after === before) continue;
+    overrides[type] = after;
+    hasChanged = true;
   }
   if (hasChanged) await data.putNoteTypeDefs({ baseRevision: sourceRevision, next, builtinOverrides: overrides });
 }

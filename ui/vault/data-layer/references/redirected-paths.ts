@@ -13,6 +13,7 @@ import {
   redirectInkLinks,
   redirectNoteId,
 } from "./redirected-ids";
+import { redirectTemplate } from "./redirected-templates";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /**
@@ -67,6 +68,11 @@ export async function planRedirect(
       if (page) await redirectInkLinks(data, id, source.id, target.id).catch(leaveBehind(notePath(page)));
     }
     await redirectNoteId(data, source, target);
+    if (source.custom?.["template"] === true) {
+      await redirectTemplate(data, source, target).catch((error: unknown) => {
+        console.warn("Not everything goes on with the template into which another one went:", messageOf(error));
+      });
+    }
     return batch;
   };
 }
