@@ -3,9 +3,11 @@ import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { notePropertyField } from "../../note/properties/schema";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { isEmptyValue } from "../../search/formulas/values";
+import { compareInLocale } from "../../search/relations/columns";
 import { propertyNamesOf } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
+import { byColumnNames } from "../fields/column-names";
 import { propertyNameOf } from "../group-values";
 
 const BUILTIN_KEYS: readonly string[] = ["tags", "status", "priority", "due", "start", "end"];
@@ -38,8 +40,10 @@ export function bulkEditableFields(view: SearchView, rows: readonly ViewRow[]): 
       { key: BUILTIN_KEYS.includes(key) ? key : `custom:${name}`, label: column.label, field, section, getValue },
     ];
   });
-  const byLabel = new Intl.Collator(undefined, { sensitivity: "base" });
-  return fields.sort((a, b) => byLabel.compare(a.label ?? "", b.label ?? "") || byLabel.compare(a.key, b.key));
+  return byColumnNames(
+    view,
+    fields.sort((a, b) => compareInLocale(a.key, b.key)),
+  );
 }
 
 function displayedKeys({ active }: SearchView): string[] {

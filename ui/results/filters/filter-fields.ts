@@ -17,6 +17,7 @@ import { builtinColumn } from "../columns/builtin-columns";
 import { propertyNamesOf } from "../columns/values";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
+import { withColumnNames } from "../fields/column-names";
 
 export interface FilterFieldGroups {
   /** Those that some loaded row has a value for. */
@@ -65,7 +66,7 @@ export function filterFieldGroups(view: SearchView): FilterFieldGroups {
   const names = propertyNamesOf(view.rows);
   const here = new Set<FilterField>();
   const others: FilterField[] = [];
-  for (const field of filterFields(view, names)) {
+  for (const field of withColumnNames(view, filterFields(view, names))) {
     const name = customKey(field.key);
     if ((name === null || names.has(name)) && fieldHasValues(field, view.rows)) here.add(field);
     else others.push(field);

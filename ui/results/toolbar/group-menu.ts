@@ -3,6 +3,7 @@ import { buildElement, type ElementChild } from "../../kit/build-element";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import { columnValueType } from "../columns/presentation";
 import type { SearchView } from "../contract/view";
+import { byColumnNames } from "../fields/column-names";
 import { type Dropdown, dropdownHeading, dropdownItem, dropdownSeparator, openDropdown } from "../menus/dropdown";
 import { buildGroupVisibility } from "./group-visibility";
 
@@ -19,7 +20,7 @@ export function openGroupMenu(view: SearchView, event: Event): void {
     const group = asPlainObject(view.active.group);
     const current = typeof group["key"] === "string" && group["key"] ? group["key"] : null;
     const { dateBuckets } = group;
-    const choices = view.parts.columns.groupChoices();
+    const choices = byColumnNames(view, view.parts.columns.groupChoices());
     return [
       dropdownHeading("Group by"),
       choices.map(({ key, label }) =>

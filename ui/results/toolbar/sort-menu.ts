@@ -5,6 +5,7 @@ import { createSelect } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
 import type { SearchSort } from "../../records/search/search-config";
 import type { SearchView } from "../contract/view";
+import { byColumnNames } from "../fields/column-names";
 import { type Dropdown, dropdownHeading, dropdownItem, openDropdown } from "../menus/dropdown";
 
 /** Sorts the shown view by one or more fields. The results follow at once, the toolbar when the menu closes. */
@@ -32,7 +33,7 @@ export function openSortMenu(view: SearchView, event: Event): void {
       sortable?.destroy();
       sortable = null;
       const { sort, type, group } = view.active;
-      const fields = view.parts.columns.sortChoices();
+      const fields = byColumnNames(view, view.parts.columns.sortChoices());
       const isManual = sort.length === 0;
       const list = buildElement(
         "div",

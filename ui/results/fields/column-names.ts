@@ -1,0 +1,26 @@
+import { compareInLocale } from "../../search/relations/columns";
+import type { SearchView } from "../contract/view";
+import { fieldKeyOf } from "./available-fields";
+
+interface Choice {
+  readonly key: string | null;
+  readonly label?: string;
+}
+
+/** Fields to choose from, under the names that the columns of the shown view have, with their own behind: "Town (Place)". */
+export function withColumnNames<Item extends Choice>({ active }: SearchView, items: readonly Item[]): Item[] {
+  const names = new Map(
+    active.columns.flatMap(({ key, labelOverride }) => (labelOverride ? [[fieldKeyOf(key), labelOverride]] : [])),
+  );
+  return items.map((item) => {
+    const name = item.key === null ? undefined : names.get(fieldKeyOf(item.key));
+    return !name || name === item.label ? item : { ...item, label: item.label ? `${name} (${item.label})` : name };
+  });
+}
+
+/** The same by name; the choice of none stays first. */
+export function byColumnNames<Item extends Choice>(view: SearchView, items: readonly Item[]): Item[] {
+  return withColumnNames(view, items).toSorted(
+    (a, b) => Number(b.key === null) - Number(a.key === null) || compareInLocale(a.label ?? "", b.label ?? ""),
+  );
+}
