@@ -114,6 +114,12 @@ const CARD = {
   props: { target: { kind: "meta", id: "plan" }, displayMode: "preview" },
 };
 
+const BLOCK_CARD = {
+  ...CARD,
+  type: "block-card",
+  props: { target: { kind: "block", id: "plan", blockId: "words" }, mode: "block" },
+};
+
 const PLACES: readonly Place[] = [
   {
     name: "a paragraph",
@@ -166,6 +172,19 @@ const PLACES: readonly Place[] = [
     files: { "Other.md": OTHER },
     enter: clickEnd("socks"),
   },
+  {
+    name: "the second of two equal tables",
+    text: `| Task |\n| --- |\n| Pack |\n\n| Task |\n| --- |\n| Pack${HAND} |`,
+    enter: clickEnd("Pack"),
+  },
+  {
+    name: "an embedded section of the note itself",
+    text: `![[#Clothes]]\n\n## Clothes\n\nsocks${HAND}`,
+    enter: async (page) => {
+      await page.locator(".cm-transclusion").getByText("socks", { exact: true }).click();
+      await page.keyboard.press("End");
+    },
+  },
   { name: "a list", text: `- words${HAND}\n- others`, enter: clickEnd("words") },
   { name: "a callout", text: `> [!note] Mind\n> words${HAND}`, enter: clickEnd("words") },
   {
@@ -216,6 +235,28 @@ const PLACES: readonly Place[] = [
       await page.locator(".canvas-card-editor-host .cm-content:focus").waitFor();
       await clickEnd("words")(page);
     },
+  },
+  {
+    name: "the card of a paragraph",
+    text: `Some words${HAND} ^words`,
+    files: {
+      "Board.md": "---\nid: board\ntype: canvas\n---\n",
+      "Board.canvas.json": JSON.stringify({ version: 1, nodes: [BLOCK_CARD], edges: [] }),
+    },
+    open: "Board",
+    enter: async (page) => {
+      await page.locator(".canvas-board").getByText("Some words", { exact: true }).dblclick();
+      await page.locator(".canvas-card-editor-host .cm-content:focus").waitFor();
+      await clickEnd("Some words")(page);
+    },
+    changes: [
+      {
+        name: "a line comes in right above, and a word in the paragraph",
+        file: "Plan.md",
+        make: (text) => text.replace("Some words", "New above\n\nSome good words"),
+        sign: /^Some good words/,
+      },
+    ],
   },
   {
     name: "the label of a map",

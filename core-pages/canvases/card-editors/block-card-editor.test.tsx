@@ -32,5 +32,7 @@ it("shows the first text again when others take back what was typed here", async
   await act(() => view.dispatch({ changes: { from: 4, insert: " " }, userEvent: "input.type" }));
   await show("Milk");
   expect(view.state.doc.toString()).toBe("Milk ");
+  await show("Fresh Milk");
+  expect(view.state.doc.toString()).toBe("Fresh Milk ");
   await act(() => root.unmount());
 });

@@ -51,10 +51,11 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
 
   useEffect(() => {
     const current = editor.current;
+    const typed = current?.getContent() ?? "";
+    if (!current || typed.trimEnd() === content.text.trimEnd()) return;
     // The blank that was typed last is to stay before the next word.
-    if (current && current.getContent().trimEnd() !== content.text.trimEnd()) {
-      current.setContent(content.text, { suppressOnChange: true, minimalChange: true });
-    }
+    const text = content.text + typed.slice(typed.trimEnd().length);
+    current.setContent(text, { suppressOnChange: true, minimalChange: true });
   }, [content]);
 
   useLeaveOnPress(host, props.onLeave);

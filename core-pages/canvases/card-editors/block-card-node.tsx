@@ -1,6 +1,5 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { createPortal, flushSync } from "react-dom";
-import { UndoManager } from "yjs";
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
 import type { HoverCallback } from "../../../ui/editor/kit/contracts/link-hover";
@@ -266,10 +265,8 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
           if (found === undefined || origin === own) return;
           const text = found.trimEnd();
           linesBehind.current = /(?:\n[ \t]*)*$/.exec(found)![0];
-          const show = () => setContent({ text });
-          // The caret goes along with what undo changes.
-          if (origin instanceof UndoManager) flushSync(show);
-          else show();
+          // The next letter comes into this text, and the caret goes along with what undo changes.
+          flushSync(() => setContent({ text }));
         });
       },
       (failure: unknown) => {
