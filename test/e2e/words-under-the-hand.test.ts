@@ -45,6 +45,14 @@ const clickEnd = (text: string) => async (page: Page) => {
 
 const OTHER = note("other", `Opening\n\n# Clothes\n\nsocks${HAND}\n\n# Papers\n\nPassport\n`);
 
+/** Words come in right before those behind which somebody types. */
+const inside = (word: string, file = "Plan.md"): Change => ({
+  name: "words come into the same paragraph",
+  file,
+  make: (text) => text.replace(word, `good old ${word}`),
+  sign: new RegExp(`good old ${word}`),
+});
+
 const DELETED_AND_WRITTEN: Change = {
   name: "the embedded note is deleted and written again",
   file: "Other.md",
@@ -140,14 +148,14 @@ const PLACES: readonly Place[] = [
     text: "![[Other]]",
     files: { "Other.md": OTHER },
     enter: clickEnd("socks"),
-    changes: [...AROUND, DELETED_AND_WRITTEN],
+    changes: [...AROUND, inside("socks", "Other.md"), DELETED_AND_WRITTEN],
   },
   {
     name: "an embedded section",
     text: "![[Other#Clothes]]",
     files: { "Other.md": OTHER },
     enter: clickEnd("socks"),
-    changes: [...AROUND, ...SECTION_CHANGES],
+    changes: [...AROUND, inside("socks", "Other.md"), ...SECTION_CHANGES],
   },
   {
     name: "the heading of an embedded section",
@@ -158,13 +166,15 @@ const PLACES: readonly Place[] = [
   {
     name: "an embedded block",
     text: "![[Other#^sock]]",
-    files: { "Other.md": note("other", `Opening\n\nsocks${HAND} ^sock\n`) },
-    enter: clickEnd("socks"),
+    files: { "Other.md": note("other", `Opening\n\nbig socks${HAND} ^sock\n`) },
+    enter: clickEnd("big socks"),
+    changes: [...AROUND, inside("socks", "Other.md")],
   },
   {
     name: "a table",
     text: `| Task | Who |\n| --- | --- |\n| Pack${HAND} | Ann |`,
     enter: clickEnd("Pack"),
+    changes: [...AROUND, inside("Pack")],
   },
   {
     name: "the second of two equal embeds",
@@ -185,12 +195,13 @@ const PLACES: readonly Place[] = [
       await page.keyboard.press("End");
     },
   },
-  { name: "a list", text: `- words${HAND}\n- others`, enter: clickEnd("words") },
+  { name: "a list", text: `- words${HAND}\n- others`, enter: clickEnd("words"), changes: [...AROUND, inside("words")] },
   { name: "a callout", text: `> [!note] Mind\n> words${HAND}`, enter: clickEnd("words") },
   {
     name: "a column",
     text: buildColumnsRegionText().replace(/(?<=\n.*\n)/, `words${HAND}\n`),
     enter: clickEnd("words"),
+    changes: [...AROUND, inside("words")],
   },
   {
     name: "a property",
