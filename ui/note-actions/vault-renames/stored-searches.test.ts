@@ -148,3 +148,18 @@ it("leaves a title by which others are found, and tells where other people would
   await expect.poll(read, { interval: 1 }).toEqual({ ...files, "Home.blocks.json": home });
   expect(left).toEqual(["Plan"]);
 });
+
+it("has searches follow a folder and a title that somebody changed elsewhere, where these people don't have them", async () => {
+  const files = {
+    "Home.blocks.json": search("path:Team/Work title:Zoe"),
+    "Team/Plan.blocks.json": search("path:Team/Work title:Zoe"),
+  };
+  const { data, read, fs } = await openVault(files, {}, { "Team/Work/Zoe.md": noteText("zoe", "Zoe", "") });
+  await fs.renameDir("Team/Work", "Team/Job");
+  fs.put("Team/Job/Zoe.md", noteText("zoe", "Max", ""));
+  const isUnseen = (path: string) => !path.startsWith("Team/");
+  const move = { kind: "move", from: "Team/Work/Zoe.md", to: "Team/Job/Zoe.md" } as const;
+  await data.applySyncedPathChanges([move], async () => isUnseen);
+  const home = search("path:Team/Job title:Max");
+  await expect.poll(read, { interval: 1 }).toEqual({ ...files, "Home.blocks.json": home });
+});

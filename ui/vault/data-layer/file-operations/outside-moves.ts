@@ -110,12 +110,12 @@ function findMovedFolders(
 ): { readonly moves: readonly PlannedMove[]; readonly isUnknown: boolean } {
   const folders = new Set(index.listFolders());
   const boards = new Set(index.listBoardFiles().map(({ path }) => path));
-  /** Files that were there before have only another text. */
-  const stayed = new Set(
-    fileChangesOf(event).flatMap(({ kind, meta, oldPath }) =>
-      kind === "updated" && meta && (oldPath ?? notePath(meta)) === notePath(meta) ? [notePath(meta)] : [],
-    ),
+  const changes = fileChangesOf(event).flatMap(({ kind, meta, oldPath }) =>
+    meta ? [{ kind, path: notePath(meta), oldPath }] : [],
   );
+  /** Files that were there before have only another text. One that has moved may have that, too. */
+  const stayed = new Set(changes.flatMap(({ kind, path }) => (kind === "updated" ? [path] : [])));
+  for (const { path, oldPath = path } of changes) if (oldPath !== path) stayed.delete(path);
   const changed = event.paths.filter((path) => !stayed.has(path));
   const isHere = (path: string) => index.getFileKey(path) !== null || index.getAssetMeta(path) || boards.has(path);
   const come = new Set(changed.filter(isHere));

@@ -75,11 +75,12 @@ export class StoredSearches {
     const { data } = this;
     const assertOpen = data.workspace.guard();
     const left = new Set<string>();
+    const mayBeUndone = names.of === "folder" || names.of === "note";
     /** A file that can't be written keeps the others from nothing. A full disk takes them another time. */
     const tryToRename = async (name: string, path: string, rename: (renamer: SearchRenamer) => Promise<unknown>) => {
       if (scope.mayFollow?.(path) === false) return;
       try {
-        await rename(new SearchRenamer(names, language, this.namedBefore.in(path)));
+        await rename(new SearchRenamer(names, language, mayBeUndone ? this.namedBefore.in(path) : undefined));
       } catch (error) {
         assertOpen();
         if (isDiskFullError(error)) throw error;
