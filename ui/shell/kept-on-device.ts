@@ -13,7 +13,7 @@ import {
 import { deviceTexts, isOfVault, type TextStore, windowTexts } from "../platform/device-texts";
 import { withoutFoldedGroups } from "../records/search/folded-groups";
 import { takeOverRows } from "../results/new-rows/kept-row";
-import { forgetSearchCache } from "../search/index/installed";
+import { forgetSearchCache, searchIndex } from "../search/index/installed";
 import { clearOtherSearchIndexes } from "../search/index/storage";
 import { fileKeyOf } from "../vault/index/path-rules";
 import { readDeviceKey, SYNC_META_KEY, writeDeviceKey } from "../vault/startup/device-keys";
@@ -94,8 +94,10 @@ const STORE_DUTIES: Readonly<Record<DeviceStoreId, StoreDuties>> = {
     offerMoved: NOT_LEFT,
   },
   searchIndexes: {
-    // That of the open vault follows its notes by itself.
-    forgetNote: () => clearOtherSearchIndexes([ownIdentity()]),
+    async forgetNote({ ids }) {
+      await searchIndex.withdraw(ids);
+      await clearOtherSearchIndexes([ownIdentity()]);
+    },
     forgetVault: forgetSearchCache,
     offerMoved: NOT_LEFT,
   },

@@ -152,3 +152,18 @@ it("stops while it is paused", async () => {
   await vi.advanceTimersByTimeAsync(REFRESH_DELAY_MS);
   expect([held.size, coordinator.getStatus().state]).toEqual([2, "ready"]);
 });
+
+it("takes notes out at once, also while it is paused or has just read them", async () => {
+  const last = `n${SEARCH_BATCH_SIZE}`;
+  const { coordinator, port, held } = createWorld(many(SEARCH_BATCH_SIZE + 1));
+  // The last one waits for its turn meanwhile.
+  port.apply.mockImplementationOnce(async (documents) => {
+    for (const document of documents) held.set(document.id, document);
+    await coordinator.withdraw([last]);
+  });
+  await coordinator.refresh();
+  expect([held.size, held.has(last)]).toEqual([SEARCH_BATCH_SIZE, false]);
+  coordinator.pause(true);
+  await coordinator.withdraw(["n0"]);
+  expect(held.has("n0")).toBe(false);
+});

@@ -34,6 +34,8 @@ export class SearchIndexCoordinator {
   private readonly records = new Map<string, ManifestRecord>();
   /** Notes that can't be indexed as they are, by their revisions. */
   private readonly skipped = new Map<string, string>();
+  /** Notes that were taken out while others are indexed. What was read of them before isn't written any more. */
+  private readonly withdrawn = new Set<string>();
   private loaded = false;
   private prepared = false;
   /** The notes that the index is known to be equal to. */
@@ -136,6 +138,14 @@ export class SearchIndexCoordinator {
   /** What the index holds of a note, as it was when it was taken in. */
   recordOf(id: string): ManifestRecord | undefined {
     return this.records.get(id);
+  }
+
+  /** Takes notes out at once, also while the index is paused or being built: what they say must not stay on the disk. */
+  async withdraw(ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.withdrawn.add(id);
+    await this.deps.port.apply([], ids);
+    for (const id of ids) this.records.delete(id);
+    this.invalidate();
   }
 
   /** The notes have changed: the index follows in a moment. */
@@ -352,9 +362,10 @@ export class SearchIndexCoordinator {
   private async indexAll(stale: readonly SearchSource[], interactive: boolean, signal?: AbortSignal): Promise<void> {
     const writer = new BatchWriter(async (documents) => {
       this.assertActive();
-      await this.deps.port.apply(documents, []);
+      const held = documents.filter(({ id }) => !this.withdrawn.has(id));
+      await this.deps.port.apply(held, []);
       this.assertActive();
-      for (const document of documents) this.remember(document);
+      for (const document of held) this.remember(document);
     });
     const slices = new Slices();
     let done = 0;
@@ -389,6 +400,7 @@ export class SearchIndexCoordinator {
     source: SearchSource,
     signal?: AbortSignal,
   ): Promise<SearchDocument | "timeout" | "unreadable" | "too long"> {
+    this.withdrawn.delete(source.id);
     let document: SearchDocument | null;
     try {
       document = await withSearchTimeout(this.deps.read(source), signal);

@@ -11,7 +11,7 @@ import type { IndexedDocument } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
-import { searchError } from "./errors";
+import { searchError, searchErrorCode } from "./errors";
 import { NoteTextCache } from "./note-texts";
 import type { SearchTextStore } from "./ports";
 import type { ManifestRecord, PreviewRecord, SearchDocument, SearchIndexStatus, SearchSource } from "./records";
@@ -117,6 +117,17 @@ export class SearchIndex implements SearchIndexPort {
     this.reset();
     await this.open();
     if (!this.coordinator) throw searchError("search-not-ready");
+  }
+
+  /** Takes notes out that say nothing to anybody else by now. Resolves once none of their words is left on the disk. */
+  async withdraw(noteIds: ReadonlySet<string>): Promise<void> {
+    for (const id of noteIds) this.forget(id);
+    try {
+      await this.coordinator?.withdraw([...noteIds]);
+    } catch (error) {
+      // Another page of this browser has the index of this vault, and follows its notes, too.
+      if (searchErrorCode(error) !== "search-not-ready") throw error;
+    }
   }
 
   async rebuild(): Promise<void> {
