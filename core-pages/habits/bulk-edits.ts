@@ -7,7 +7,7 @@ import { usualPropertyConfigPanel } from "../../ui/editor/pane/open-property-con
 import type { PropertyDefinitions } from "../../ui/note/properties/definition";
 import { startingPropertyValue } from "../../ui/note/properties/field-specs";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
-import { ownValue } from "../../ui/note/properties/plain-data";
+import { ownValue, valueNamed } from "../../ui/note/properties/plain-data";
 import { validatePropertyDefinition } from "../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import type { FrontmatterValue, NoteFrontmatter } from "../../ui/note/text/records";
@@ -54,7 +54,7 @@ export function habitBulkProperties(
   const custom = listHabitCustomFields(models, definitions).flatMap(({ key, label }): BulkPropertyDescriptor[] => {
     const name = headerKeyOf(key);
     const definition = ownValue(definitions, name);
-    const isOnAll = models.every(({ row }) => Object.hasOwn(row.custom ?? {}, name));
+    const isOnAll = models.every(({ row }) => valueNamed(row.custom, name) !== undefined);
     if (!definition && !isOnAll) return [];
     const options = listOptionsOf(definition).map(({ value }) => value);
     return [{ key, label, type: definition?.type ?? "text", ...(options.length > 0 && { options }) }];
@@ -108,7 +108,7 @@ export async function writeHabitValues(
         let isKept = false;
         const revise = ({ frontmatter: held }: { readonly frontmatter: NoteFrontmatter }) => {
           const back = Object.entries(old)
-            .map(([name, before]) => [name, valueTakenBack(held[name], written[name], before)] as const)
+            .map(([name, before]) => [name, valueTakenBack(held[name], valueNamed(written, name), before)] as const)
             .filter(([name, value]) => value !== held[name]);
           isKept = Object.keys(old).some((name) => held[name] !== old[name] && !back.some(([other]) => other === name));
           return back.length > 0 ? { fields: Object.fromEntries(back) } : null;
@@ -135,7 +135,7 @@ export async function moveHabitToGroup(
   const name = headerKeyOf(field);
   const value = valueOfGroup(field, to, definitions);
   const revise = (held: NoteFrontmatter) => {
-    const before = ownValue(held, name);
+    const before = valueNamed(held, name);
     if (!Array.isArray(before) || before.length < 2 || to === EMPTY) return { [name]: value };
     return { [name]: [...new Set(before.map((item) => (String(item) === from ? value : item)))] };
   };
@@ -154,7 +154,7 @@ export async function addPropertyToHabits(
   const store = getPropertyDefinitionStore();
   await store.loadDefs();
   const definitions = store.getPropertyDefinitionsSnapshot();
-  const lacks = ({ row }: HabitViewModel, key: string) => !Object.hasOwn(row.custom ?? {}, key);
+  const lacks = ({ row }: HabitViewModel, key: string) => valueNamed(row.custom, key) === undefined;
   const properties = Object.entries(definitions)
     .filter(([key, def]) => isArrangeable(def) && models.some((model) => lacks(model, key)))
     .map(([key, def]) => ({ key, label: def.label || key, def }));

@@ -270,6 +270,22 @@ it.each([false, true])(
   },
 );
 
+it("finds and marks letters however a computer has put them together", () => {
+  const content = "Mu\u0308ller u\u0308bt. \u1112\u1161\u11ab. MÜLLER";
+  open({ content });
+  const found = (query: string) => {
+    editor.setFindQuery(query);
+    const marked = [...editor.getView().contentDOM.querySelectorAll(".cm-find-in-file-match")];
+    const texts = editor.findBodyMatches(query).map(({ from, to }) => content.slice(from, to));
+    expect(marked.map(({ textContent }) => textContent)).toEqual(texts);
+    return texts.map((text) => text.normalize("NFC"));
+  };
+  expect(found("müller")).toEqual(["Müller", "MÜLLER"]);
+  expect(found("u\u0308bt")).toEqual(["übt"]);
+  expect(found("한")).toEqual(["한"]);
+  expect(found("u")).toEqual([]);
+});
+
 it("reveals what was found inside a fold", () => {
   open({ content: "# A\nfind me" });
   // This document reports each selection at once, in the middle of the editor's update.

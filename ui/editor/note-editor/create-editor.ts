@@ -13,7 +13,7 @@ import { documentText } from "../kit/structure/document-text";
 import { focusLine, setFilterCriterion, setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { noteEditorExtensions } from "./extensions";
-import { findQueryOf, setFindQuery, showsSelectedMatch } from "./find";
+import { setFindQuery, showsSelectedMatch } from "./find";
 import { findInFile } from "./find-in-file";
 import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
 import { minimalContentChange } from "./minimal-change";
@@ -182,11 +182,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     focusNode: ({ lineStart }) => view.dispatch({ effects: focusLine.of({ lineNumber: lineStart }) }),
 
     setFindQuery(query) {
-      view.dispatch({ effects: setFindQuery.of(findQueryOf(query)) });
+      view.dispatch({ effects: setFindQuery.of(query) });
       columnsController?.setFindQuery?.(query);
     },
     clearFindQuery() {
-      view.dispatch({ effects: [setFindQuery.of(null), hideSoughtSource] });
+      view.dispatch({ effects: [setFindQuery.of(""), hideSoughtSource] });
       columnsController?.setFindQuery?.("");
     },
     findBodyMatches: (query) => findInFile(documentText(view.state.doc), query).matches,

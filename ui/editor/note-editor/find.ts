@@ -1,18 +1,12 @@
-import { SearchQuery } from "@codemirror/search";
 import { type EditorState, type Extension, RangeSetBuilder, StateEffect, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, ViewPlugin } from "@codemirror/view";
+import { findTextMatches } from "../kit/find-text-matches";
 
-/** Marks a text wherever it stands; null marks nothing. */
-export const setFindQuery = StateEffect.define<SearchQuery | null>();
+/** Marks a text wherever it stands, in upper or lower case; an empty one marks nothing. */
+export const setFindQuery = StateEffect.define<string>();
 
-/** Looks for a text as it is written, in upper or lower case. */
-export function findQueryOf(text: string): SearchQuery | null {
-  const query = new SearchQuery({ search: text, literal: true, caseSensitive: false });
-  return query.valid ? query : null;
-}
-
-const findQuery = StateField.define<SearchQuery | null>({
-  create: () => null,
+const findQuery = StateField.define<string>({
+  create: () => "",
   update: (query, { effects }) =>
     effects.reduce((current, effect) => (effect.is(setFindQuery) ? effect.value : current), query),
 });
@@ -44,12 +38,12 @@ export function showsSelectedMatch(view: EditorView): boolean {
 
 function markMatches(view: EditorView): DecorationSet {
   const query = view.state.field(findQuery);
-  if (!query) return Decoration.none;
+  if (query === "") return Decoration.none;
   const builder = new RangeSetBuilder<Decoration>();
-  for (const { from, to } of searchedRanges(view, Math.max(query.search.length, 1))) {
-    const matches = query.getCursor(view.state, from, to);
-    for (let found = matches.next(); !found.done; found = matches.next()) {
-      builder.add(found.value.from, found.value.to, isSelected(view.state, found.value) ? activeMatch : match);
+  for (const { from, to } of searchedRanges(view, query.length)) {
+    for (const found of findTextMatches(view.state.sliceDoc(from, to), query)) {
+      const range = { from: from + found.from, to: from + found.to };
+      builder.add(range.from, range.to, isSelected(view.state, range) ? activeMatch : match);
     }
   }
   return builder.finish();

@@ -3,7 +3,7 @@ import { createButton } from "../../kit/controls";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { PROPERTY_KINDS } from "../../note/properties/kinds";
-import { copyPlain, ownValue } from "../../note/properties/plain-data";
+import { copyPlain, ownValue, valueNamed } from "../../note/properties/plain-data";
 import { foldText } from "../../search/fold-text";
 import type { PropertyEditorHost } from "../properties/contracts";
 import { editingFieldSpec } from "../properties/editing-schemas";
@@ -47,7 +47,7 @@ export function readItemPropertyValue(item: BulkItem, key: string): unknown {
   if (key === "tags") return Array.isArray(item.tags) ? item.tags : [];
   if (Object.hasOwn(item, key)) return item[key];
   const name = key.startsWith(CUSTOM) ? key.slice(CUSTOM.length) : key;
-  return item.custom && Object.hasOwn(item.custom, name) ? item.custom[name] : "";
+  return valueNamed(item.custom, name) ?? "";
 }
 
 export interface BulkPropertyRow {

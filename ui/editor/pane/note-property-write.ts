@@ -1,5 +1,6 @@
 import { inHeldKind, isSameValue } from "../../note/properties/held-kind";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
+import { valueNamed } from "../../note/properties/plain-data";
 import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
@@ -185,7 +186,7 @@ export function refuseUnknown(
 ): ((frontmatter: NoteFrontmatter) => void) | undefined {
   if (!known || (isBuiltinProperty(key) && !["status", "priority", "due", "date"].includes(key))) return undefined;
   return (frontmatter) => {
-    const current = Object.hasOwn(frontmatter, key) ? frontmatter[key] : undefined;
+    const current = valueNamed(frontmatter, key);
     if (!known.some((value) => isSameValue(value, current))) throw new PropertyChangedElsewhereError(current);
   };
 }

@@ -2,7 +2,7 @@ import type { ImportRoutine } from "../../import/routines/routine";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { formerKeysOf } from "../../note/properties/former-keys";
-import { valueNamed } from "../../note/properties/plain-data";
+import { heldName, valueNamed } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
 import { renamePropertyTokens } from "../../note/text/property-tokens";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -102,13 +102,15 @@ export async function renameProperty(
     data,
     filesWith(data, from),
     (body, frontmatter) => {
-      if (!Object.hasOwn(frontmatter, from)) return null;
-      if (Object.hasOwn(frontmatter, to)) {
+      const own = heldName(frontmatter, from);
+      if (!Object.hasOwn(frontmatter, own)) return null;
+      const other = heldName(frontmatter, to);
+      if (other !== own && Object.hasOwn(frontmatter, other)) {
         conflicts += 1;
         return null;
       }
       const text = renamePropertyTokens(body, from, to);
-      return { fields: { [from]: undefined, [to]: frontmatter[from] }, ...(text !== body && { body: text }) };
+      return { fields: { [own]: undefined, [to]: frontmatter[own] }, ...(text !== body && { body: text }) };
     },
     { ...options, source: "property-rename" },
   );
@@ -124,7 +126,9 @@ export async function renameProperty(
 
 /** The files whose header holds a key. */
 function filesWith(data: PropertyFiles, key: string): readonly string[] {
-  return data.listFiles().flatMap(({ id, custom }) => (custom && Object.hasOwn(custom, key) ? [id] : []));
+  return data
+    .listFiles()
+    .flatMap(({ id, custom }) => (custom && Object.hasOwn(custom, heldName(custom, key)) ? [id] : []));
 }
 
 function renamed(definition: PropertyDefinition, { from, to }: RenamePropertyRequest): PropertyDefinition {

@@ -110,6 +110,17 @@ it("renames a property with its values, definition and place, and never onto ano
   expect(stored.size).toBe(0);
 });
 
+it("renames a property also where another computer has put its name together", async () => {
+  const { data } = await openTestVault({ "A.md": note("a", `${"größe".normalize("NFD")}: 4\n`, "So {=größe}\n") });
+  const store = new PropertyDefinitionStore(data);
+  await store.savePropertyDefinition("größe", { type: "number" });
+  const unfinished = keptRenames({ getItem: () => null, setItem() {}, removeItem() {} });
+  const result = await renameProperty(data, store, { from: "größe", to: "size" }, { unfinished });
+  expect(result).toMatchObject({ changed: 1, conflicts: 0 });
+  expect((await data.get("a"))?.customProperties).toEqual({ size: 4 });
+  await data.shutdown();
+});
+
 it("lets a property be followed by texts that nobody could change, unless its old name is in use again", async () => {
   const mood = (id: string, value: string) => note(id, `mood: ${value}\n`, "So {=mood}\n");
   const files = {

@@ -207,7 +207,7 @@ it("gives all files the new value of a renamed choice, and passes over the one i
     "B.md": noteText("b", "B", "", "mood: Low\n"),
     "C.md": noteText("c", "C", "", "mood: High\n"),
     "D.md": noteText("d", "D", "", "mood: [High, Low]\n"),
-    "Theirs.md": "---\nmood: High # mine\nstars: 5\n---\nText\n",
+    "Theirs.md": `---\nmood: High # mine\nstars: 5\n${"größe".normalize("NFD")}: L\n---\nText\n`,
   });
   fs.beforeStep = ({ path }) => {
     if (path.includes("C.md")) throw new Error("No access");
@@ -226,9 +226,11 @@ it("gives all files the new value of a renamed choice, and passes over the one i
     "Great",
   ]);
   // Nobody has written in it, so it needs no id.
-  expect(await text("Theirs.md")).toBe("---\nmood: Great # mine\nstars: 5\n---\nText\n");
+  expect(await text("Theirs.md")).toMatch(/^---\nmood: Great # mine\nstars: 5\n.*\n---\nText\n$/);
   expect(await renameListOptionValues("stars", { "5": "Best" }, data)).toMatchObject({ changed: 1 });
   expect(await text("Theirs.md")).toContain("stars: Best\n");
+  expect(await renameListOptionValues("größe", { L: "Large" }, data)).toMatchObject({ changed: 1 });
+  expect(await text("Theirs.md")).toContain(`${"größe".normalize("NFD")}: Large\n`);
   expect(await renameListOptionValues("mood", {}, data)).toMatchObject({ changed: 0 });
   await data.shutdown();
   vi.restoreAllMocks();

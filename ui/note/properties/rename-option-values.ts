@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue, NoteFrontmatter } from "../text/records";
-import { ownValue } from "./plain-data";
+import { heldName, ownValue, valueNamed } from "./plain-data";
 
 export interface OptionValueNote {
   readonly id: string;
@@ -59,14 +59,15 @@ export async function renameListOptionValues(
   const files = [...notes.listFiles()];
   running += 1;
   for (const meta of files) {
-    const value = meta.custom && Object.hasOwn(meta.custom, key) ? meta.custom[key] : ownValue({ ...meta }, key);
+    const value = valueNamed(meta.custom, key) ?? ownValue({ ...meta }, key);
     if (nextOf(value) === undefined) continue;
     let isChanged = false;
     try {
       await notes.reviseNote(meta.id, "property-option-rename", (_, frontmatter) => {
-        const next: FrontmatterValue | undefined = nextOf(ownValue(frontmatter, key));
+        const name = heldName(frontmatter, key);
+        const next: FrontmatterValue | undefined = nextOf(ownValue(frontmatter, name));
         isChanged = next !== undefined;
-        return next === undefined ? null : { fields: { [key]: next } };
+        return next === undefined ? null : { fields: { [name]: next } };
       });
       if (isChanged) changed += 1;
     } catch (error) {

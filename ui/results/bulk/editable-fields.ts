@@ -1,5 +1,6 @@
 import type { BulkPropertyDescriptor } from "../../editor/pane/bulk-property-row";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { valueNamed } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { isEmptyValue } from "../../search/formulas/values";
@@ -73,7 +74,7 @@ function fieldOf(row: ViewRow, name: string, { label }: SearchColumnDef): Proper
   const field = notePropertyField(name, {
     noteType: row.type,
     frontmatter: { id: row.id },
-    customValues: { ...row.custom, [name]: row.custom[name] ?? "" },
+    customValues: { ...row.custom, [name]: valueNamed(row.custom, name) ?? "" },
   });
   return field && { ...field, label };
 }

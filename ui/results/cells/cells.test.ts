@@ -30,6 +30,30 @@ it("adds no empty property to a note that is cleared of one it doesn't have", as
   await data.shutdown();
 });
 
+it("changes, empties and gives back a property whose name another computer has put together", async () => {
+  const written = "Gro\u0308\u00dfen";
+  const { data, text } = await openTestVault({
+    "Plan.md": `---\nid: plan\ntitle: Plan\n${written}: [a, b, theirs]\n---\n`,
+  });
+  const write = { noteId: "plan", name: written.normalize("NFC"), origin: "view" };
+  const replaced: unknown[] = [];
+  const onReplace = (old: unknown) => replaced.push(old);
+  await writeCellValue(data, { ...write, before: ["a", "b"], value: ["a", "c"], onReplace });
+  expect(replaced).toEqual([["a", "b", "theirs"]]);
+  expect(await text("Plan.md")).toMatch(new RegExp(`\n${written}: \\[a, (theirs, c|c, theirs)\\]\n`));
+  await writeCellValue(data, {
+    ...write,
+    known: [
+      ["a", "theirs", "c"],
+      ["a", "c", "theirs"],
+    ],
+    value: "",
+  });
+  expect(await text("Plan.md")).not.toContain("theirs");
+  expect(await text("Plan.md")).not.toContain(write.name);
+  await data.shutdown();
+});
+
 it("counts a meal that a cell marks as cooked for its recipe, until that is undone", async () => {
   const { data } = await openTestVault({
     "Soup.md": "---\nid: soup\ntype: recipe\ntitle: Soup\n---\n",

@@ -3,6 +3,7 @@ import { tellUnreadableRepeat } from "../../editor/kit/unreadable-repeat";
 import { refuseUnknown, valueTakenBack } from "../../editor/pane/note-property-write";
 import { createNoteRename } from "../../editor/pane/vault-pane-data";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
+import { valueNamed } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { writtenMealStatus } from "../../records/meals/meal-summary";
 import { resumesHabit } from "../../records/routines/habit-pauses";
@@ -85,18 +86,19 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
   };
   const revise = (held: NoteFrontmatter) => {
     refuse?.(held);
-    const next = undoes ? takeBack(held[name], undoes.written) : join(held[name]);
+    const old = valueNamed(held, name);
+    const next = undoes ? takeBack(old, undoes.written) : join(old);
     if (isKept) return {};
     const write = isLocked ? undefined : largerWrite(held, next);
-    larger = write && { write, old: held[name] };
+    larger = write && { write, old };
     if (larger) return {};
     // Many notes may be cleared at once, also some that never had the property.
     const isEmpty = next === "" || (Array.isArray(next) && next.length === 0);
-    return isEmpty && held[name] === undefined ? {} : { [name]: next as FrontmatterValue };
+    return isEmpty && old === undefined ? {} : { [name]: next as FrontmatterValue };
   };
   const replaced = await data.setValues(noteId, revise, options);
   await larger?.write();
-  onReplace?.(larger ? larger.old : replaced[name]);
+  onReplace?.(larger ? larger.old : valueNamed(replaced, name));
   if (isKept) undoes?.onKeep();
   if (task) tellUnreadableRepeat(task, value);
 }

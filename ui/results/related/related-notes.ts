@@ -1,7 +1,7 @@
 import { isDerivedProperty } from "../../note/properties/derived";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { propertiesIn } from "../../note/properties/listed-properties";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
@@ -80,7 +80,7 @@ export function collectRelatedNotes(view: SearchView, path: readonly string[]): 
     let notes: readonly (ViewRow | NoteMeta)[] = [row];
     for (const property of path) {
       notes = notes.flatMap((note) =>
-        followed(note.id, ownValue(note.custom, property), relatedIn(view)).flatMap(({ meta }) => meta ?? []),
+        followed(note.id, valueNamed(note.custom, property), relatedIn(view)).flatMap(({ meta }) => meta ?? []),
       );
     }
     for (const note of notes) found.set(note.id, note as NoteMeta);

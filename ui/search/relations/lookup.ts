@@ -1,5 +1,5 @@
 import { isFormulaProperty } from "../../note/properties/derived";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import type { ReadReference } from "../../note/properties/references";
 import { readReference } from "../../note/properties/services";
 import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
@@ -31,7 +31,7 @@ export function createLookupEvaluator(
     const ids: string[] = [];
     let notes: readonly FieldSource[] = [row];
     for (const property of hops) {
-      const named = notes.flatMap((note) => followed(note.id, ownValue(note.custom, property), related));
+      const named = notes.flatMap((note) => followed(note.id, valueNamed(note.custom, property), related));
       const [first] = named;
       if (!first) return without("empty", ids);
       ids.push(...named.map(({ id }) => id));

@@ -2,7 +2,7 @@ import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
 import { FIELD_KINDS } from "../../note/properties/field-kinds";
 import { PROPERTY_KINDS, valueTypeOf } from "../../note/properties/kinds";
-import { ownValue } from "../../note/properties/plain-data";
+import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { BUILTIN_META_KEYS, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import type { NoteMeta } from "../../vault/index/records";
@@ -17,7 +17,7 @@ export type FieldSource = Partial<Pick<NoteMeta, "type" | "title" | "custom">> &
 export function noteFieldValue(note: FieldSource, key: string): unknown {
   if (key === "type") return declaredTypeOfMeta(note);
   const own = BUILTIN_META_KEYS.has(key) ? note[key as keyof FieldSource] : undefined;
-  return own ?? ownValue(note.custom, key);
+  return own ?? valueNamed(note.custom, key);
 }
 
 export function relationField(key: string, defs: PropertyDefinitions): RelationField {

@@ -1,7 +1,7 @@
 import { decodeReadable } from "../../../shared/decode-readable";
 import { IdBuckets } from "../../note/id-buckets";
 import { findWikilinks, withoutAlias } from "../../note/links/wikilinks";
-import { ownValue } from "../../note/properties/plain-data";
+import { valueNamed } from "../../note/properties/plain-data";
 import { writtenReferences } from "../../note/properties/references";
 import { MARKDOWN_LINK } from "../../note/text/plain-links";
 import { noteTitleKey } from "../../note/title-key";
@@ -56,7 +56,7 @@ export class RelatedFiles {
 
 function relationValue(meta: NoteMeta, property: string): unknown {
   return (
-    ownValue(meta.custom, property) ??
+    valueNamed(meta.custom, property) ??
     (BUILTIN_META_KEYS.has(property) ? meta[property as keyof NoteMeta] : undefined) ??
     null
   );

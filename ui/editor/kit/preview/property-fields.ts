@@ -1,4 +1,5 @@
 import { buildElement } from "../../../kit/build-element";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { notePropertyField } from "../../../note/properties/schema";
 import type { TextSpan } from "../../../note/text/inline-code";
 import { declaredNoteType } from "../../../note/types/type-names";
@@ -51,7 +52,7 @@ export function renderPropertyField(
     element.append(token.raw);
     return;
   }
-  const value = Object.hasOwn(source.frontmatter, token.key) ? source.frontmatter[token.key] : undefined;
+  const value = valueNamed(source.frontmatter, token.key);
   element.append(
     buildElement("span", {
       class: "md-property-field",

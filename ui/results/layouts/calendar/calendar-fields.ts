@@ -1,6 +1,7 @@
 import { colorOfPriority } from "../../../calendar/views/calendar-entries";
 import { type CalendarRow, toCalendarEventRow, toCalendarItemRow } from "../../../calendar/views/calendar-rows";
 import { valueTypeOf } from "../../../note/properties/kinds";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import type { SearchViewDefinition } from "../../../records/search/search-config";
 import { type CalendarOptions, normalizeCalendarOptions } from "../../../records/search/view-options";
@@ -54,7 +55,8 @@ function suggestedStartField(rows: readonly ViewRow[]): string {
   for (const name of custom) counts.set(`custom:${name}`, 0);
   for (const row of rows) {
     for (const key of DATE_FIELDS) if (row[key]) counts.set(key, counts.get(key)! + 1);
-    for (const name of custom) if (row.custom[name]) counts.set(`custom:${name}`, counts.get(`custom:${name}`)! + 1);
+    for (const name of custom)
+      if (valueNamed(row.custom, name)) counts.set(`custom:${name}`, counts.get(`custom:${name}`)! + 1);
   }
   const [best = ["date", 0]] = [...counts].sort(([, a], [, b]) => b - a);
   return best[1] > 0 ? best[0] : rows.some(({ type }) => type === "task") ? "due" : "date";

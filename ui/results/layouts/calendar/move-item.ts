@@ -2,6 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { type CalendarRow, moveCalendarRowToDate } from "../../../calendar/views/calendar-rows";
 import { OTHERS_STAY, valueTakenBack } from "../../../editor/pane/note-property-write";
 import { showToast } from "../../../kit/toast";
+import { valueNamed } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import type { CalendarOptions } from "../../../records/search/view-options";
 import type { SearchView } from "../../contract/view";
@@ -65,9 +66,9 @@ async function takeBack(view: SearchView, id: string, old: NoteFrontmatter, writ
   let isKept = false;
   const revise = (held: NoteFrontmatter) => {
     const back = Object.keys(written).map(
-      (name) => [name, valueTakenBack(held[name], written[name], old[name])] as const,
+      (name) => [name, valueTakenBack(valueNamed(held, name), written[name], valueNamed(old, name))] as const,
     );
-    isKept = back.some(([name, value]) => value !== old[name]);
+    isKept = back.some(([name, value]) => value !== valueNamed(old, name));
     return isKept ? {} : Object.fromEntries(back);
   };
   try {

@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import { ownValue } from "../../../note/properties/plain-data";
+import { valueNamed } from "../../../note/properties/plain-data";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { classifyVaultPath } from "../../fs/classification";
@@ -73,7 +73,7 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
         const isSought = (note: NoteMeta) =>
           !types || types.has(note.type.toLowerCase()) || types.has(declaredTypeOfMeta(note).toLowerCase());
         const isRelated = (note: NoteMeta) => {
-          const value = ownValue(note.custom, property);
+          const value = valueNamed(note.custom, property);
           return value === noteId || data.readReference(value, note.id).some(({ key }) => key === noteId);
         };
         return !meta || !isSought(meta) || !isRelated(meta) || visitor(meta);
