@@ -19,7 +19,6 @@ import { FILLABLE_TYPES, PROPERTY_KINDS } from "../../ui/note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
-import { formulasWithProperty } from "../../ui/note-actions/vault-renames/formulas";
 import {
   propertyRenameProblem,
   renameProperty,
@@ -27,6 +26,7 @@ import {
 } from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { foldText } from "../../ui/search/fold-text";
+import { formulasWithProperty } from "../../ui/search/formulas/holders";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { StoredQuery } from "../../ui/vault/data-layer/operations/renames";

@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import { Slices } from "../../shared/slices";
@@ -12,10 +13,10 @@ import { showToast } from "../../ui/kit/toast";
 import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
 import { tagToken } from "../../ui/note/text/inline-tags";
-import { formulasWithTag } from "../../ui/note-actions/vault-renames/formulas";
 import { notesToRenameIn, renameTag, tagNameOf, tagNameProblem } from "../../ui/note-actions/vault-renames/rename-tag";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { foldText } from "../../ui/search/fold-text";
+import { formulasWithTag } from "../../ui/search/formulas/holders";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
@@ -286,9 +287,7 @@ class TagManager implements MountedTab {
         heading: `Rename tag "${tag}"`,
         message:
           `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.` +
-          (inlineCount > 0
-            ? ` Includes renaming inline ${tagToken(tag)} in ${inlineCount.toLocaleString()} texts.`
-            : "") +
+          (inlineCount > 0 ? ` Includes renaming inline ${tagToken(tag)} in ${countOf(inlineCount, "text")}.` : "") +
           (count > 50 ? " This may take a moment for large vaults." : "") +
           (holders.length > 0
             ? ` ${namesOf(holders)} will go on asking for “${tag}” in a formula until you change that there.`

@@ -2,9 +2,9 @@ import { expect, it, vi } from "vitest";
 import { testRoutine } from "../../import/routines/test-routine";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { renamedProperties } from "../../note/properties/former-keys";
+import { formulasWithOptions, formulasWithProperty, formulasWithTag } from "../../search/formulas/holders";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { formulasWithProperty, formulasWithTag } from "./formulas";
 import { propertyRenameProblem, renameProperty } from "./rename-property";
 import { notesToRenameIn, renameTag, tagNameProblem } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
@@ -194,6 +194,9 @@ it("knows the formulas that hold a property or a tag", () => {
   expect(formulasWithProperty(definitions, queries, "price")).toEqual(["Total", "spent", "theirs", "most", "Dear"]);
   expect(formulasWithProperty(definitions, queries, "shop")).toEqual(["spent", "theirs", "most"]);
   expect(formulasWithTag(definitions, queries, "shop")).toEqual(["Shops"]);
+  const cheap = [{ place: "Cheap", query: `where:"prop('price') == 'low'" where:"prop('size') == 'low'"` }];
+  expect(formulasWithOptions(definitions, cheap, "price", ["low"])).toEqual(["Cheap"]);
+  expect(formulasWithOptions(definitions, cheap, "amount", ["low"])).toEqual([]);
 });
 
 it("takes no property of the application for the former name of another one", () => {

@@ -3,6 +3,7 @@ import { showToast } from "../../../kit/toast";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { valueNamed } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
+import { formulasWithOptions } from "../../../search/formulas/holders";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { isFormerVault } from "../../../vault/data-layer/workspace-scope";
 import {
@@ -37,9 +38,21 @@ export async function followOptionRenames(
   } else {
     const names = Object.entries(renames).map(([from, to]) => ({ from, to }));
     await data.renameInSearches({ of: "option", property: key, names });
+    await tellOfFormulas(data, key, Object.keys(renames)).catch(() => {});
   }
   // A vault that was closed meanwhile has refused the rest.
   if (!isFormerVault(data)) unfinished.remove(id);
+}
+
+/** They stay as somebody wrote them, and would ask for options that no note has any more. */
+async function tellOfFormulas(data: VaultDataLayer, key: string, options: readonly string[]): Promise<void> {
+  const [definitions, queries] = await Promise.all([data.getPropertyDefs(), data.listSearchQueries()]);
+  const holders = formulasWithOptions(definitions, queries, key, options);
+  if (holders.length === 0) return;
+  const names = holders.map((name) => `“${name}”`).join(", ");
+  const former = options.length === 1 ? `“${options[0]}”` : "the old options";
+  const message = `${names} will go on asking for ${former} in a formula until you change that there.`;
+  showToast({ message, duration: 15_000 });
 }
 
 /** Goes on with what an earlier start has left. */
