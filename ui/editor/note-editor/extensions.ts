@@ -2,6 +2,7 @@ import { EditorState, type Extension } from "@codemirror/state";
 import { dropCursor, EditorView } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
 import { noteEntries as flashcardEntries } from "../flashcards/entries";
+import { buttonsBeside } from "../kit/buttons-beside";
 import { noteEntries as interactionEntries } from "../kit/entries/interactions";
 import { noteEntries as menuEntries } from "../kit/entries/menus";
 import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
@@ -159,6 +160,7 @@ const noteText: Extension = [
   EditorView.editorAttributes.of({ class: "note-text" }),
   EditorView.contentAttributes.of({ "aria-label": "Note text", spellcheck: "true", autocapitalize: "sentences" }),
   passingByTab,
+  buttonsBeside,
   dropCursor(),
   foldedText,
 ];

@@ -132,7 +132,9 @@ export function showHabitCompletionDialog(
       void submit();
     });
     showFields();
-    save.focus();
+    // What is typed at once is how much it was.
+    if (needsValue()) value.select();
+    else save.focus();
 
     function needsValue(): boolean {
       const mode = hasOverride.checked ? overrideFields.mode : target.mode;

@@ -7,6 +7,8 @@ export interface Size {
   readonly height: number;
 }
 
+type Edges = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
+
 const FLOAT_SIZE: Size = { width: 640, height: 520 };
 /** Fits beside the file panel in the smallest window, where a wider one would cover the row that it shows. */
 const HOVER_SIZE: Size = { width: 392, height: 360 };
@@ -45,6 +47,21 @@ export function clampRect(rect: Partial<PaneRect>, viewport: Size, size: Size = 
 /** Where a new pane opens: beside the sidebar and the file panel, whose right edge is `edge`. */
 export function defaultFloatRect(edge: number, viewport: Size): PaneRect {
   return clampRect({ x: edge + marginOf(viewport), y: FIRST_TOP }, viewport);
+}
+
+/** Whether a pane lies over a place in the window. */
+export function covers({ x, y, width, height }: PaneRect, place: Edges): boolean {
+  return x < place.right && x + width > place.left && y < place.bottom && y + height > place.top;
+}
+
+/** Where a pane gives way to the line in which somebody writes: the opposite corner, or what is free above or below it. */
+export function clearOf(line: Edges, pane: PaneRect, viewport: Size): PaneRect {
+  const isUpper = line.top + line.bottom < viewport.height;
+  const x = line.left < viewport.width / 2 ? viewport.width : 0;
+  const moved = clampRect({ ...pane, x, y: isUpper ? viewport.height : 0 }, viewport);
+  if (!covers(moved, line)) return moved;
+  const room = (isUpper ? viewport.height - line.bottom : line.top) - ANCHOR_GAP - marginOf(viewport);
+  return clampRect({ ...moved, y: isUpper ? line.bottom + ANCHOR_GAP : 0, height: room }, viewport);
 }
 
 export function maximizedRect(viewport: Size): PaneRect {

@@ -9,6 +9,8 @@ import { setAttribute } from "./tab-view";
 
 export interface FloatingPanePorts {
   raise(): void;
+  /** Puts the keyboard into the page. */
+  enter(): void;
   /** A drag or resize came to rest. */
   moved(position: PaneRect, dragged: boolean): void;
   togglePin(): void;
@@ -47,7 +49,11 @@ export class FloatingPane implements FloatingPaneHandle {
     this.bar = buildElement("div", { class: "floating-topbar" }, this.titleIcon, this.titleText);
     this.header = buildElement(
       "header",
-      { class: "floating-header", onPointerdown: (event) => this.startDrag(event) },
+      {
+        class: "floating-header",
+        onPointerdown: (event) => this.startDrag(event),
+        onMousedown: (event) => this.pressFrame(event),
+      },
       [
         this.bar,
         buildElement("div", { class: "floating-controls" }, [
@@ -62,6 +68,7 @@ export class FloatingPane implements FloatingPaneHandle {
         class: "floating-resize",
         "data-dir": dir,
         onPointerdown: (event) => this.startResize(event, dir),
+        onMousedown: (event) => this.pressFrame(event),
       }),
     );
     this.element = buildElement(
@@ -137,6 +144,14 @@ export class FloatingPane implements FloatingPaneHandle {
     style.top = `${Math.round(rect.y)}px`;
     style.width = `${Math.round(rect.width)}px`;
     style.height = `${Math.round(rect.height)}px`;
+  }
+
+  /** To move, resize or maximize a pane selects none of its words, and one goes on in it. */
+  private pressFrame(event: MouseEvent): void {
+    const isField = event.target instanceof Element && event.target.closest(NO_DRAG)?.matches("button") === false;
+    if (event.button !== 0 || isField) return;
+    event.preventDefault();
+    if (!this.element.contains(document.activeElement)) this.ports.enter();
   }
 
   private startDrag(event: PointerEvent): void {

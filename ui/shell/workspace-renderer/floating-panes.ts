@@ -4,7 +4,7 @@ import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "
 import { newLayoutId, patchFloat } from "../../records/workspace/layout-tree";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import type { AnchorRect, HoverFloatOptions } from "../../records/workspace/page-context";
-import { defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
+import { clearOf, covers, defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
 import { FloatingPane, viewportSize } from "./floating-pane";
 import { resolveHoverTarget } from "./hover-target";
 import { type OpenRoute, redirectRequest } from "./open-targets";
@@ -34,12 +34,16 @@ export interface FloatingPanesHost {
   /** Makes a layout current, and draws and stores its floating panes. */
   applyFloats(layout: WorkspaceLayout): void;
   focusActivePage(): void;
+  /** Puts the keyboard into a pane's page. */
+  enterFloat(floatId: string): void;
   /** Says why a pane is empty. */
   showMissingPage(container: HTMLElement): void;
 }
 
 export interface FloatOptions {
   readonly maximized?: boolean;
+  /** What a new pane's page begins with, if that isn't to be kept. */
+  readonly begin?: PageParams;
 }
 
 /** The panes above the workspace: windows that stay, and hover previews that come and go with the pointer. */
@@ -50,6 +54,7 @@ export class FloatingPanes {
   /** Advanced by every request: a preview that was still being looked up by then never opens. */
   private hoverGeneration = 0;
   private readonly layer = document.createElement("div");
+  private frame = 0;
 
   constructor(
     private readonly host: FloatingPanesHost,
@@ -59,6 +64,7 @@ export class FloatingPanes {
     document.body.append(this.layer);
     document.addEventListener("beforeinput", this.written, true);
     document.addEventListener("focusin", this.focusedBeneath);
+    document.addEventListener("selectionchange", this.caretMoved);
   }
 
   /** Brings the drawn panes in line with the layout. */
@@ -82,6 +88,8 @@ export class FloatingPanes {
     this.layer.remove();
     document.removeEventListener("beforeinput", this.written, true);
     document.removeEventListener("focusin", this.focusedBeneath);
+    document.removeEventListener("selectionchange", this.caretMoved);
+    cancelAnimationFrame(this.frame);
   }
 
   paneOf(floatId: string): FloatingPane | undefined {
@@ -105,6 +113,7 @@ export class FloatingPanes {
       this.promote(open.id);
       this.retarget(open.id, params);
       if (options.maximized && !open.maximized) this.toggleMaximize(open.id);
+      this.host.enterFloat(open.id);
       return;
     }
     const home = defaultFloatRect(this.sidebarEdge(), viewportSize());
@@ -122,7 +131,8 @@ export class FloatingPanes {
       hover: false,
     });
     const mount = this.mountOf(id);
-    void mount?.mountPromise?.then(() => mount.instance?.focus?.());
+    if (mount && options.begin) mount.pendingNav = options.begin;
+    this.host.enterFloat(id);
   }
 
   /** Opens a preview beside an element. From inside a preview, those above it give way; otherwise all do. */
@@ -237,6 +247,24 @@ export class FloatingPanes {
     if (target instanceof Element && target.closest(".app-frame")) this.uncover();
   };
 
+  /** One may also write on under a pane, or open a note that has its caret there. */
+  private readonly caretMoved = (): void => {
+    if (this.frame || this.host.layout.floats.length === 0) return;
+    this.frame = requestAnimationFrame(() => {
+      this.frame = 0;
+      this.uncoverCaret();
+    });
+  };
+
+  private uncoverCaret(): void {
+    const line = document.activeElement?.closest(".app-frame") ? caretLine() : null;
+    if (!line) return;
+    for (const { id, hover, maximized, position } of this.host.layout.floats) {
+      if (hover || maximized || !position || !covers(position, line)) continue;
+      this.patch(id, { position: clearOf(line, position, viewportSize()) });
+    }
+  }
+
   private uncover(): void {
     for (const { id, maximized } of this.host.layout.floats) if (maximized) this.toggleMaximize(id);
   }
@@ -249,6 +277,7 @@ export class FloatingPanes {
     const { id } = float;
     const pane = new FloatingPane(float, {
       raise: () => this.raise(id),
+      enter: () => this.host.enterFloat(id),
       moved: (position, dragged) => {
         this.patch(id, { position });
         if (dragged) this.keep(id);
@@ -421,4 +450,18 @@ export class FloatingPanes {
 function previewOf({ pageId, params, label }: OpenRoute, position: PaneRect): FloatingPaneRecord {
   const id = newLayoutId("float");
   return { id, pageId, params, title: label, position, maximized: false, pinned: false, hover: true };
+}
+
+/** Where the caret of a text stands. */
+function caretLine(): DOMRect | null {
+  const selection = getSelection();
+  if (!selection?.isCollapsed || !document.activeElement?.matches('[contenteditable="true"]')) return null;
+  const range = selection.getRangeAt(0);
+  const { startContainer: node, startOffset } = range;
+  const [caret] = range.getClientRects();
+  if (caret) return caret;
+  // An empty line has no letter beside which it would stand.
+  const line = node.childNodes[startOffset] ?? node;
+  const { left, top, height } = (line instanceof Element ? line : line.parentElement!).getBoundingClientRect();
+  return new DOMRect(left, top, 1, height);
 }

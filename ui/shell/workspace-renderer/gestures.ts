@@ -8,7 +8,7 @@ export interface WorkspaceGestures {
   enterTab(groupId: string, index: number): void;
   /** The pointer or the focus went into a pane. */
   enterPane(leafId: string): void;
-  closeTab(leafId: string): void;
+  closeTabs(leafIds: readonly string[]): void;
   togglePin(leafId: string): void;
   openTabMenu(at: { readonly x: number; readonly y: number }, leafId: string, groupId: string): void;
   toggleMaximize(groupId: string): void;

@@ -13,6 +13,7 @@ export interface WorkspaceInternals {
     /** Takes a floating page down, so that the next drawing mounts it anew. */
     destroyView(floatId: string): void;
     mountOf(floatId: string): LeafMountRecord | undefined;
+    mounts(): readonly LeafMountRecord[];
     /** Lets hover previews go: the user opened something. */
     giveWay(): void;
   };

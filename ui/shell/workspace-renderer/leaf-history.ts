@@ -53,15 +53,15 @@ export function pushLeafHistoryEntry(record: LeafMountRecord, page: PageId, para
   record.navIndex = record.navHistory.length - 1;
 }
 
-/** Goes one step back or forward in a tab's history. At either end nothing happens. */
-export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 | 1): void {
+/** Goes one step back or forward in a tab's history, and into its page. At either end nothing happens. */
+export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 | 1, isEntered?: boolean): void {
   const record = w.mounts.get(leafId);
   const entry = record?.navHistory[record.navIndex + step];
   if (!record || !entry || !w.pages.some(({ id }) => id === entry.page)) return;
   if (leafId !== w.layout.activeLeafId) w.applyWorkspaceLayout(withActiveLeaf(w.layout, leafId));
   keepPlace(record, entry.page);
   const isOther = entry.page !== record.pageId;
-  const hadFocus = record.container.contains(document.activeElement);
+  const hadFocus = isEntered ?? record.container.contains(document.activeElement);
   record.navigatingHistory = true;
   try {
     record.navIndex += step;

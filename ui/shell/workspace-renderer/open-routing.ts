@@ -16,9 +16,9 @@ import {
 } from "../../records/workspace/layout-tree";
 import type { OpenOptions } from "../../records/workspace/page-context";
 import type { WorkspaceInternals } from "./internals";
-import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
+import { captureNavSnapshot, currentEntry, pushLeafHistoryEntry } from "./leaf-history";
 import { redirectRequest } from "./open-targets";
-import { deliverNavigateWhenMounted, goToLeafPage } from "./page-delivery";
+import { deliverNavigateWhenMounted, goToLeafPage, showPage } from "./page-delivery";
 
 /** Brings a tab to the front. A maximised region that would hide it ends. */
 export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
@@ -88,8 +88,7 @@ export function openInNewTab(
     other === group ? { ...group, children: group.children.toSpliced(at, 0, leaf), activeIndex: at } : other,
   );
   if (!next) return;
-  w.applyWorkspaceLayout({ root: next, activeLeafId: leaf.id, floats: w.layout.floats });
-  if (!options.keepsFocus) goToLeafPage(w, leaf.id);
+  showPage(w, { root: next, activeLeafId: leaf.id, floats: w.layout.floats }, options);
 }
 
 /** Opens a page beside a tab, so that both are seen; beside the active one when that tab is gone. */
@@ -105,8 +104,7 @@ export function openPageToRight(w: WorkspaceInternals, page: PageId, given: Page
   const entry = w.pages.find(({ id }) => id === pageId);
   if (!entry) return;
   const leaf = newLeaf(pageId, params, entry.title);
-  const next = splitGroupWithLeaf(w.layout, from, "horizontal", leaf);
-  if (next !== w.layout) w.applyWorkspaceLayout(next);
+  showPage(w, splitGroupWithLeaf(w.layout, from, "horizontal", leaf));
 }
 
 /** What a tab shows now. Its history knows more than the layout while a page is being switched. */
@@ -114,6 +112,16 @@ export function shownParams(w: WorkspaceInternals, leaf: LayoutLeaf): PageParams
   const record = w.mounts.get(leaf.id);
   const entry = record && currentEntry(record);
   return entry?.page === leaf.pageId && entry.params ? entry.params : leaf.params;
+}
+
+/**
+ * The same with where its reader stands now, for another view that goes on there. A tab doesn't keep that, or the next start
+ * would lead back to it.
+ */
+export function paramsHere(w: WorkspaceInternals, leaf: LayoutLeaf): PageParams {
+  const record = w.mounts.get(leaf.id);
+  if (record) captureNavSnapshot(record);
+  return shownParams(w, leaf);
 }
 
 /** The tab that shows an item, wherever it is; none for pages that show no single item. */

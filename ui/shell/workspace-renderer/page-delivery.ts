@@ -3,9 +3,10 @@ import { isTypingKept, keepTyping } from "../../kit/keep-typing";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { takeFirstKeys } from "../../kit/startup/first-keys";
 import { corePageOf } from "../../records/workspace/core-pages";
-import type { PageParams } from "../../records/workspace/layout";
+import type { PageParams, WorkspaceLayout } from "../../records/workspace/layout";
 import { findLeaf } from "../../records/workspace/layout-tree";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
+import type { OpenOptions } from "../../records/workspace/page-context";
 import { workspaceState } from "../../records/workspace/workspace-state";
 import type { WorkspaceInternals } from "./internals";
 
@@ -30,15 +31,27 @@ export function deliverNavigateWhenMounted(w: WorkspaceInternals, leafId: string
   else deliver();
 }
 
+/** A page that gets the keyboard, as long as the person still looks there. */
+interface Goal {
+  readonly record: LeafMountRecord;
+  isWanted(): boolean;
+}
+
 /** How many frames a mounted page gets to have something that can take the focus. */
 const FOCUS_FRAMES = 5;
 
 /** Puts the caret into a tab's page as soon as that is there, unless the user has gone elsewhere by then. */
 export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
-  const mounting = w.mounts.get(leafId)?.mountPromise;
+  const record = w.mounts.get(leafId);
+  if (!record) return;
+  focusPage({ record, isWanted: () => w.mounts.get(leafId) === record && w.layout.activeLeafId === leafId });
+}
+
+function focusPage(goal: Goal): void {
+  const { mountPromise } = goal.record;
   const before = document.activeElement;
-  if (mounting) void mounting.then(() => focusSoon(w, leafId, before, FOCUS_FRAMES));
-  else focusSoon(w, leafId, before, FOCUS_FRAMES);
+  if (mountPromise) void mountPromise.then(() => focusSoon(goal, before, FOCUS_FRAMES));
+  else focusSoon(goal, before, FOCUS_FRAMES);
 }
 
 /** What was typed is shown to the person when the page has no caret by then, nor says that one is due. */
@@ -47,13 +60,36 @@ const CARET_PATIENCE_MS = 5000;
 /** Whoever has gone on to another page must not find there what was meant for the one before. */
 let leaveLast = () => {};
 
+/** The page that somebody has gone to last. One that was asked for before it, and comes later, leaves it the keyboard. */
+let goneTo: LeafMountRecord | undefined;
+
 /** The same for a page that somebody asked for: what is typed before its caret is there waits for it. */
 export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
-  leaveLast();
-  leaveOtherPages(w, leafId);
-  focusLeafPage(w, leafId);
   const record = w.mounts.get(leafId);
-  if (!record || !corePageOf(record.pageId)?.takesText || isTypingKept() || hasOpenKeyLayer()) return;
+  goToPage(w, record, () => w.mounts.get(leafId) === record && w.layout.activeLeafId === leafId);
+}
+
+export function goToFloatingPage(w: WorkspaceInternals, floatId: string): void {
+  const record = w.floats.mountOf(floatId);
+  goToPage(w, record, () => w.floats.mountOf(floatId) === record);
+}
+
+/**
+ * Makes a layout current and goes to the page that is active there. Whoever opens, moves or splits off a page for a person
+ * does it by this: the next letter belongs where they look.
+ */
+export function showPage(w: WorkspaceInternals, layout: WorkspaceLayout, { keepsFocus }: OpenOptions = {}): void {
+  if (layout !== w.layout) w.applyWorkspaceLayout(layout);
+  if (!keepsFocus) goToLeafPage(w, layout.activeLeafId);
+}
+
+function goToPage(w: WorkspaceInternals, record: LeafMountRecord | undefined, isShown: () => boolean): void {
+  leaveLast();
+  leaveOtherPages(w, record);
+  goneTo = record;
+  if (!record) return;
+  focusPage({ record, isWanted: () => goneTo === record && isShown() });
+  if (!corePageOf(record.pageId)?.takesText || isTypingKept() || hasOpenKeyLayer()) return;
   if (record.mountPromise || !hasCaret(record)) void keepTypingFor(record);
 }
 
@@ -70,10 +106,10 @@ export async function enterFirstPage(w: WorkspaceInternals, leafId: string): Pro
 }
 
 /** A dialog that opens before the new page has the focus would give it back to the old one, and with it the pane. */
-function leaveOtherPages(w: WorkspaceInternals, leafId: string): void {
+function leaveOtherPages(w: WorkspaceInternals, next: LeafMountRecord | undefined): void {
   const focused = document.activeElement;
-  for (const [id, { container }] of w.mounts) {
-    if (id !== leafId && focused instanceof HTMLElement && container.contains(focused)) focused.blur();
+  for (const record of [...w.mounts.values(), ...w.floats.mounts()]) {
+    if (record !== next && focused instanceof HTMLElement && record.container.contains(focused)) focused.blur();
   }
 }
 
@@ -115,14 +151,14 @@ function hasCaret({ container }: LeafMountRecord): boolean {
   return now !== null && now !== container && container.contains(now) && !now.closest("[data-caret-due]");
 }
 
-function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null, frames: number): void {
-  const record = w.mounts.get(leafId);
-  if (!record || w.layout.activeLeafId !== leafId) return;
+function focusSoon(goal: Goal, before: Element | null, frames: number): void {
+  const { record } = goal;
+  if (!goal.isWanted()) return;
   // What is typed into a dialog that was opened meanwhile must not end up in a note.
   const isCovered = hasOpenKeyLayer();
   if (record.instance?.focus && !isCovered) record.instance.focus();
   else if (frames > 0) {
-    requestAnimationFrame(() => focusSoon(w, leafId, before, frames - 1));
+    requestAnimationFrame(() => focusSoon(goal, before, frames - 1));
     return;
   }
   const isFree = () => {
@@ -132,7 +168,7 @@ function focusSoon(w: WorkspaceInternals, leafId: string, before: Element | null
   if (!isFree()) return;
   // The focus has all laid out that the page just drew, which is a task of its own.
   void nextTurn().then(() => {
-    if (w.mounts.get(leafId) !== record || w.layout.activeLeafId !== leafId || !isFree()) return;
+    if (!goal.isWanted() || !isFree()) return;
     record.instance?.focus?.();
     if (isFree()) waitInPage(record);
   });

@@ -45,10 +45,7 @@ export function openTabMenu(
     entries.push({
       label: "Pop Out to Floating Pane",
       icon: "open-outside",
-      onSelect: () => {
-        workspace.openFloat(item.pageId, item.params, leaf.label);
-        workspace.closeLeaves([leaf.id]);
-      },
+      onSelect: () => workspace.popOut(leaf.id),
     });
   }
   entries.push(
@@ -68,9 +65,9 @@ export function openTabMenu(
     "separator",
     { label: "New Tab", icon: "add", onSelect: () => workspace.openInNewTab("notes") },
     "separator",
-    { label: "Close", icon: "close", onSelect: () => workspace.closeLeaves([leaf.id]) },
-    { label: "Close Others", disabled: others.length === 0, onSelect: () => workspace.closeLeaves(others) },
-    { label: "Close All in Pane", disabled: loose.length === 0, onSelect: () => workspace.closeLeaves(loose) },
+    { label: "Close", icon: "close", onSelect: () => workspace.closeTabs([leaf.id]) },
+    { label: "Close Others", disabled: others.length === 0, onSelect: () => workspace.closeTabs(others) },
+    { label: "Close All in Pane", disabled: loose.length === 0, onSelect: () => workspace.closeTabs(loose) },
   );
   const menu = openMenu({ anchor: at, label: `Tab ${leaf.label}`, entries });
   menu.element.classList.add("ws-context-menu");

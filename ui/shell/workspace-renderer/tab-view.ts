@@ -53,7 +53,7 @@ export class TabView {
       onClick: (event) => {
         event.stopPropagation();
         if (this.leaf.pinned) gestures.togglePin(this.leaf.id);
-        else gestures.closeTab(this.leaf.id);
+        else gestures.closeTabs([this.leaf.id]);
       },
     });
     this.element = buildElement(
@@ -64,6 +64,8 @@ export class TabView {
         draggable: "true",
         "data-leaf-id": leaf.id,
         onClick: () => gestures.enterTab(this.groupId, this.index),
+        // Whoever writes in a page writes on there after the menu.
+        onMousedown: (event) => event.button === 2 && event.preventDefault(),
         onContextmenu: (event) => {
           event.preventDefault();
           gestures.openTabMenu({ x: event.clientX, y: event.clientY }, this.leaf.id, this.groupId);

@@ -26,6 +26,10 @@ export interface Workspace {
   /** Brings a tab to the front, with the caret in its page. */
   activateLeaf(leafId: string): void;
   closeLeaves(leafIds: Iterable<string>): void;
+  /** The same for somebody who goes on in what is shown then. */
+  closeTabs(leafIds: readonly string[]): void;
+  /** Moves what a tab shows into a floating pane. */
+  popOut(leafId: string): void;
   /** These four act on the active tab when no other is named. */
   closeActiveLeaf(): void;
   togglePin(leafId?: string): void;

@@ -32,6 +32,7 @@ import {
   patchLeaf,
   tabGroupsOf,
   visibleLeaf,
+  withActiveLeaf,
 } from "../../records/workspace/layout-tree";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import {
@@ -58,10 +59,18 @@ import {
   openInActiveLeaf,
   openInNewTab,
   openPageToRight,
+  paramsHere,
   shownParams,
 } from "./open-routing";
 import { itemRecord, resolveOpenTarget } from "./open-targets";
-import { deliverNavigateWhenMounted, enterFirstPage, focusLeafPage, goToLeafPage } from "./page-delivery";
+import {
+  deliverNavigateWhenMounted,
+  enterFirstPage,
+  focusLeafPage,
+  goToFloatingPage,
+  goToLeafPage,
+  showPage,
+} from "./page-delivery";
 import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
@@ -441,6 +450,20 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     whenFileIsReady(this.ports.vault, pageId, params, (ready) => this.floats.openFloat(pageId, ready, title, options));
   }
 
+  enterFloat(floatId: string): void {
+    goToFloatingPage(this, floatId);
+  }
+
+  popOut(leafId: string): void {
+    const leaf = findLeaf(this.layout.root, leafId);
+    const item = leaf && tabItemOf(leaf.pageId, shownParams(this, leaf));
+    if (!item) return;
+    whenFileIsReady(this.ports.vault, item.pageId, item.params, (ready) => {
+      this.floats.openFloat(item.pageId, ready, leaf.label, { begin: { ...paramsHere(this, leaf), ...ready } });
+      this.closeLeaves([leafId]);
+    });
+  }
+
   openItemInFloatingPane(item: OpenTarget, options?: { maximized?: boolean }): void {
     const route = resolveOpenTarget(this.ports, item);
     if (route) this.openFloat(route.pageId, route.params, route.label, options);
@@ -520,21 +543,27 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   togglePin(leafId = this.layout.activeLeafId): void {
     const leaf = findLeaf(this.layout.root, leafId);
-    if (leaf) this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { pinned: !leaf.pinned }));
+    if (!leaf) return;
+    this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { pinned: !leaf.pinned }));
+    this.enterFromBar();
   }
 
   splitLeaf(leafId: string | null, direction: SplitDirection): void {
     const leaf = findLeaf(this.layout.root, leafId ?? this.layout.activeLeafId);
     if (!leaf) return;
     const copy = newLeaf(leaf.pageId, { ...shownParams(this, leaf) }, leaf.label);
-    this.applyWorkspaceLayout(splitGroupWithLeaf(this.layout, leaf.id, direction, copy));
-    goToLeafPage(this, copy.id);
+    const begin = paramsHere(this, leaf);
+    showPage(this, splitGroupWithLeaf(this.layout, leaf.id, direction, copy));
+    // Its page isn't there yet.
+    this.recordOf(copy.id).pendingNav = begin;
   }
 
   toggleMaximize(groupId?: string): void {
     const id = groupId ?? groupOfLeaf(this.layout.root, this.layout.activeLeafId)?.id;
     const next = id ? toggleMaximizedGroup(this.layout, id) : this.layout;
-    if (next !== this.layout) this.applyWorkspaceLayout(next);
+    if (next === this.layout) return;
+    this.applyWorkspaceLayout(next);
+    this.enterFromBar();
   }
 
   restoreWorkspace(saved: WorkspaceLayout): void {
@@ -546,7 +575,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     this.mounts.clear();
     for (const { id } of this.layout.floats) this.floats.destroyView(id);
     this.rendered = null;
-    this.applyWorkspaceLayout(layout);
+    showPage(this, layout);
   }
 
   // What a person does to the drawn workspace
@@ -565,16 +594,23 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (leafId !== this.layout.activeLeafId) activateLeaf(this, leafId);
   }
 
-  /** The closed tab may have had the focus: the keyboard goes on in the tab bar, the pointer in the page. */
-  closeTab(leafId: string): void {
-    const byKeyboard = document.querySelector(".ws-tab :focus-visible") !== null;
-    this.closeLeaves([leafId]);
-    if (byKeyboard) this.view.focusTab(this.layout.activeLeafId);
-    else this.focusActivePage();
+  /** What was closed may have had the focus. */
+  closeTabs(leafIds: readonly string[]): void {
+    const isInBar = isKeyboardInBar();
+    this.closeLeaves(leafIds);
+    if (isInBar) this.view.focusTab(this.layout.activeLeafId);
+    else this.enterFromBar();
   }
 
   stepHistory(leafId: string, step: -1 | 1): void {
-    stepLeafHistory(this, leafId, step);
+    stepLeafHistory(this, leafId, step, !isKeyboardInBar());
+  }
+
+  /** Whoever has pressed something in a tab bar goes on in the page by pointer, and in the bar by keys. */
+  private enterFromBar(): void {
+    const { activeLeafId } = this.layout;
+    const isEntered = this.mounts.get(activeLeafId)?.container.contains(document.activeElement);
+    if (!isEntered && !isKeyboardInBar()) goToLeafPage(this, activeLeafId);
   }
 
   revealFolder(path: string): void {
@@ -602,16 +638,22 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       typeof place === "object"
         ? moveLeafToNewSplit(this.layout, leafId, groupId, place.direction, place.position)
         : moveLeafToGroup(this.layout, leafId, groupId, place === "center" ? null : place);
-    if (next !== this.layout) this.applyWorkspaceLayout(next);
+    showPage(this, next);
   }
 
   moveGroup(sourceId: string, { groupId, place }: PaneTarget): void {
+    const source = findTabGroup(this.layout.root, sourceId);
+    const moved = source && visibleLeaf(source);
     const next =
       place === "center"
         ? mergeGroupInto(this.layout, sourceId, groupId)
         : moveGroupToSplit(this.layout, sourceId, groupId, place.direction, place.position);
-    if (next !== this.layout) this.applyWorkspaceLayout(next);
+    if (moved && next !== this.layout) showPage(this, withActiveLeaf(next, moved.id));
   }
+}
+
+function isKeyboardInBar(): boolean {
+  return document.querySelector(".ws-tabbar :focus-visible") !== null;
 }
 
 function withSizes(node: WorkspaceLayout["root"], splitId: string, sizes: readonly number[]): WorkspaceLayout["root"] {

@@ -20,7 +20,7 @@ export function wireSubmenus(root: HTMLElement): void {
     const group = findSubmenuGroup(root, event.target);
     if (!group || !panelOf(group)) return;
     event.preventDefault();
-    toggle(root, group);
+    toggleAndEnter(root, group);
   });
   root.addEventListener("keydown", (event) => handleKey(root, event));
 }
@@ -45,6 +45,12 @@ function toggle(root: HTMLElement, group: HTMLElement): void {
   if (panel) positionSubmenu(group, panel);
 }
 
+/** With the keys still in the text, Enter would write over what is selected there. */
+function toggleAndEnter(root: HTMLElement, group: HTMLElement): void {
+  toggle(root, group);
+  if (group.classList.contains(OPEN)) panelOf(group)?.querySelector("button")?.focus();
+}
+
 function close(group: Element): void {
   group.classList.remove(OPEN);
   triggerOf(group)?.setAttribute("aria-expanded", "false");
@@ -66,8 +72,7 @@ function handleKey(root: HTMLElement, event: KeyboardEvent): void {
     triggerOf(open[0]!)?.focus();
   } else if ((event.key === "Enter" || event.key === " ") && group && panelOf(group)) {
     event.preventDefault();
-    toggle(root, group);
-    if (group.classList.contains(OPEN)) panelOf(group)?.querySelector("button")?.focus();
+    toggleAndEnter(root, group);
   } else if (event.key.startsWith("Arrow")) {
     event.preventDefault();
     moveFocus(root, event);
