@@ -25,15 +25,13 @@ export function toStoredDateTime(input: string, before: unknown): string {
   return hadZone ? instantText(Date.parse(input)) : input.slice(0, 16);
 }
 
-/**
- * Another day for a stored date. A time that stands behind it stays: of an instant that of the clock here, for with that of
- * UTC it could be of the day before or after.
- */
+/** Another day for a stored date. A time that stands behind it stays; an instant goes to the day that it has on the clock here. */
 export function toStoredDay(input: string, before: unknown): string {
   const text = String(before ?? "").trim();
-  const written = isInstantText(text) ? toInputDateTime(text) : text;
-  const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(written) ?? [];
-  return input === "" ? "" : input + time;
+  if (input === "") return "";
+  if (isInstantText(text)) return toStoredDateTime(input + toInputDateTime(text).slice(10), text);
+  const [, time = ""] = /^\d{4}-\d{2}-\d{2}([T ]\d.*)$/.exec(text) ?? [];
+  return input + time;
 }
 
 /** A stored time as people read it; a day without a time has none. */

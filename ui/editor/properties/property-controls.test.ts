@@ -284,8 +284,9 @@ it("says the next morning that what was due tomorrow is due today", () => {
 
 it.each([
   ["2024-05-01T09:00", "2024-05-12T09:00"],
-  ["2024-05-01T23:00:00.000Z", "2024-05-12T01:00"],
-])("leaves the time behind a date whose day is picked anew: %s", (before, after) => {
+  ["2024-05-01T23:00:00.000Z", "2024-05-11T23:00:00.000Z"],
+  ["2024-05-02T01:00:00+02:00", "2024-05-11T23:00:00.000Z"],
+])("leaves the time and its zone behind a date whose day is picked anew: %s", (before, after) => {
   vi.stubEnv("TZ", "Europe/Berlin");
   onTestFinished(() => void vi.unstubAllEnvs());
   onTestFinished(installEditorServices({ showMonth: async (month) => month.pick("2024-05-12") }));
