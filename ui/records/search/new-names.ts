@@ -1,3 +1,4 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
 import { withoutHash } from "../../note/text/inline-tags";
 import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../canvas/constants";
@@ -39,13 +40,17 @@ export interface SearchNames {
 
 /** The new name of what is written so. Undefined where it has none. */
 export function newNameOf(names: readonly NewName[], written: string): string | undefined {
-  return names.find(({ from }) => from === written)?.to;
+  return names.find(({ from }) => composed(from) === composed(written))?.to;
 }
+
+/** Searches take letters as equal however a computer has put them together. */
+const composed = (text: string) => text.normalize("NFC");
 
 /** The new path of a folder, or of one in it. Undefined where it stays. */
 export function newFolderOf(names: readonly NewName[], path: string): string | undefined {
-  const move = names.find(({ from }) => path === from || path.startsWith(`${from}/`));
-  return move && move.to + path.slice(move.from.length);
+  const written = composed(path);
+  const move = names.find(({ from }) => isInFolder(written, composed(from)));
+  return move && move.to + written.slice(composed(move.from).length);
 }
 
 /** The same names the other way round, as an undo gives them back. */
@@ -339,7 +344,7 @@ const OPTIONS_WITH_FIELDS: FieldPlaces = {
 };
 
 /** As filters compare texts. */
-const isSameText = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
+const isSameText = (a: string, b: string) => composed(a).trim().toLowerCase() === composed(b).trim().toLowerCase();
 
 function inAll(list: unknown, change: (item: PlainObject) => PlainObject): unknown {
   return Array.isArray(list) ? list.map((item) => (isPlainObject(item) ? change(item) : item)) : list;

@@ -23,6 +23,7 @@ it.each<readonly [NewNames, string, string | null]>([
   [folder, "-path:Projects/Q1", "-path:Work/Q1"],
   [folder, '"path:Projects" path:ProjectsOld mypath:Projects path:~Projects', null],
   [folder, 'where:"path:Projects"', null],
+  [{ of: "folder", names: [{ from: "Cafe\u0301", to: "Bar" }] }, "path:Caf\u00e9/Menu", "path:Bar/Menu"],
   [tag, '#work -tag:work (tag:"#work" OR x)  sort:title', '#job -tag:job (tag:"#job" OR x)  sort:title'],
   [tag, 'work "#work" tag:workshop tag:work/x tag:~work #work/x @work status:work', null],
   [mention, "@ann mention:Ann mention:@ann ann #ann", "@bob mention:bob mention:@bob ann #ann"],

@@ -1,4 +1,4 @@
-import { type NewName, type NewNames, newFolderOf } from "../../records/search/new-names";
+import { type NewName, type NewNames, newFolderOf, newNameOf } from "../../records/search/new-names";
 import { foldText } from "../fold-text";
 import { SearchQueryParser } from "./parser";
 import { isPropertyName } from "./property-names";
@@ -56,7 +56,7 @@ function renamedLeaf(written: string, leaf: SearchQueryLeaf, names: NamedInQueri
       if (leaf.op !== "=") return null;
       const isMention = leaf.type === "mention";
       const name = isMention ? `@${leaf.value.replace(/^@/, "")}` : leaf.value;
-      const next = isMention ? newNameIn(names.names, name) : names.names.find(({ from }) => from === name)?.to;
+      const next = isMention ? newNameIn(names.names, name) : newNameOf(names.names, name);
       if (next === undefined) return null;
       // As it stands in notes, or with the sign that it has there.
       const sign = /^(?:[a-z]+:"?)?([#@])/i.exec(written)?.[1] ?? "";
@@ -88,8 +88,8 @@ function renamedLeaf(written: string, leaf: SearchQueryLeaf, names: NamedInQueri
 
 /** The new name of what letter case doesn't tell apart, unless another one has the very name. */
 function newNameIn(names: readonly NewName[], written: string): string | undefined {
-  const exact = names.find(({ from }) => from === written);
-  return (exact ?? names.find(({ from }) => from.toLowerCase() === written.toLowerCase()))?.to;
+  const lowered = names.map(({ from, to }) => ({ from: from.toLowerCase(), to }));
+  return newNameOf(names, written) ?? newNameOf(lowered, written.toLowerCase());
 }
 
 type FieldLeaf = Extract<SearchQueryLeaf, { readonly quoted: boolean }>;
