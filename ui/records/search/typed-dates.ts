@@ -63,7 +63,10 @@ export function readTypedDate(
   if (text.length > MAX_LENGTH) return unreadable(pattern, language);
   const written = withPlainDigits(text).trim();
   if (ISO_INSTANT.test(written)) return readInstant(written) ?? unreadable(pattern, language);
-  const typed = foldWords(written).replace(/^(\d{4}-\d{2}-\d{2})t(?=\d)/, "$1 ");
+  const typed = foldWords(written)
+    .replace(/^(\d{4}-\d{2}-\d{2})t(?=\d)/, "$1 ")
+    // "1er mai", "6th March".
+    .replace(/(?<=\d)(?:er|st|nd|rd|th)(?![a-z])/g, "");
   const clock = takeTime(typed, language);
   const near = daysFromNow(now).find((date) => foldWords(formatRelativeDay(date, now)) === clock?.rest.trim());
   if (clock && near) return { day: formatDatePattern(near, "YYYY-MM-DD"), time: clockTime(clock, undefined) ?? "" };
@@ -113,14 +116,20 @@ interface Clock {
   readonly minute?: string;
 }
 
+/** "17h30", "17:30 Uhr" and "17時30分", as people write what a language's own form has only signs for. */
+const NAMED_HOUR = /(?<![\d.:])(\d{1,2})(?:[.:](\d{2}))?\s*(?:h|uhr|時|时|点|點)(?:\s*(\d{2})(?!\d)\s*分?)?(?![a-z])/u;
+
 /** Takes the time out of a text. Null for one that no clock shows. */
 function takeTime(text: string, language: string): Clock | null {
   const hourAlone = /(?<![\d:.])(\d{1,2})(?=\s*[ap]m(?!\p{L}))/u;
-  const found = clockPattern(":").exec(text) ?? clockPattern(timeSignOf(language)).exec(text) ?? hourAlone.exec(text);
+  const patterns = [NAMED_HOUR, clockPattern(":"), clockPattern(timeSignOf(language)), hourAlone];
+  const pattern = patterns.find((each) => each.test(text));
+  const found = pattern?.exec(text);
   if (!found) return { rest: text };
-  const [all, hour = "", minute = "00"] = found;
+  const [all, hour = "", minute, later] = found;
   const rest = `${text.slice(0, found.index)} ${text.slice(found.index + all.length)}`;
-  return Number(hour) < 24 && Number(minute) < 60 ? { rest, hour: Number(hour), minute } : null;
+  const clock = { rest, hour: Number(hour), minute: minute ?? later ?? "00" };
+  return clock.hour < 24 && Number(clock.minute) < 60 ? clock : null;
 }
 
 /** The parts of a date that ends in the year may look like a time with a point. */
