@@ -1,5 +1,4 @@
 import { buildElement } from "../../kit/build-element";
-import { showToast } from "../../kit/toast";
 import { whileTyping } from "../../kit/while-typing";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
@@ -7,6 +6,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import type { PropertyPort, PropertyWriteOptions, PropertyWriteResult } from "../kit/contracts/property-port";
 import type { PropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createPropertyControlAdapter } from "./property-control-adapter";
+import { tellUnsaved } from "./unread-value";
 
 export interface InlinePropertyOptions {
   readonly root: HTMLElement;
@@ -188,11 +188,7 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
 
   /** A value that found no way into the note, once its field is gone. */
   function tellLost(value: FrontmatterValue | undefined, reason: string): void {
-    const text = typeof value === "string" ? value : JSON.stringify(value ?? "");
-    showToast({
-      message: `“${field.label || key}” was not saved. ${reason}`,
-      detail: { label: "Show what was typed", text },
-    });
+    tellUnsaved(field, reason, typeof value === "string" ? value : JSON.stringify(value ?? ""));
   }
 
   function clearFeedback(): void {

@@ -12,6 +12,7 @@ import { lasting } from "../kit/lasting-widgets";
 import {
   editorPropertyControls,
   editorPropertyPort,
+  editorSourceNoteId,
   editorVault,
   propertyFieldsReadOnly,
   propertySchemaRevision,
@@ -166,6 +167,7 @@ export class InlinePropertyFieldWidget extends WidgetType {
       readOnly: this.readOnly,
       context: {
         vault: view.state.facet(editorVault),
+        sourceNoteId: view.state.facet(editorSourceNoteId) ?? "",
         ...this.controlContext,
         onFocusPanelRow: () => this.focusPanelRow?.(this.key),
         onCommit: leave,

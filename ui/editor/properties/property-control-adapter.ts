@@ -18,7 +18,7 @@ import {
 } from "./controls/shown-controls";
 import { createTagsControl, createTextControl } from "./controls/text-controls";
 import { noteFocus } from "./focused-control";
-import { tellUnread, unreadPlace } from "./unread-value";
+import { tellUnsaved, unreadPlace } from "./unread-value";
 import "./controls.css";
 
 const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
@@ -175,7 +175,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
     control.destroy();
     el.remove();
     half?.dispose();
-    if (mistake && given.sourceNoteId) tellUnread(field.label || field.key, mistake.message, text);
+    if (mistake && given.sourceNoteId) tellUnsaved(field, mistake.message, text);
   }
 
   return {

@@ -1,4 +1,5 @@
 import { showToast } from "../../kit/toast";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TypingPlace } from "../../note-session/half-typed";
 
 /**
@@ -10,9 +11,9 @@ export function unreadPlace(noteId: string, key: string, held: unknown): TypingP
 }
 
 /** Says that a typed value isn't in its note, for a field that goes. */
-export function tellUnread(name: string, problem: string, text: string): void {
+export function tellUnsaved({ label, key }: PropertyFieldSpec, reason: string, text: string): void {
   showToast({
-    message: `“${name}” was not saved. ${problem}`,
+    message: `“${label || key}” was not saved. ${reason}`,
     detail: { label: "Show what was typed", text },
   });
 }

@@ -11,7 +11,7 @@ import { optionLabel } from "../../editor/properties/option-label";
 import { createPropertyControlAdapter } from "../../editor/properties/property-control-adapter";
 import { attachInlineCellEditor } from "../../editor/properties/property-editor-host";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
-import { tellUnread, unreadPlace } from "../../editor/properties/unread-value";
+import { tellUnsaved, unreadPlace } from "../../editor/properties/unread-value";
 import { buildElement } from "../../kit/build-element";
 import { createNumberInput } from "../../kit/number-input";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
@@ -101,7 +101,7 @@ function nativeEditor(
       if (place) leaveWords(place, input.value);
       if (!isGone) return false;
       isDone = true;
-      tellUnread(field.label || field.key, taken.problem, input.value);
+      tellUnsaved(field, taken.problem, input.value);
       handlers.onCancel();
       return true;
     }

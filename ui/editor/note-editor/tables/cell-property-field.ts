@@ -5,6 +5,7 @@ import {
   editorPropertyControls,
   editorPropertyPort,
   editorPropertyRow,
+  editorSourceNoteId,
   editorVault,
   propertyFieldsReadOnly,
   propertySchemaRevision,
@@ -47,6 +48,7 @@ export function createCellPropertyField(view: EditorView, key: string): HTMLElem
     readOnly: state.readOnly || state.facet(propertyFieldsReadOnly),
     context: {
       vault: state.facet(editorVault),
+      sourceNoteId: state.facet(editorSourceNoteId) ?? "",
       ...state.facet(editorPropertyControls),
       onFocusPanelRow: () => state.facet(editorPropertyRow)?.(key),
       onCommit: leave,
