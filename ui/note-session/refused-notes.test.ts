@@ -65,6 +65,29 @@ it("offers the words of several notes in one message", async () => {
   for (const id of ["a", "b"]) await vi.waitFor(async () => expect((await data.get(id))?.content).toBe("typed\n"));
 });
 
+it("offers words again that a note could not take, as before somebody has entered its password", async () => {
+  const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "one\n") });
+  await data.keepUnsavedText("a", noteText("a", "A", "typed\n"), {});
+  document.body.replaceChildren();
+  const press = async (label: string) => {
+    const buttons = () => [...document.querySelectorAll("button")];
+    await vi.waitFor(() =>
+      buttons()
+        .find(({ textContent }) => textContent === label)!
+        .click(),
+    );
+  };
+  await offerRefusedWords(["a"], data, () => {});
+  fs.beforeStep = ({ path }) => {
+    if (path.startsWith("A.md")) throw new Error("The file may not be written");
+  };
+  await press("Write it into the note");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("into “A”: The file may not be written"));
+  fs.beforeStep = null;
+  await press("Try again");
+  await vi.waitFor(async () => expect((await data.get("a"))?.content).toBe("typed\n"));
+});
+
 it("finds the notes of a vault whose folder was moved since, once, and keeps those whose History can't be read", async () => {
   const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "one\n") });
   await data.keepUnsavedText("a", noteText("a", "A", "typed\n"), {});

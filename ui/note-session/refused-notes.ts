@@ -120,7 +120,8 @@ export async function offerRefusedWords(
   if (isOthers && withoutFile.length > 0) showToast(describeTakenAway(withoutFile));
 
   const restore = async (words: readonly RefusedWords[]) => {
-    for (const { id, version, base } of words) {
+    for (const each of words) {
+      const { id, version, base } = each;
       try {
         // What others have written since stays.
         const change = base === undefined ? undefined : { from: base, carry: mergeBodies };
@@ -128,7 +129,12 @@ export async function offerRefusedWords(
         else await data.restoreTrashEntry({ kind: "orphan-version", id });
         if (words.length === 1) open(id);
       } catch (error) {
-        showToast({ message: `The words could not be written: ${messageOf(error)}`, duration: 0 });
+        // As for a locked note whose password nobody has entered yet.
+        showToast({
+          message: `The words could not be written into “${each.title || "Untitled"}”: ${messageOf(error)}`,
+          action: { label: "Try again", onClick: () => void restore([each]) },
+          duration: 0,
+        });
       }
     }
   };
