@@ -3,6 +3,9 @@ import { FEW_DELETIONS, STATE_KEYS } from "../../records/sync/constants";
 import type { AskForDeletions } from "../../records/sync/deletions";
 import type { SyncStateStore } from "../../records/sync/state-store";
 
+/** What somebody deletes after that has nothing to do with what they deleted before. */
+const PAUSE_MS = 60_000;
+
 /** Some files, by their numbers. */
 type Files = Pick<ReadonlySet<string>, "size" | "has">;
 
@@ -17,6 +20,7 @@ export interface DeletionQuestionPorts {
   /** The files are to be here again. */
   bringBack(): Promise<void>;
   wake(): void;
+  now(): number;
   onProgress?(): void;
   onError(error: unknown): void;
 }
@@ -29,6 +33,7 @@ export class DeletionQuestion {
   /** Whether it is clear since this start which of them are back. */
   private areKnown = false;
   private unasked = 0;
+  private lastUnaskedAt = 0;
   /** Ends the question that is open. */
   private question: AbortController | null = null;
 
@@ -98,6 +103,9 @@ export class DeletionQuestion {
 
   /** The same for one file of a folder that moves to a share. Nobody is asked: beyond a few, other devices bring them back. */
   allowsUnasked(): boolean {
+    const now = this.ports.now();
+    if (now - this.lastUnaskedAt > PAUSE_MS) this.unasked = 0;
+    this.lastUnaskedAt = now;
     this.unasked += 1;
     return this.unasked <= FEW_DELETIONS;
   }

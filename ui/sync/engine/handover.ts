@@ -94,6 +94,12 @@ function hasCopyBeside(engine: EngineInternals, { file, noteId, path, serverPath
   );
 }
 
+/** Whether another file has the id of a note that was deleted, wherever that lies. */
+function isOneOfSeveral(engine: EngineInternals, entry: ManifestEntry): boolean {
+  const isOther = ({ file, path }: ManifestEntry) => file !== entry.file && path !== null;
+  return hasCopyBeside(engine, entry) || [...engine.manifest.withNoteId(entry.noteId)].some(isOther);
+}
+
 /** Whether a shared folder only has a copy of a private note. What its owner publishes keeps its number there. */
 async function hasCopyInShare(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
   const { file, serverPath, serverRevId, noteId } = entry;
@@ -165,8 +171,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   // Its owner may have stopped sharing the folder just now. Then it stays with the vault.
   if (!isCarriedByShare(engine, entry)) return;
+  // Nothing is lost with a copy while another file has its id. Nor do others bring back what only its owner had.
+  const isAllowed = () => isPrivate || isOneOfSeveral(engine, entry) || engine.deletions.allowsUnasked();
   // The others are to look for it in the share only if it lay there before.
-  const isDeleted = isDeletedHere ? engine.deletions.allowsUnasked() || isPrivate : !isShared(serverPath);
+  const isDeleted = isDeletedHere ? isAllowed() : !isShared(serverPath);
   const deletion = { entry, path: serverPath, baseRevId: presentRevision(entry)! };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();

@@ -18,6 +18,7 @@ it.each([
         placeOf: (file) => `${file}.md`,
         bringBack: full,
         wake() {},
+        now: () => 0,
         onError() {},
       });
       return { question, look: () => question.allows({ missing: new Set(), total: 60 }) };

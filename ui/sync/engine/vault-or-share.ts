@@ -238,7 +238,10 @@ async function isCopy(engine: EngineInternals, { path, bytes, meta }: IncomingRe
   const noteId = noteIdIn(path, bytes!);
   if (await isPrivateElsewhere(engine, meta.file, path, noteId)) return true;
   const place = noteId === null ? null : engine.remote.placeInShare(path, noteId);
-  return place != null && place !== path && engine.remote.isRefusedInShare(path, bytes!);
+  // The one with its id may lie outside, for all devices of the owner.
+  const isOutside = ({ path: other }: ManifestEntry) => other !== null && other !== path && !engine.isShared(other);
+  const isElsewhere = place != null ? place !== path : [...engine.manifest.withNoteId(noteId)].some(isOutside);
+  return isElsewhere && engine.remote.isRefusedInShare(path, bytes!);
 }
 
 /**
