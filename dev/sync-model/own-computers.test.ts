@@ -683,6 +683,26 @@ it.each<readonly [string, CopyStory]>([
   },
 );
 
+it("copies of notes from elsewhere in the vault reach the owner’s other computer, and stay deleted, however many they are", async () => {
+  const friends = new Friends(guestSync, 1, true);
+  await onStillPlatform(friends.scheduler, async () => {
+    const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
+    const names = Array.from({ length: 55 }, (_, index) => `${index}.md`);
+    const rest = async () => {
+      for (let count = 0; count < 3; count += 1) await friends.rest();
+      return [one, other].map((device) => Object.keys(device.files()).filter((path) => path.startsWith("F/")).length);
+    };
+    for (const name of names) one.disk.put(name, `---\nid: n${name}\n---\n${COPIES_WAIT}`);
+    await rest();
+    for (const name of names) one.disk.put(`F/${name}`, one.disk.texts()[name]!);
+    expect(await rest()).toEqual([55, 55]);
+    for (const name of names) await one.disk.delete(`F/${name}`);
+    expect(await rest()).toEqual([0, 0]);
+    expect(Object.keys(other.files())).toHaveLength(55);
+    expect(guest.files()).toEqual({});
+  });
+});
+
 const CANVAS = "F/Board.canvas.json";
 
 function setCards({ disk }: ModelDevice, nodes: readonly { readonly id: string }[]): void {
@@ -1009,7 +1029,7 @@ it.each<readonly [string, string, string, boolean]>([
   }
 });
 
-it("a private picture stays private that another program converts, and what came with it to a folder goes to everybody", async () => {
+it("what another program makes of private notes and pictures stays private, and what came with them to a folder goes to everybody", async () => {
   const friends = new Friends(guestSync, 1, true);
   await onStillPlatform(friends.scheduler, async () => {
     const [one, other, guest] = friends.devices as [ModelDevice, ModelDevice, ModelDevice];
@@ -1022,10 +1042,15 @@ it("a private picture stays private that another program converts, and what came
     one.disk.put("F/scan.png", "red");
     await rest();
     one.disk.put("F/scan.jpg", "dark red");
-    one.disk.put("F/scan 2.jpg", "green");
+    one.disk.put("F/scanner.jpg", "green");
+    for (const name of ["note.txt", "Note-final.html", "note.csv", "notes.txt"]) one.disk.put(`F/${name}`, name);
     await rest();
     expect(other.files()).toEqual(one.files());
-    expect(guest.files()).toEqual({ "F/both.jpg": "both as well", "F/scan 2.jpg": "green" });
+    expect(guest.files()).toEqual({
+      "F/both.jpg": "both as well",
+      "F/scanner.jpg": "green",
+      "F/notes.txt": "notes.txt",
+    });
   });
 });
 

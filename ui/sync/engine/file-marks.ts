@@ -3,6 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { fileNameOf, folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOfFile } from "../../../shared/json/digest";
 import { inSlices } from "../../../shared/slices";
+import type { PresentEntry } from "../../records/sync/apply";
 import { MAX_OPENED_BYTES } from "../../records/sync/constants";
 import type { FileMark, ManifestEntry } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
@@ -113,7 +114,7 @@ export async function isCopyOfSecret(
   if (contentHash === null || size === 0 || serverRevId !== null) return false;
   // Nothing else tells one that somebody has renamed and changed from a new one.
   if (path !== null && made && departed.mayBeSecret(path, made.at)) return true;
-  if (path !== null && made && isConverted(engine, path, made.at)) return true;
+  if (path !== null && made && (await isMadeOfPrivate(engine, path, made.at))) return true;
   for (const other of [...manifest.withContent(contentHash)]) {
     if (other.file === file || other.path === null) continue;
     await learnWhose(engine, other.path);
@@ -126,14 +127,33 @@ export async function isCopyOfSecret(
 }
 
 /**
- * Whether a new file has come beside a private one that has its name but for the ending: programs that convert pictures and tables
- * mostly keep both. What was there before anybody looked had come with that one.
+ * Whether a new file has come beside a private note or file whose name it has: programs that export notes, or convert pictures and
+ * tables, mostly call it so. What was there before anybody looked had come with that one.
  */
-function isConverted({ manifest, worklist }: EngineInternals, path: string, cameAt: number): boolean {
-  const isOriginal = ({ path: from, made }: ManifestEntry) =>
-    from !== null && folderOf(from) === folderOf(path) && stemOf(from) === stemOf(path) && made !== undefined;
-  const originals = [...worklist.secret.keys()].map((file) => manifest.get(file)!).filter(isOriginal);
-  return originals.some(({ made }) => cameAt - made!.at > TOGETHER_MS);
+async function isMadeOfPrivate(
+  { manifest, vault, worklist }: EngineInternals,
+  path: string,
+  cameAt: number,
+): Promise<boolean> {
+  const isOriginal = (file: string) => {
+    const { path: from = null, made } = manifest.get(file) ?? {};
+    return made !== undefined && cameAt - made.at > TOGETHER_MS && from !== null && isNamedAfter(path, from);
+  };
+  if ([...worklist.secret.keys()].some(isOriginal)) return true;
+  // Private notes are among those that never left, or were taken back.
+  for (const file of [...worklist.dirty, ...worklist.withdrawn].filter(isOriginal)) {
+    const from = manifest.get(file)?.path ?? "";
+    const bytes = isMarkdownPath(from) ? await readOrNull(vault.fs, from) : null;
+    if (bytes && isHiddenNote(from, bytes)) return true;
+  }
+  return false;
+}
+
+/** Whether a file has the whole name of another one beside it, alone or with more after it: `Will-final.docx`, not `William.pdf`. */
+function isNamedAfter(path: string, original: string): boolean {
+  const [name, stem] = [foldCase(fileNameOf(path)), foldCase(stemOf(original))];
+  if (stem === "" || !name.startsWith(stem) || folderOf(path) !== folderOf(original)) return false;
+  return !/^[\p{L}\p{M}\p{N}]/u.test(name.slice(stem.length));
 }
 
 /** Whether a new file says what a private one begins with, whose name it has but for a few words, such as "film copy.mp4". */
@@ -266,6 +286,22 @@ async function findMovedTo(
   return undefined;
 }
 
+/** Whether a file has yet to leave for the first time, and nobody has found out whose it is. */
+function isUnasked(entry: ManifestEntry | undefined): entry is PresentEntry {
+  if (entry?.path == null || entry.serverRevId !== null || entry.conflict) return false;
+  return !entry.mark && canBeMarked(entry.path);
+}
+
+/** Nobody has to find out any more whose a new file is: whoever works here has just shown it to the others. */
+async function letLeave({ manifest, resting, lookNow }: EngineInternals, path: string): Promise<void> {
+  await manifest.write(() => {
+    const entry = manifest.at(path);
+    return isUnasked(entry) ? { files: new Map([[entry.file, { ...entry, mark: "shared" }]]) } : {};
+  });
+  resting.delete(manifest.at(path)?.file ?? "");
+  lookNow([path]);
+}
+
 /**
  * Lets the others see what a note shows that is about to leave: whoever works here has typed the link, or published the
  * note. What stood in it before ends nothing, since others may have written that.
@@ -275,12 +311,16 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
   const lastKey = options.shownFiles?.lastKey;
   const isChosen = engine.withheld.get(file) === "private-note";
   if (isChosen) departed.published.set(file, now());
-  if (worklist.secret.size === 0 && !privatePlaces.hasFiles && !options.before?.isSecret(null)) return;
   const entry = manifest.get(file);
+  // A new picture goes with the words that show it, also in a note in which others have written.
+  const isWithNew = entry?.serverRevId != null && [...worklist.dirty].some((other) => isUnasked(manifest.get(other)));
+  const hasSecret = worklist.secret.size > 0 || privatePlaces.hasFiles || options.before?.isSecret(null) === true;
+  if (!hasSecret && !isWithNew) return;
   const here = entry?.path ?? path;
   const shown = await options.shownFiles?.shownIn(here, bytes);
+  const isNewPicture = (place: string) => isWithNew && isUnasked(manifest.at(place));
   const secret = [...(shown?.keys() ?? [])].filter(
-    (place) => isMarked(engine, place) || options.before?.isSecret(place) === true,
+    (place) => isMarked(engine, place) || options.before?.isSecret(place) === true || isNewPicture(place),
   );
   if (!entry || secret.length === 0) return;
   // All that the others have goes out once more under a new key, or to a server that was set back.
@@ -300,6 +340,10 @@ export async function revealShown(engine: EngineInternals, { file, path, bytes }
     const changed = known ? { path: here, bytes, ...(wasTheirs && { before: before! }) } : undefined;
     const text = isChosen ? { path: here, bytes, isPublished: true } : changed;
     if (await options.shownFiles!.isOthersWish(place, text)) continue;
+    if (isNewPicture(place)) {
+      await letLeave(engine, place);
+      continue;
+    }
     await reveal(engine, place);
     await lastKey?.reveal(place);
     // The vault's engine looks there at once. It would take the mark back from a share that still has it.

@@ -1758,6 +1758,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       ),
       sendNow: () => void outbox.drain().catch(options.onError),
       guard: async (file, work) => {
+        const { mark } = manifest.get(file) ?? {};
         try {
           const result = await work();
           this.engine.resting.delete(file);
@@ -1768,6 +1769,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           return result;
         } catch (error) {
           if (error instanceof LineLostError) throw error;
+          // A note that left meanwhile has told whose it is.
+          if (isErrorNamed(error, "UndecidedError") && manifest.get(file)?.mark !== mark) return null;
           const { failures } = this.engine.resting.add(file);
           if (error instanceof WithheldError) await this.withhold(file, error.code, failures);
           else if (!isErrorNamed(error, "UndecidedError")) options.onError(error);
