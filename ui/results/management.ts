@@ -7,7 +7,6 @@ import { withSearchQuery } from "../search/query-columns";
 import type { ManagementPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
 import { cardPropertiesOf, fieldKeyOf, isCardForm } from "./fields/available-fields";
-import { propertyNameOf } from "./group-values";
 import { loadedLayout, loadLayout, searchLayouts } from "./layouts";
 import { typingPlaceOf } from "./typing-place";
 import { withOption, withoutOption } from "./view-options";
@@ -142,17 +141,17 @@ export function createManagementPart(view: SearchView): ManagementPart {
       }
     },
     setVisibleColumns(keys) {
-      const wanted = new Set(keys.map(propertyNameOf));
+      const wanted = new Set(keys.map(fieldKeyOf));
       view.editActiveView((definition) => {
         const columns = definition.columns.map((column) => {
-          const isWanted = wanted.has(propertyNameOf(column.key));
+          const isWanted = wanted.has(fieldKeyOf(column.key));
           if (isWanted) return column.visible === false ? { ...column, visible: true } : column;
           if (column.visible === false) return column;
           const { pinned: _, ...rest } = column;
           return { ...rest, visible: false };
         });
-        const known = new Set(columns.map(({ key }) => propertyNameOf(key)));
-        const added = keys.filter((key) => !known.has(propertyNameOf(key))).map((key) => ({ key, visible: true }));
+        const known = new Set(columns.map(({ key }) => fieldKeyOf(key)));
+        const added = keys.filter((key) => !known.has(fieldKeyOf(key))).map((key) => ({ key, visible: true }));
         return { ...definition, columns: [...columns, ...added] };
       });
     },

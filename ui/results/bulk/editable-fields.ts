@@ -3,8 +3,10 @@ import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { valueNamed } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { FILE_FIELDS } from "../../search/filters/rows";
 import { isEmptyValue } from "../../search/formulas/values";
 import { compareInLocale } from "../../search/relations/columns";
+import { builtinColumn, hasOwnColumn } from "../columns/builtin-columns";
 import { propertyNamesOf } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -18,9 +20,11 @@ export function bulkEditableFields(view: SearchView, rows: readonly ViewRow[]): 
   const { columns, editing } = view.parts;
   if (rows.length === 0 || !view.can.editValues || !editing) return [];
   const found = propertyNamesOf(rows);
-  const displayed = displayedKeys(view);
+  // The columns of the file are no properties.
+  const displayed = displayedKeys(view).filter((key) => !FILE_FIELDS.has(key));
   const keys = new Map<string, string>();
-  for (const key of [...BUILTIN_KEYS, ...displayed, ...Object.keys(currentPropertyDefinitions()), ...found]) {
+  for (const known of [...BUILTIN_KEYS, ...displayed, ...Object.keys(currentPropertyDefinitions()), ...found]) {
+    const key = builtinColumn(known) && hasOwnColumn(known, rows) ? `custom:${known}` : known;
     if (key !== "title" && !keys.has(propertyNameOf(key))) keys.set(propertyNameOf(key), key);
   }
   const samples = differentRows(view, rows);

@@ -23,6 +23,8 @@ export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumn
   // A new type changes more than a value, and has a way of its own.
   if (name === "type" || !mayEdit(view, row, name)) return null;
   if (key === "repeat" && row.type !== "task") return null;
+  // How long an event takes tell its start and end.
+  if (key === "duration" && row.type === "event") return null;
   if (name === "title") return BUILTIN_PROPERTY_FIELDS["title"] ?? null;
   const { id, type: noteType, custom: customValues } = row;
   // A cell is there for a value that the note doesn't have yet, too.

@@ -22,9 +22,13 @@ export function patchRowValue(row: ViewRow, key: string, value: unknown): void {
     else delete target[name];
     return;
   }
-  if (!key.startsWith("custom:") && OWN_FIELDS.includes(name)) (target as Record<string, unknown>)[name] = value;
   // A map of its own: the one it came with belongs to the index.
-  else target.custom = { ...target.custom, [name]: value } as ViewRow["custom"];
+  const { [name]: _, ...others } = target.custom;
+  if (OWN_FIELDS.includes(name)) {
+    (target as Record<string, unknown>)[name] = value;
+    // It may have held what fits into no field, such as the year of a book.
+    if (Object.hasOwn(target.custom, name)) target.custom = others;
+  } else target.custom = { ...others, [name]: value } as ViewRow["custom"];
 }
 
 /** A row that shows another value, while the loaded one stays as it is. */

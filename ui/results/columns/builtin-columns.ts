@@ -3,12 +3,16 @@ import { datedValue, dayNumberOf } from "../../../shared/day-keys";
 import { joinPath } from "../../../shared/fs/paths";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
+import { valueNamed } from "../../note/properties/plain-data";
+import { isNested } from "../../note/properties/value-text";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { localDateKey } from "../../records/routines/completion-inputs";
 import { readStoredMap } from "../../records/routines/read-values";
 import { momentOf } from "../../search/dates/match";
+import { FILE_FIELDS } from "../../search/filters/rows";
+import { isEmptyValue } from "../../search/formulas/values";
 import type { ViewRow } from "../contract/columns";
 
 /** A field that every row has. Labels and formats of the vault's own settings go before these. */
@@ -45,7 +49,7 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
   { ...date("due", "Due"), editorType: "formatted-date" },
   date("start", "Start"),
   date("end", "End"),
-  { key: "duration", label: "Duration", readOnly: true, get: durationText },
+  { key: "duration", label: "Duration", editorType: "text", get: durationText },
   { key: "repeat", label: "Repeat", editorType: "repeat", get: formatRepeatColumn },
   { key: "habitQuantity", label: "Target", editorType: "number", get: field("habitQuantity") },
   { key: "habitUnit", label: "Unit", editorType: "text", get: field("habitUnit") },
@@ -65,6 +69,28 @@ const BY_KEY: ReadonlyMap<string, BuiltinColumn> = new Map(BUILTIN_COLUMNS.map((
 
 export function builtinColumn(key: string): BuiltinColumn | undefined {
   return BY_KEY.get(key);
+}
+
+/**
+ * The property that a built-in column shows of a row for which it has nothing itself, such as a film's duration. Undefined
+ * where it has something, or tells of the file alone.
+ */
+export function propertyInPlace(row: ViewRow, key: string): unknown {
+  if (FILE_FIELDS.has(key) || builtinColumn(key)?.get(row) !== "") return undefined;
+  const value = valueNamed(row.custom, key);
+  return isEmptyValue(value) || isNested(value) ? undefined : value;
+}
+
+/** Whether a property of this name can say something else than the built-in column, which isn't read from the header. */
+export function isBesideColumn(name: string): boolean {
+  return FILE_FIELDS.has(name) || name === "duration";
+}
+
+/** Whether a property needs a column of its own: the built-in one of its name tells of the file, or has a value, too. */
+export function hasOwnColumn(name: string, rows: readonly ViewRow[]): boolean {
+  if (!BY_KEY.has(name) || FILE_FIELDS.has(name)) return true;
+  if (!isBesideColumn(name)) return false;
+  return rows.some((row) => durationText(row) !== "" && !isEmptyValue(valueNamed(row.custom, name)));
 }
 
 function fileDay({ fileModified }: ViewRow): string {

@@ -9,17 +9,17 @@ import type { ColorPair, ConditionalStyle, PropertyDefinition } from "../../note
 import { isOutsideValue } from "../../note/properties/field-class";
 import { valueTypeOf } from "../../note/properties/kinds";
 import { pixelsOf } from "../../note/properties/list-options";
-import { ownValue, valueNamed } from "../../note/properties/plain-data";
+import { ownValue } from "../../note/properties/plain-data";
 import type { BuiltinPropertyDefinition } from "../../note/properties/services";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { isChecked } from "../../note/yes-no";
 import { displayText } from "../../search/formulas/values";
+import { noteFieldValue } from "../../search/matching/fields";
 import { terminalValueType } from "../../search/relations/columns";
 import type { CardField, CardFieldOptions, SearchColumnDef, ViewRow } from "../contract/columns";
-import { durationText } from "./builtin-columns";
 import { CELL_KINDS } from "./cell-kinds";
 import { answerPresses, type Cleanup, type ContentContext, createChoice, drawWords } from "./draw-value";
-import { readRowValue } from "./values";
+import { rawCellValue } from "./values";
 
 /** What drawings have started, such as loading a picture, by the element that they fill. */
 const cleanups = new WeakMap<HTMLElement, () => void>();
@@ -71,7 +71,7 @@ function draw(element: HTMLElement, row: ViewRow, column: SearchColumnDef, conte
         return drawTags(element, row, context);
       case "status":
       case "priority": {
-        const value = displayText(row[key]);
+        const value = column.get(row);
         if (value !== "") element.append(createChoice(key, value));
         return null;
       }
@@ -80,7 +80,7 @@ function draw(element: HTMLElement, row: ViewRow, column: SearchColumnDef, conte
   }
   const name = column.dataKey ?? key;
   const own = (definition ?? {}) as PropertyDefinition;
-  const value = valueNamed(row.custom, name);
+  const value = noteFieldValue(row, name);
   const drawn = { element, value, shown: column.get(row), key: name, definition: own, row, column, context };
   return source === "calculated" ? drawWords(drawn) : CELL_KINDS[valueTypeOf(own)].draw(drawn);
 }
@@ -161,7 +161,7 @@ function styleOf(row: ViewRow, column: SearchColumnDef): ConditionalStyle | unde
 
 function builtinConditionalValue(row: ViewRow, { key, get, source }: SearchColumnDef): unknown {
   if (source === "calculated" || key === "icon" || key === "type" || key === "tags") return get(row);
-  return key === "duration" ? durationText(row) : (readRowValue(row, key) ?? "");
+  return rawCellValue(row, key);
 }
 
 // Cards
@@ -174,7 +174,7 @@ export function resolveCardField(
 ): CardField {
   const { key, label, source } = column;
   const definition = column.definition as PropertyDefinition | undefined;
-  const own = valueNamed(row.custom, column.dataKey ?? key);
+  const own = noteFieldValue(row, column.dataKey ?? key);
   const base = { key, label, value: column.get(row) };
   const style: ColorPair | null = styleOf(row, column) ?? null;
   const image = source === "custom" ? booleanImageConfigOf(definition) : null;

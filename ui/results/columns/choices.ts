@@ -5,7 +5,7 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import { valueKindOf } from "../../search/value-kinds";
 import type { FieldChoice, SearchColumnDef, ViewRow } from "../contract/columns";
-import { builtinColumn } from "./builtin-columns";
+import { hasOwnColumn } from "./builtin-columns";
 import { hasRowValue, propertyNamesOf } from "./values";
 
 const SORTABLE = [
@@ -59,7 +59,7 @@ export function groupKeyCandidates(
 
 function propertiesOf(rows: readonly ViewRow[]): string[] {
   return [...propertyNamesOf(rows)]
-    .filter((name) => !builtinColumn(name) && isListedProperty(name) && !isInternalPropertyKey(name))
+    .filter((name) => hasOwnColumn(name, rows) && isListedProperty(name) && !isInternalPropertyKey(name))
     .map((name) => `custom:${name}`);
 }
 

@@ -4,7 +4,7 @@ import { isDerivedProperty } from "../../note/properties/derived";
 import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
 import { columnWidthSettings } from "../../note/properties/list-options";
 import { listedDefinition } from "../../note/properties/listed-properties";
-import { ownValue, valueNamed } from "../../note/properties/plain-data";
+import { ownValue } from "../../note/properties/plain-data";
 import {
   builtinPropertyDefinition,
   currentPropertyDefinitions,
@@ -14,6 +14,7 @@ import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { formulaDependencies } from "../../search/formulas/compile";
 import { shownText } from "../../search/formulas/values";
+import { noteFieldValue } from "../../search/matching/fields";
 import { derivedColumnId, isLookupSortable, terminalValueType } from "../../search/relations/columns";
 import { describeRollup } from "../../search/relations/labels";
 import { resolveDerivedSpec } from "../../search/relations/resolve";
@@ -21,7 +22,7 @@ import type { DerivedValue, ResolvedSpec } from "../../search/relations/spec";
 import { getSettings } from "../../vault/settings/settings";
 import type { SearchColumnDef, SearchDerivedColumns, ViewRow } from "../contract/columns";
 import { propertyNameOf } from "../group-values";
-import { builtinColumn } from "./builtin-columns";
+import { builtinColumn, isBesideColumn, propertyInPlace } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
 import { CELL_KINDS } from "./cell-kinds";
 import { MISSING_VALUE_LABELS, shownDate } from "./value-text";
@@ -66,13 +67,12 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
       source: "builtin",
       definition,
       readOnly: column.readOnly ?? false,
-      get: isDate
-        ? (row) =>
-            shownDate(
-              datedValue(key, get(row), row),
-              key === "due" && row.type === "task" ? taskFormat(config) : config,
-            )
-        : get,
+      get(row) {
+        const own = get(row);
+        if (own === "") return shownText(propertyInPlace(row, key));
+        if (!isDate) return own;
+        return shownDate(datedValue(key, own, row), key === "due" && row.type === "task" ? taskFormat(config) : config);
+      },
     };
   }
   const name = propertyNameOf(key);
@@ -91,8 +91,8 @@ function resolveCustomColumn(
   definition: PropertyDefinition | undefined,
   defs: PropertyDefinitions,
 ): SearchColumnDef {
-  const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
-  const read = (row: ViewRow) => valueNamed(row.custom, name);
+  const column = { ...columnWidthSettings(definition), key, dataKey: name, label: ownLabel(name, definition) };
+  const read = (row: ViewRow) => noteFieldValue(row, name);
   if (!definition) return { ...column, source: "custom", get: (row) => shownText(read(row)) };
   const { source, field, fieldSettings } = propertyKindOf(definition);
   if (source === "formula") {
@@ -120,6 +120,12 @@ function resolveCustomColumn(
     ...(definition.readOnly === true && { readOnly: true }),
     get: (row) => text(read(row), definition, row.id),
   };
+}
+
+/** The column of a property says so where a built-in one has the same name. */
+function ownLabel(name: string, definition: PropertyDefinition | undefined): string {
+  const label = definition?.label || name;
+  return isBesideColumn(name) ? `${label} (property)` : label;
 }
 
 /** Tasks have a date format of their own in the settings. That of the property still goes before it. */

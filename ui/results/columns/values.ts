@@ -5,9 +5,10 @@ import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
+import { noteFieldValue } from "../../search/matching/fields";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import { propertyNameOf } from "../group-values";
-import { builtinColumn, durationText, repeatSignature } from "./builtin-columns";
+import { builtinColumn, durationText, propertyInPlace, repeatSignature } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
 
 /** What a cell's editor starts from, and what changes are compared with. */
@@ -22,7 +23,7 @@ export function rawCellValue(row: ViewRow, key: string): unknown {
     case "tags":
       return row.tags;
     case "duration":
-      return durationText(row);
+      return durationText(row) || (propertyInPlace(row, key) ?? "");
     case "repeat":
       return valueNamed(row.custom, "repeat");
     case "type":
@@ -32,17 +33,18 @@ export function rawCellValue(row: ViewRow, key: string): unknown {
   }
 }
 
-/** A row's value under any key, as the row holds it. */
+/** A row's value under the key of a built-in column or a property, as the row holds it. */
 export function readRowValue(row: ViewRow, key: string): unknown {
   if (key.trim() === "") return null;
-  if (!key.startsWith("custom:") && Object.hasOwn(row, key)) return row[key as keyof ViewRow];
-  return valueNamed(row.custom, propertyNameOf(key));
+  // The search's own fields, such as its score, are no properties.
+  if (!builtinColumn(key)) return noteFieldValue(row, propertyNameOf(key));
+  return propertyInPlace(row, key) ?? row[key as keyof ViewRow];
 }
 
 export function hasRowValue(row: ViewRow, key: string): boolean {
   if (key === "icon") return true;
   if (key === "folder") return Boolean(row.folder || row.subdir);
-  if (key === "duration") return durationText(row) !== "";
+  if (key === "duration") return rawCellValue(row, key) !== "";
   if (key === "repeat") return Boolean(row.isRecurring || row.repeatFrequency || valueNamed(row.custom, "repeat"));
   return !isEmptyValue(readRowValue(row, key));
 }

@@ -9,6 +9,7 @@ import { propertyFieldContext } from "../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
 import { terminalValueType } from "../../search/relations/columns";
 import type { ResolvedSpec } from "../../search/relations/spec";
+import { propertyInPlace } from "../columns/builtin-columns";
 import { computeCalculatedValue } from "../columns/calculated";
 import { CELL_KINDS, dayText, numberCell } from "../columns/cell-kinds";
 import { columnValueType } from "../columns/presentation";
@@ -65,6 +66,8 @@ export function exportCellValue(
   }
   const value = readRowValue(row, key);
   if (source === "builtin") {
+    const inPlace = propertyInPlace(row, key);
+    if (inPlace !== undefined) return scalar(inPlace);
     if (["due", "date", "start", "end", "created", "updated"].includes(key))
       return dayText(datedValue(key, value, row));
     if (key === "habitQuantity") return numberCell(value);

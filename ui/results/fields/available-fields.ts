@@ -8,7 +8,7 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
 import { isEmptyValue } from "../../search/formulas/values";
 import { compareInLocale } from "../../search/relations/columns";
-import { BUILTIN_COLUMNS } from "../columns/builtin-columns";
+import { BUILTIN_COLUMNS, hasOwnColumn } from "../columns/builtin-columns";
 import { computeCalculatedValue } from "../columns/calculated";
 import { namedDerivedId } from "../columns/resolve-column";
 import { hasRowValue, propertyNamesOf } from "../columns/values";
@@ -41,7 +41,7 @@ export function listAvailableFields(view: SearchView, definition = view.active):
   const defs = currentPropertyDefinitions();
   const inCards = isCardForm(definition);
   const { columns, derivedColumns = {} } = definition;
-  const keyOf = (name: string) => (inCards ? `custom:${name}` : name);
+  const keyOf = (name: string) => (inCards || BUILTIN.has(name) ? `custom:${name}` : name);
   const cards = cardPropertiesOf(definition);
   const expanded = cardPropertiesOf(definition, "expandedCardProperties");
   const displayed = inCards
@@ -71,15 +71,15 @@ export function listAvailableFields(view: SearchView, definition = view.active):
   for (const id of Object.keys(derivedColumns)) add(`derived:${id}`, labelOf(`derived:${id}`), false);
   for (const name of [...values.names, ...Object.keys(defs)]) {
     const property = ownValue(defs, name);
-    if (!BUILTIN.has(name) && isListedProperty(name) && !property?.hidden) {
-      add(keyOf(name), property?.label || labelOf(name), false);
+    if (hasOwnColumn(name, view.rows) && isListedProperty(name) && !property?.hidden) {
+      add(keyOf(name), labelOf(keyOf(name)), false);
     }
   }
 
   const order = new Map(displayed.map((key, index) => [fieldKeyOf(key), index]));
   const images = asPlainObject(asPlainObject(definition.options)["booleanImageSizes"]);
-  return [...fields]
-    .map(([id, { key, label, inView }]): AvailableField => {
+  return toldApart([...fields].map(([id, field]) => ({ id, ...field })))
+    .map(({ id, key, label, inView }): AvailableField => {
       const isBuiltin = BUILTIN.has(key);
       const isDerived = key.startsWith("derived:");
       const property = isBuiltin || isDerived ? undefined : ownValue(defs, propertyNameOf(key));
@@ -114,6 +114,24 @@ const BUILTIN: ReadonlySet<string> = new Set(BUILTIN_COLUMNS.map(({ key }) => ke
 
 function isCustomName(key: string): boolean {
   return !BUILTIN.has(key) && !key.startsWith("derived:");
+}
+
+interface NamedField {
+  readonly key: string | null;
+  readonly label?: string;
+}
+
+/** Two fields may bear one name, as a note's "Created" and a property that another program has called so. */
+export function toldApart<Field extends NamedField>(fields: readonly Field[]): readonly Field[] {
+  const seen = new Set<string>();
+  const doubled = new Set<string>();
+  for (const { label = "" } of fields) (seen.has(label) ? doubled : seen).add(label);
+  return fields.map((field) => {
+    const { key, label = "" } = field;
+    if (key === null || !doubled.has(label) || !isCustomName(key)) return field;
+    const name = propertyNameOf(key);
+    return { ...field, label: `${label} (${name === label ? "property" : name})` };
+  });
 }
 
 /** The key by which cards name a field: "Author" and "custom:Author" are one. */

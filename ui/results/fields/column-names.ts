@@ -1,6 +1,6 @@
 import { compareInLocale } from "../../search/relations/columns";
 import type { SearchView } from "../contract/view";
-import { fieldKeyOf } from "./available-fields";
+import { fieldKeyOf, toldApart } from "./available-fields";
 
 interface Choice {
   readonly key: string | null;
@@ -12,7 +12,7 @@ export function withColumnNames<Item extends Choice>({ active }: SearchView, ite
   const names = new Map(
     active.columns.flatMap(({ key, labelOverride }) => (labelOverride ? [[fieldKeyOf(key), labelOverride]] : [])),
   );
-  return items.map((item) => {
+  return toldApart(items).map((item) => {
     const name = item.key === null ? undefined : names.get(fieldKeyOf(item.key));
     return !name || name === item.label ? item : { ...item, label: item.label ? `${name} (${item.label})` : name };
   });

@@ -13,7 +13,7 @@ import { NUMBER_OPERATORS } from "../../search/filters/operators";
 import { customKey, rowValue } from "../../search/filters/rows";
 import { isEmptyValue } from "../../search/formulas/values";
 import { compareInLocale, derivedFilterDefinition } from "../../search/relations/columns";
-import { builtinColumn } from "../columns/builtin-columns";
+import { builtinColumn, isBesideColumn } from "../columns/builtin-columns";
 import { propertyNamesOf } from "../columns/values";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -38,7 +38,10 @@ export function filterFields(view: SearchView, names: Iterable<string> = []): re
     if (name !== null) undefinedNames.add(name);
   }
   const found = [...undefinedNames]
-    .filter((name) => !valueNamed(definitions, name) && !builtinColumn(name) && isListedProperty(name))
+    .filter(
+      (name) =>
+        !valueNamed(definitions, name) && (!builtinColumn(name) || isBesideColumn(name)) && isListedProperty(name),
+    )
     .map((name) => undefinedField(view, name))
     .sort((a, b) => compareInLocale(a.label, b.label));
   return [...BUILTIN_FILTER_FIELDS, ...custom, ...found, ...derivedFilterFields(view)];
@@ -51,14 +54,15 @@ function storedRules({ active, config }: SearchView): readonly FieldComparison[]
 /** Compared as numbers when its values are. */
 function undefinedField(view: SearchView, name: string): FilterField {
   const key = `custom:${name}`;
+  const { label } = view.parts.columns.resolve(key);
   const known = listedDefinition({}, name);
-  if (known) return filterFieldFor(key, known.label || name, known);
+  if (known) return filterFieldFor(key, label, known);
   const values = view.rows.map(({ custom }) => valueNamed(custom, name)).filter((value) => !isEmptyValue(value));
   const isNumeric =
     values.length > 0
       ? values.every((value) => numberOf(value) !== null)
       : storedRules(view).some(({ property, operator }) => property === key && NUMBER_OPERATORS.has(operator));
-  return filterFieldFor(key, name, isNumeric ? { type: "number" } : undefined);
+  return filterFieldFor(key, label, isNumeric ? { type: "number" } : undefined);
 }
 
 /** The same, with those first that say something here. It looks through the rows: only for what is about to be shown. */

@@ -13,10 +13,10 @@ import {
   DerivedValueStore,
   derivedValueOf,
 } from "../matching/derived-columns";
+import type { FieldSource } from "../matching/fields";
 import { matchesFilters } from "../matching/match-filters";
 import { evaluateQueryNode, type NodeMatchContext, searchTodayDate } from "../matching/match-node";
 import { derivedColumnId } from "../relations/columns";
-import type { FieldSource } from "../relations/note-fields";
 import type { Relations } from "../relations/relations";
 import type { DerivedValue } from "../relations/spec";
 import type { SearchResultRow } from "../result";

@@ -11,9 +11,9 @@ import { collectPositiveTagsAndMentions, namesOnlySearchExpression } from "../la
 import { getCompiledSearchPredicatePlan, parseSearchQuery } from "../language/parse";
 import type { ParsedSearchQuery, SearchQueryNode } from "../language/query";
 import { type DerivedColumnPlan, prepareDerivedAccess } from "../matching/derived-columns";
+import type { FieldSource } from "../matching/fields";
 import { matchesFilters } from "../matching/match-filters";
 import { collectTotalsSpecs, computeSearchTotals } from "../matching/totals";
-import type { FieldSource } from "../relations/note-fields";
 import type { SearchTotal } from "../result";
 import { derivedValues, fillDerivedValues, loadRelations, planDerivedColumns } from "./derived";
 import { evaluateSearchNode, keepsOrder } from "./evaluate";

@@ -5,7 +5,10 @@ import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue, valueNamed } from "../../note/properties/plain-data";
 import { changedAt } from "../../vault/index/changed-at";
 import type { CustomProperties } from "../../vault/index/records";
+import { isEmptyValue } from "../formulas/values";
+import { noteFieldValue } from "../matching/fields";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
+
 import { valueKindOf } from "../value-kinds";
 import type { FilterForm } from "./operators";
 
@@ -31,6 +34,9 @@ export function customKey(property: string): string | null {
   return property.startsWith(CUSTOM) ? property.slice(CUSTOM.length) : null;
 }
 
+/** Fields that tell of the file alone. A property of such a name is a field of its own: "custom:folder". */
+export const FILE_FIELDS: ReadonlySet<string> = new Set(["folder", "path", "filename", "fileModified"]);
+
 /** The value of a row under a field key. */
 export function rowValue(row: FilterRow, property: string, { defs, derived }: RowFields): unknown {
   const columnId = derivedColumnId(property);
@@ -38,7 +44,7 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   const key = customKey(property);
   if (key !== null) {
     const definition = ownValue(defs, key);
-    const value = asDefined(definition, valueNamed(row.custom, key)) ?? null;
+    const value = asDefined(definition, noteFieldValue(row, key)) ?? null;
     const { parts } = valueKindOf(definition);
     return parts ? parts(value, row.id).map(({ label }) => label) : value;
   }
@@ -47,9 +53,11 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   if (property === "type") return valueNamed(row.custom, "type") ?? own;
   if (property === "folder") return own ?? ownField(row, "subdir");
   if (property === "fileModified") return own ?? ownField(row, "lastModified");
+  if (FILE_FIELDS.has(property)) return own;
   // Filters work on the index's records, too.
   if (property === "updated") return changedAt(row) || own;
-  return datedValue(property, own, row);
+  // A film's duration, or the year in which a book came out, is among its properties.
+  return isEmptyValue(own) ? (valueNamed(row.custom, property) ?? own) : datedValue(property, own, row);
 }
 
 function ownField(row: FilterRow, name: string): unknown {

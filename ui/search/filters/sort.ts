@@ -3,7 +3,7 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { onThisClock } from "../../records/search/date-display";
-import { momentOf } from "../dates/match";
+import { momentOf, numberOf } from "../dates/match";
 import { displayText, isEmptyValue } from "../formulas/values";
 import { compareDerivedValues, compareInLocale, derivedColumnId } from "../relations/columns";
 import { type SortKey, valueKindOf } from "../value-kinds";
@@ -86,9 +86,9 @@ function sorterOf({ property, direction }: SortRule, fields: RowFields): Sorter 
     case "date":
     case "fileModified":
     case "lastModified":
-      return endingWithMissing((row) => momentOf(read(row)));
+      return endingWithMissing((row) => momentOf(read(row)) ?? plainKey(read(row)));
     case "duration":
-      return endingWithMissing((row) => durationOf(row, fields));
+      return endingWithMissing((row) => durationOf(row, fields) ?? plainKey(read(row)));
     default:
       return reversible((row) => displayText(read(row)));
   }
@@ -114,6 +114,11 @@ function durationOf(row: FilterRow, fields: RowFields): number | null {
   const start = momentOf(rowValue(row, "start", fields));
   const end = momentOf(rowValue(row, "end", fields));
   return start === null || end === null ? null : end - start;
+}
+
+/** Of what is no date or time: the year of a book, or a film's minutes. */
+function plainKey(value: unknown): SortKey {
+  return isEmptyValue(value) ? null : (numberOf(value) ?? displayText(value));
 }
 
 function compareKeys(a: SortKey, b: SortKey): number {

@@ -4,11 +4,11 @@ import type { FormulaOptions } from "../formulas/formula";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
 import { MAX_CACHED_DERIVED_SPECS, MAX_DERIVED_COLUMNS } from "../relations/limits";
 import type { RelatedNotes } from "../relations/lookup";
-import type { FieldSource } from "../relations/note-fields";
 import type { Relations } from "../relations/relations";
 import type { RollupNotes } from "../relations/rollup";
 import type { DerivedValue, ResolvedSpec } from "../relations/spec";
 import type { SortKey } from "../value-kinds";
+import type { FieldSource } from "./fields";
 
 export interface DerivedColumn {
   readonly id: string;

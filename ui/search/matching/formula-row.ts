@@ -38,10 +38,7 @@ const FIELDS: ReadonlyMap<string, FieldReader> = new Map([
   ["lastmodified", (row) => row.lastModified],
 ]);
 
-/** What isn't a proper event time or flag stays among a note's properties. */
-const ALSO_PROPERTIES: ReadonlySet<string> = new Set(["start", "end", "allday"]);
-
-/** A row as formulas read it: its own fields first, then its properties. Nothing is copied. */
+/** A row as formulas read it: its own fields first, then its properties, with all that no field can hold. Nothing is copied. */
 export function createFormulaRowView(row: SearchRecord): FormulaRowView {
   return new FormulaRowView(row);
 }
@@ -50,7 +47,7 @@ export function createFormulaRowView(row: SearchRecord): FormulaRowView {
 class FormulaRowView implements FormulaRow {
   private name = "";
   private field: FieldReader | null = null;
-  private isAlsoProperty = false;
+  private isFieldsOwnName = false;
   private definition: PropertyDefinition | undefined;
 
   constructor(public row: SearchRecord) {}
@@ -60,14 +57,14 @@ class FormulaRowView implements FormulaRow {
     if (name !== this.name) {
       this.name = name;
       this.field = fieldNamed(name);
-      this.isAlsoProperty = ALSO_PROPERTIES.has(name.toLowerCase());
+      this.isFieldsOwnName = FIELDS.has(name) || (OWN_FIELDS as readonly string[]).includes(name);
       this.definition = valueNamed(currentPropertyDefinitions(), name);
     }
     const { row, field } = this;
-    if (field) {
+    // Other programs write "Status" for a property of their own.
+    if (field && (this.isFieldsOwnName || valueNamed(row.custom, name) === undefined)) {
       const value = field(row);
       if (value !== undefined && value !== null) return value;
-      if (!this.isAlsoProperty) return "";
     }
     return asDefined(this.definition, customValue(row.custom, name)) ?? "";
   }

@@ -2,7 +2,6 @@ import { datedValue } from "../../../shared/day-keys";
 import { referenceNames } from "../../note/properties/references";
 import { currentPropertyDefinitions, readReference } from "../../note/properties/services";
 import { BUILTIN_META_KEYS, isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
-import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import { changedAt } from "../../vault/index/changed-at";
@@ -37,6 +36,9 @@ export function matchesFilters(row: SearchRecord, query: LegacyQuery, options: M
 /** The properties that records hold in fields of their own, by their names in lower case. */
 const OWN_FIELDS: ReadonlyMap<string, string> = new Map([...BUILTIN_META_KEYS].map((key) => [key.toLowerCase(), key]));
 
+/** Fields of a row that hold others. Whoever asks for such a name means a property. */
+const CONTAINERS: ReadonlySet<string> = new Set(["custom", "derived", "innerKeys", "bareRef", "assetRef"]);
+
 export function hasFieldValue(row: SearchRecord, field: string, inlineTags: InlineTags = NO_TAGS): boolean {
   switch (field.toLowerCase()) {
     case "tag":
@@ -47,7 +49,7 @@ export function hasFieldValue(row: SearchRecord, field: string, inlineTags: Inli
       return row.type === "task";
   }
   const name = OWN_FIELDS.get(field.toLowerCase()) ?? field;
-  const own = Object.hasOwn(row, name) ? row[name as keyof SearchRecord] : undefined;
+  const own = Object.hasOwn(row, name) && !CONTAINERS.has(name) ? row[name as keyof SearchRecord] : undefined;
   return (own !== undefined && own !== null) || customValue(row.custom, field) !== undefined;
 }
 
@@ -68,9 +70,11 @@ function matches(
   context: SearchDateContext | undefined,
 ): boolean {
   const { field, op, value } = filter;
+  if (field === "type") return matchesType(row, filter, context);
+  // Other programs also write "Status" and "Due", and a book's year is no date that a record can hold.
+  const written = OWN_FIELDS.has(field) ? customValue(row.custom, field) : undefined;
+  if (written !== undefined && !/[<>.]/.test(op) && matchesProperty(written, filter, context)) return true;
   switch (field) {
-    case "type":
-      return matchesType(row, value.toLowerCase());
     case "status":
       return row.status === value;
     case "tag": {
@@ -91,14 +95,14 @@ function matches(
     case "title":
       return compareText(op === "=" ? "~" : op, foldText(row.title), foldText(value));
     case "priority":
-      return matchesPriority(row.priority, op, value);
+      return matchesPriority(row.priority || fieldText(written), op, value);
     case "created":
     case "updated":
     case "due":
     case "date":
     case "start":
     case "end": {
-      const stored = field === "updated" ? changedAt(row) : (row[field] ?? (field === "date" && dateIn(row.custom)));
+      const stored = (field === "updated" ? changedAt(row) : row[field]) || firstDayOf(written);
       if (!stored) return false;
       const { value2, dateOperand, dateOperand2 } = filter;
       const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };
@@ -107,19 +111,21 @@ function matches(
   }
   if (!field.startsWith(CUSTOM)) return true;
   const name = field.slice(CUSTOM.length);
-  const found = customValue(row.custom, name);
+  const found = customValue(row.custom, name) ?? row[OWN_FIELDS.get(name.toLowerCase()) as keyof SearchRecord];
   const isReference = found !== undefined && referenceNames(currentPropertyDefinitions()).has(name.toLowerCase());
   return isReference ? matchesReference(found, row.id, filter) : matchesProperty(found, filter, context);
 }
 
-/** Other programs also write "Date". */
-const dateIn = (custom: SearchRecord["custom"]) => customValue(custom, "date");
+/** A year begins with its first day; any other value is itself. */
+const firstDayOf = (written: unknown) => (/^\d{4}$/.test(fieldText(written)) ? `${written}-01-01` : written);
 
 const CUSTOM = "custom:";
 
-function matchesType(row: SearchRecord, type: string): boolean {
-  const isOwnType = row._asset === true || isBuiltinNoteType(type);
-  return (isOwnType ? row.type : declaredTypeOfMeta(row)).toLowerCase() === type;
+/** A built-in type is what the application takes a note for, whatever other programs write into "Type". */
+function matchesType(row: SearchRecord, filter: LegacyFilter, context: SearchDateContext | undefined): boolean {
+  const type = filter.value.toLowerCase();
+  if (row._asset === true || isBuiltinNoteType(type)) return row.type.toLowerCase() === type;
+  return matchesProperty(customValue(row.custom, "type"), filter, context);
 }
 
 function matchesFolder(path: string, op: QueryOperator, value: string): boolean {

@@ -144,3 +144,23 @@ it("finds custom types, files by their extension, and nothing private", () => {
   const pdf: SearchRecord = { id: "asset:a.pdf", type: "pdf", title: "a.pdf", _asset: true };
   expect(matches("type:PDF", pdf)).toBe(true);
 });
+
+it.each([
+  ["status:reading", true],
+  ["priority:>=medium", true],
+  ["due:<2024-05", true],
+  ["start:1939", true],
+  ["start:<1950", true],
+  ["start:>1939", false],
+  ["type:novel", true],
+  ["type:task", false],
+  ["type:note", true],
+  ["has:custom", false],
+  ["has:assetref", false],
+  ["has:derived", true],
+  ["where:\"prop('Status') == 'reading'\"", true],
+])("finds headers that others have written with capitals, or with what a field can't hold: %s", (query, expected) => {
+  const custom = { Status: "reading", Priority: "high", Due: "2024-04-30", Type: ["novel", "task"], start: 1939 };
+  const book = { id: "b", type: "note", title: "Emma", custom: { ...custom, derived: "from life" } };
+  expect(matches(query, book)).toBe(expected);
+});

@@ -2,14 +2,16 @@ import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { isFormulaProperty } from "../../note/properties/derived";
-import { ownValue, valueNamed } from "../../note/properties/plain-data";
+import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { rowValue } from "../filters/rows";
 import type { isAggregateCalculation, reduceAggregate } from "../relations/aggregate";
 import type { DerivedAccess } from "../relations/columns";
 import { derivedColumnId } from "../relations/columns";
-import type { calculateField, FieldSource } from "../relations/note-fields";
+import type { calculateField } from "../relations/note-fields";
 import type { AggregateCalculation } from "../relations/spec";
 import type { SearchTotal } from "../result";
+import { type FieldSource, noteFieldValue } from "./fields";
 
 export interface TotalSpec {
   readonly calc: AggregateCalculation;
@@ -50,8 +52,8 @@ export async function computeSearchTotals(
     const def = name === null ? undefined : ownValue(defs, name);
     const read = (row: FieldSource): unknown => {
       if (columnId !== null) return derived?.value(row, columnId) ?? null;
-      if (name === null) return row[property as keyof FieldSource] ?? null;
-      if (!isFormulaProperty(def)) return valueNamed(row.custom, name) ?? null;
+      if (name === null) return rowValue(row, property, { defs, derived: null }) ?? null;
+      if (!isFormulaProperty(def)) return noteFieldValue(row, name) ?? null;
       return calculateField(row, { key: name, builtin: false, def }, defs).value;
     };
     const values: unknown[] = [];

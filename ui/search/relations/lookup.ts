@@ -5,8 +5,9 @@ import { readReference } from "../../note/properties/services";
 import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
 import type { FormulaOptions } from "../formulas/formula";
 import { isEmptyValue, shownText } from "../formulas/values";
+import { type FieldSource, noteFieldValue } from "../matching/fields";
 import { normaliseResolvedSpec } from "./normalise";
-import { calculateField, type FieldSource, noteFieldValue, refersToNotes } from "./note-fields";
+import { calculateField, refersToNotes } from "./note-fields";
 import type { DerivedValue, ResolvedLookup } from "./spec";
 
 export interface RelatedNotes {

@@ -2,23 +2,12 @@ import { datedValue } from "../../../shared/day-keys";
 import type { PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
 import { FIELD_KINDS } from "../../note/properties/field-kinds";
 import { PROPERTY_KINDS, valueTypeOf } from "../../note/properties/kinds";
-import { ownValue, valueNamed } from "../../note/properties/plain-data";
-import { BUILTIN_META_KEYS, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
-import { declaredTypeOfMeta } from "../../note/types/type-names";
-import type { NoteMeta } from "../../vault/index/records";
+import { ownValue } from "../../note/properties/plain-data";
+import { BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
 import { evaluateCalculatedProperty } from "../formulas/calculated";
 import type { FormulaOptions, FormulaResult } from "../formulas/formula";
+import { type FieldSource, noteFieldValue } from "../matching/fields";
 import type { RelationField } from "./spec";
-
-/** What relations read of a note or a row: its own fields, and its properties. */
-export type FieldSource = Partial<Pick<NoteMeta, "type" | "title" | "custom">> & { readonly id: string };
-
-/** The value that a note has under a key of its header. */
-export function noteFieldValue(note: FieldSource, key: string): unknown {
-  if (key === "type") return declaredTypeOfMeta(note);
-  const own = BUILTIN_META_KEYS.has(key) ? note[key as keyof FieldSource] : undefined;
-  return own ?? valueNamed(note.custom, key);
-}
 
 export function relationField(key: string, defs: PropertyDefinitions): RelationField {
   const builtin = isBuiltinProperty(key);

@@ -2,11 +2,12 @@ import { isFormulaProperty } from "../../note/properties/derived";
 import type { NoteMeta } from "../../vault/index/records";
 import type { FormulaOptions } from "../formulas/formula";
 import { displayText, isEmptyValue, shownText, toNumber } from "../formulas/values";
+import { noteFieldValue } from "../matching/fields";
 import { type Aggregate, reduceAggregate } from "./aggregate";
 import { MAX_ROLLUP_IDS, MAX_ROLLUP_ITEMS, ROLLUP_MAX_SOURCES_PER_CALL, ROLLUP_MAX_SOURCES_PER_ROW } from "./limits";
 import { type DerivedEvaluator, followed, type RelatedNotes } from "./lookup";
 import { normaliseResolvedSpec } from "./normalise";
-import { calculateField, noteFieldValue, refersToNotes } from "./note-fields";
+import { calculateField, refersToNotes } from "./note-fields";
 import type { Completeness, DerivedItem, DerivedValue, ResolvedRollup, RollupCalculation } from "./spec";
 
 export interface RollupNotes extends RelatedNotes {

@@ -16,7 +16,11 @@ function build(header: string, body?: string) {
 }
 
 it.each([
-  ["values of the wrong kind", "private: maybe\nattendees: a\ntags: {one: 1}\nhabitQuantity: many", {}],
+  [
+    "values of the wrong kind",
+    "private: maybe\ntags: {one: 1}\nhabitQuantity: many\ndate: 1939\ncreated: 1938",
+    { custom: { habitQuantity: "many", date: 1939, created: 1938 } },
+  ],
   ["a custom type", "type: recipes", { custom: { type: "recipes" } }],
   [
     "an event's times",

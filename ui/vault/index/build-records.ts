@@ -8,7 +8,7 @@ import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file"
 import { extensionOf } from "../fs/classification";
 import { derivedFields } from "./feature-fields";
 import { baseNameOf, fileKeyOf } from "./path-rules";
-import { readPlanningFields, textOf } from "./planning-fields";
+import { fitsNoField, readPlanningFields, textOf } from "./planning-fields";
 import { isCustomPropertyEntry } from "./property-rules";
 import type { AssetMeta, CustomProperties, NoteMeta } from "./records";
 
@@ -113,7 +113,8 @@ export function buildAssetMeta(path: string, lastModified: number): AssetMeta {
 
 function customPropertiesOf(frontmatter: NoteFrontmatter): CustomProperties | undefined {
   const entries = Object.entries(frontmatter).filter(
-    (entry): entry is [string, FrontmatterValue] => entry[1] !== undefined && isCustomPropertyEntry(...entry),
+    (entry): entry is [string, FrontmatterValue] =>
+      entry[1] !== undefined && (isCustomPropertyEntry(...entry) || fitsNoField(...entry)),
   );
   return entries.length > 0 ? recordFrom(entries) : undefined;
 }

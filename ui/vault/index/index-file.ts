@@ -10,7 +10,7 @@ import type { FileTimes, IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
-export const INDEX_VERSION = 13;
+export const INDEX_VERSION = 14;
 const MAX_REVISION_LENGTH = 128;
 
 /** The index as its file keeps it. Records never change in place, so the text may be written part by part. */
