@@ -29,3 +29,10 @@ export function messageOf(error: unknown): string {
   const known = typeof code === "string" ? SYSTEM_ERRORS[code] : undefined;
   return known ?? ((error instanceof Error && error.message) || String(error));
 }
+
+/** What could not be done, then why: nobody can do anything about "The system doesn't allow it." alone. */
+export function failureMessage(what: string, error: unknown): string {
+  const why = messageOf(error);
+  const begins = why.startsWith(what.replace(/\.$/, ""));
+  return begins ? why : `${what.replace(/(?<![.!?…])$/, ".")} ${why}`;
+}

@@ -1,4 +1,4 @@
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
 import { addFlashcardMeanings } from "../../ui/editor/flashcards/card-operations";
 import {
@@ -128,7 +128,7 @@ export function createCardExplanation(
       message = await work();
       cardChanged(card.noteId);
     } catch (error) {
-      message = messageOf(error) || failure;
+      message = failureMessage(failure, error);
     }
     isSaving = false;
     if (isOver) return;

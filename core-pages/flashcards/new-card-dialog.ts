@@ -104,7 +104,7 @@ export function showNewFlashcardDialog(
       } catch (error) {
         handOverTyping(false);
         setCreating(false);
-        status.textContent = `Could not create the flashcard: ${messageOf(error) || "unknown error"}.`;
+        status.textContent = `Could not create the flashcard: ${messageOf(error)}.`;
       }
     }
 

@@ -51,7 +51,7 @@ export class ReviewSaver {
     try {
       if ((await this.write(review)) !== "gone") review.onSaved();
     } catch (error) {
-      const message = messageOf(error) || "The review could not be saved.";
+      const message = messageOf(error);
       failed = message !== told;
       this.failures.set(review, message);
       this.nextTry.wait();

@@ -1,5 +1,5 @@
 import { countOf } from "../../shared/count-of";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
 import { valueTakenBack } from "../../ui/editor/pane/note-property-write";
 import { setNoteTags } from "../../ui/editor/pane/note-tags";
@@ -173,7 +173,7 @@ export async function addPropertyToHabits(
     try {
       await store.savePropertyDefinition(key, def);
     } catch (error) {
-      return messageOf(error) || "Could not save the property definition";
+      return failureMessage("Could not save the property definition", error);
     }
   }
   const value = startingPropertyValue(def) as FrontmatterValue;

@@ -1,6 +1,6 @@
 import Sortable from "sortablejs";
 import { countOf } from "../../shared/count-of";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage, messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
 import { OTHERS_STAY } from "../../ui/editor/pane/note-property-write";
@@ -491,7 +491,7 @@ export class HabitsPage {
     try {
       await editHabit(this.data, model, HABITS_SOURCE);
     } catch (error) {
-      this.tell(messageOf(error) || "Could not update habit");
+      this.tell(failureMessage("Could not update habit", error));
     }
   }
 
@@ -532,7 +532,7 @@ export class HabitsPage {
       }
       if (isCurrent()) show({ row: merged, weeks, loadedWeeks: weeks });
     } catch (error) {
-      if (isCurrent()) show({ error: messageOf(error) || "Could not load older history" });
+      if (isCurrent()) show({ error: failureMessage("Could not load older history", error) });
     }
   }
 

@@ -1,4 +1,4 @@
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import type { ImportRoutineJobsController } from "../../ui/import-jobs/jobs-controller";
 import type { ImportJobOutcome, ImportJobPause, ImportRoutineJobStatus } from "../../ui/import-jobs/records";
@@ -100,7 +100,7 @@ function createAction(act: () => Promise<void>): HTMLButtonElement {
       try {
         await act();
       } catch (error) {
-        showToast({ message: messageOf(error) || "The automation setting could not be changed." });
+        showToast({ message: failureMessage("The automation setting could not be changed.", error) });
       } finally {
         button.removeAttribute("aria-disabled");
       }

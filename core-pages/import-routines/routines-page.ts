@@ -1,4 +1,4 @@
-import { messageOf } from "../../shared/error-message";
+import { failureMessage, messageOf } from "../../shared/error-message";
 import { exportTextFile } from "../../ui/import/file-export";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import { buildElement } from "../../ui/kit/build-element";
@@ -205,7 +205,7 @@ export class RoutinesPage {
     try {
       await work();
     } catch (error) {
-      showToast({ message: messageOf(error) || otherwise });
+      showToast({ message: failureMessage(otherwise, error) });
     }
   }
 

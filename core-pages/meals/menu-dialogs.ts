@@ -1,5 +1,5 @@
 import { countOf } from "../../shared/count-of";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import type { DateInput } from "../../ui/editor/properties/controls/date-input";
 import { buildElement } from "../../ui/kit/build-element";
 import {
@@ -147,7 +147,7 @@ class ApplyMenuForm {
     } catch (error) {
       if (question !== this.asked) return;
       this.result = null;
-      show("", messageOf(error) || "The menu could not be read.");
+      show("", failureMessage("The menu could not be read.", error));
     }
   }
 

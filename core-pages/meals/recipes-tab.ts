@@ -1,4 +1,4 @@
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
@@ -165,7 +165,7 @@ export class RecipesTab implements TabView {
       });
     } catch (error) {
       console.warn("[meals] the recipe library could not be shown", error);
-      const text = messageOf(error) || "Recipes could not be shown.";
+      const text = failureMessage("Recipes could not be shown.", error);
       this.panel.replaceChildren(buildElement("p", { class: "meals-state", role: "alert", text }));
     }
   }

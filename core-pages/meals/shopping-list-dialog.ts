@@ -1,5 +1,5 @@
 import { countOf } from "../../shared/count-of";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import type { DateInput } from "../../ui/editor/properties/controls/date-input";
 import { buildElement } from "../../ui/kit/build-element";
 import {
@@ -94,7 +94,7 @@ class ShoppingListDialog {
     try {
       if (range) this.meals = this.options.listMeals(range);
     } catch (error) {
-      this.dialog.setError(messageOf(error) || "Meals could not be loaded.");
+      this.dialog.setError(failureMessage("Meals could not be loaded.", error));
     }
     // Whatever was cooked has been bought.
     for (const { id, kind, status } of this.meals) if (kind === "recipe" && status !== "cooked") this.ticked.add(id);

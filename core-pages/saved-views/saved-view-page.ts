@@ -1,4 +1,4 @@
-import { messageOf } from "../../shared/error-message";
+import { failureMessage, messageOf } from "../../shared/error-message";
 import { cloneJson, jsonEqual } from "../../shared/json/values";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
@@ -32,6 +32,11 @@ export class SavedViewPage {
     onInput: () => this.ctx.setTitle(this.title.value.trim() || DEFAULT_TITLE),
     onKeydown: (event) => this.titleKeyPressed(event),
     onBlur: () => void this.saveName(),
+  });
+  private readonly problem = buildElement("div", {
+    class: "saved-view-problem kit-notice kit-notice--danger",
+    role: "alert",
+    hidden: true,
   });
   private id: string;
   /** The page of its table to begin with, where somebody comes back to it. */
@@ -107,7 +112,7 @@ export class SavedViewPage {
       else this.showLost("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
     } catch (error) {
       if (this.isDestroyed || id !== this.id) return;
-      const text = messageOf(error) || "The definition could not be read.";
+      const text = messageOf(error);
       this.showLost("Could not open Saved View", text, () => void this.load());
     }
   }
@@ -136,7 +141,9 @@ export class SavedViewPage {
     this.closeView();
     this.writer = new SavedViewWriter(this.data, record);
     const results = buildElement("div", { class: "saved-view-results" });
-    this.root.replaceChildren(buildElement("header", { class: "saved-view-header" }, this.title), results);
+    this.problem.hidden = true;
+    const header = buildElement("header", { class: "saved-view-header" }, this.title);
+    this.root.replaceChildren(header, this.problem, results);
     this.showName(record.name);
     try {
       const [config, text] = this.configFor(record);
@@ -162,7 +169,7 @@ export class SavedViewPage {
         },
       });
     } catch (error) {
-      const text = messageOf(error) || "Try refreshing this Saved View.";
+      const text = messageOf(error);
       this.showState("Saved View query failed", text, () => this.show(record));
     }
   }
@@ -224,17 +231,15 @@ export class SavedViewPage {
     const outcome = await writer.save({ name });
     if (this.hasLeft(writer, outcome)) return;
     if (outcome.status === "saved") {
+      this.problem.hidden = true;
       if (document.activeElement !== this.title) this.showName(outcome.record.name);
       return;
     }
-    this.showName(before);
     if (outcome.status === "stale") {
+      this.showName(before);
       const text = "A newer definition was loaded. Review it before renaming again.";
       this.showState("Saved View changed", text, () => this.show(outcome.current));
-    } else
-      this.showFailure(outcome, "Could not rename Saved View", "The name was not changed.", () =>
-        this.show(writer.held),
-      );
+    } else this.showFailure(outcome, "Could not rename Saved View", () => this.saveName());
   }
 
   private async saveConfig(changed: SearchConfig, opensFirst = this.chosenDefault): Promise<void> {
@@ -243,15 +248,10 @@ export class SavedViewPage {
     if (!writer) return;
     const config = { ...cloneJson(changed), activeView: writer.held.config.activeView };
     const outcome = await writer.save({ config, ...(opensFirst !== null && { defaultPresentationId: opensFirst }) });
-    if (this.hasLeft(writer, outcome) || outcome.status === "saved") return;
-    if (outcome.status === "stale") this.showConflict(config, opensFirst, outcome.current);
-    else {
-      this.showFailure(outcome, "Could not update Saved View", "The changes were not saved.", () => {
-        this.show(writer.held);
-        this.view?.update(config, serializeSearchConfig(config));
-        void this.saveConfig(config, opensFirst);
-      });
-    }
+    if (this.hasLeft(writer, outcome)) return;
+    if (outcome.status === "saved") this.problem.hidden = true;
+    else if (outcome.status === "stale") this.showConflict(config, opensFirst, outcome.current);
+    else this.showFailure(outcome, "Could not update Saved View", () => this.saveConfig(config, opensFirst));
   }
 
   /** Whether a change ended too late for this page. Whoever has gone elsewhere hears all the same that it wasn't saved. */
@@ -283,15 +283,21 @@ export class SavedViewPage {
     );
   }
 
+  /** Stands above the table, which stays as somebody has just made it. */
   private showFailure(
     outcome: Exclude<SaveOutcome, { readonly status: "saved" | "stale" }>,
-    heading: string,
-    text: string,
-    retry: () => void,
+    what: string,
+    retry: () => Promise<void>,
   ): void {
     if (outcome.status === "gone") {
       this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
-    } else this.showState(heading, messageOf(outcome.error) || text, retry);
+      return;
+    }
+    this.problem.replaceChildren(
+      buildElement("span", { text: failureMessage(what, outcome.error) }),
+      createButton({ label: "Retry", onClick: () => void retry() }),
+    );
+    this.problem.hidden = false;
   }
 }
 

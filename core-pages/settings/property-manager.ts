@@ -1,5 +1,5 @@
 import { countOf } from "../../shared/count-of";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage, messageOf } from "../../shared/error-message";
 import { usualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import { editProperty } from "../../ui/editor/pane/property-flows";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
@@ -378,7 +378,7 @@ class PropertyManager implements MountedTab {
       showToast({ message: `${countOf(added.length, "property", "properties")} set up.` });
       await this.reload();
     } catch (error) {
-      showToast({ message: messageOf(error) || "The selected properties could not be registered." });
+      showToast({ message: failureMessage("The selected properties could not be registered.", error) });
       this.register.disabled = false;
     }
   }

@@ -27,7 +27,7 @@ export function showConfirmModal({ title, message, confirmLabel, onConfirm }: Co
         await onConfirm();
         shell.close();
       } catch (failure) {
-        error.textContent = messageOf(failure) || "Action failed.";
+        error.textContent = messageOf(failure);
         error.hidden = false;
         confirm.disabled = false;
         if (!shell.isClosed()) confirm.focus();

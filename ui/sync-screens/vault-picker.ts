@@ -1,6 +1,6 @@
 import type { VaultSummary } from "../../shared/account/calls";
 import { ACCOUNT_LIMITS } from "../../shared/account/limits";
-import { messageOf } from "../../shared/error-message";
+import { failureMessage } from "../../shared/error-message";
 import { buildElement } from "../kit/build-element";
 import { createButton, createField, createIconButton } from "../kit/controls";
 import { createIcon } from "../kit/icons";
@@ -117,7 +117,7 @@ class VaultPicker {
   }
 
   private fail(error: unknown, fallback: string): void {
-    this.showError(messageOf(error) || fallback);
+    this.showError(failureMessage(fallback, error));
   }
 
   private render(): void {

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { isInFolder } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { othersIn } from "../../../ui/editor/kit/agree-to-carry";
@@ -197,6 +197,6 @@ export async function applyTemplate(state: DesignerState, templateId: string | n
     Object.assign(create, { templateId, bodyTemplate: body.join(""), defaults, omittedTemplateProperties: omitted });
     return null;
   } catch (error) {
-    return messageOf(error) || "The selected template could not be loaded.";
+    return failureMessage("The selected template could not be loaded.", error);
   }
 }

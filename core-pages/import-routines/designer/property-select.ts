@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { usualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { createSelect } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
@@ -85,7 +85,7 @@ async function createProperty(state: DesignerState, proposedName: string): Promi
     showToast({ message: `Property “${created.label}” created.` });
     return created;
   } catch (error) {
-    showToast({ message: messageOf(error) || "The property could not be created." });
+    showToast({ message: failureMessage("The property could not be created.", error) });
     return null;
   }
 }

@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { exportBinaryFile } from "../../../ui/import/file-export";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
@@ -30,7 +30,7 @@ export function confirmRetention(
         status.textContent =
           outcome === "saved" ? "Export downloaded. You can now confirm the reduction." : "Nothing was exported.";
       } catch (error) {
-        status.textContent = messageOf(error) || "Export failed. Retention has not been changed.";
+        status.textContent = failureMessage("Export failed. Retention has not been changed.", error);
       } finally {
         download.disabled = false;
       }

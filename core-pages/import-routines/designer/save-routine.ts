@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage, messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
 import { codeOf } from "../../../ui/import/tables/source-problem";
@@ -60,7 +60,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
   try {
     await registerNewProperties(state);
   } catch (error) {
-    return problem(3, { save: messageOf(error) || "The new mapping properties could not be registered." });
+    return problem(3, { save: failureMessage("The new mapping properties could not be registered.", error) });
   }
   const writable = new Set(state.references?.catalogue.definitions.flatMap((each) => (each.writable ? [each.id] : [])));
   const kept = draft.mappings.find(({ confirmed, property }) => confirmed && !writable.has(property));
@@ -80,7 +80,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
     return await store(state);
   } catch (error) {
     if (codeOf(error) !== "import-routine-stale") {
-      return problem(5, { save: messageOf(error) || "The routine could not be saved." });
+      return problem(5, { save: failureMessage("The routine could not be saved.", error) });
     }
     state.errors = {
       stale: "This routine was changed elsewhere meanwhile. Reload the newer version, or compare your draft with it.",
@@ -101,7 +101,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
         preview = await data.previewPropertyAuditRetention(counted.map(requestOf));
       } catch (error) {
         return problem(5, {
-          save: messageOf(error) || "Affected property history could not be counted safely.",
+          save: failureMessage("Affected property history could not be counted safely.", error),
         });
       }
       const isAsked = counted.some(isReduced) || preview.eventsToPrune > 0;
@@ -117,7 +117,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
         state.pendingCompactions = [];
       } catch (error) {
         state.pendingCompactions = compactions;
-        const why = messageOf(error) || "unknown error";
+        const why = messageOf(error);
         const save = `The routine was saved, but earlier values could not be deleted: ${why}`;
         return problem(5, { save });
       }

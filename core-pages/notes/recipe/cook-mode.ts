@@ -169,7 +169,7 @@ export class CookMode {
       state.view = view;
     } catch (error) {
       if (load !== this.loads) return;
-      state.error = messageOf(error) || "The recipe could not be loaded.";
+      state.error = messageOf(error);
     }
     if (this.current === recipeId) this.draw();
   }

@@ -1,5 +1,5 @@
 import { Scale } from "lucide";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
@@ -278,7 +278,7 @@ export class RecipeHeader {
       if (this.isDestroyed) return;
       this.announce(`Saved as “${title}”.`, () => this.openNote(id));
     } catch (error) {
-      showToast({ message: messageOf(error) || "The scaled copy could not be saved." });
+      showToast({ message: failureMessage("The scaled copy could not be saved.", error) });
     }
     this.isSaving = false;
     if (!this.isDestroyed) this.drawPanel();
@@ -307,7 +307,7 @@ export class RecipeHeader {
         "Open planner",
       );
     } catch (error) {
-      showToast({ message: messageOf(error) || "The meal could not be planned." });
+      showToast({ message: failureMessage("The meal could not be planned.", error) });
     }
   }
 
@@ -330,7 +330,7 @@ export class RecipeHeader {
       const amounts = isUnscaled ? " Its amounts are not scaled: the recipe has no servings." : "";
       this.announce(`Added to the shopping list.${amounts}`, () => this.openNote(id));
     } catch (error) {
-      showToast({ message: messageOf(error) || "The recipe could not be added." });
+      showToast({ message: failureMessage("The recipe could not be added.", error) });
     }
   }
 

@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
@@ -106,7 +106,7 @@ class TypeManager implements MountedTab {
       if (this.isDestroyed) return;
       this.snapshot = null;
       this.editor?.close();
-      this.say(messageOf(error) || "Types are unavailable in this workspace.", { isError: true });
+      this.say(failureMessage("Types are unavailable in this workspace.", error), { isError: true });
       const text = "The type catalogue could not be loaded.";
       this.list.replaceChildren(buildElement("p", { class: "settings-hint", text }));
     }
@@ -348,7 +348,7 @@ class TypeManager implements MountedTab {
       await (state === "malformed" ? data.repairNoteTypeDefs(request) : data.putNoteTypeDefs(request));
     } catch (error) {
       if ((error as { code?: unknown }).code === CONFLICT) await this.tellOfConflict(words.verb);
-      else showToast({ message: messageOf(error) || words.failed });
+      else showToast({ message: failureMessage(words.failed, error) });
       return false;
     }
     const registry = getNoteTypeRegistry();

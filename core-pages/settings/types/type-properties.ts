@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { propertyConfigPanel } from "../../../ui/editor/properties/config/property-config-panel";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
@@ -256,7 +256,7 @@ export function createPropertiesSection({
       change((now) => ({ ...now, properties: [...now.properties, { key: chosen.name }] }));
       return true;
     } catch (error) {
-      showToast({ message: messageOf(error) || "The property could not be added." });
+      showToast({ message: failureMessage("The property could not be added.", error) });
       return false;
     }
   }

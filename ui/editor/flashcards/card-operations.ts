@@ -5,7 +5,7 @@ import type { NoteFileRead, NoteRevision } from "../../vault/data-layer/operatio
 import { isPrivateNote } from "../translate/note-privacy";
 import type { TranslatedText } from "../translate/popup-actions";
 import type { FlashcardData } from "./card-data";
-import { appendFlashcardContext, buildFlashcardContext, NO_SOURCE_BLOCK } from "./contexts";
+import { appendFlashcardContext, buildFlashcardContext } from "./contexts";
 import { mergeFlashcardMeanings, textOf } from "./meanings";
 
 const CARD_IS_GONE = "Flashcard is no longer available.";
@@ -75,7 +75,7 @@ export async function createFlashcardFromTranslation(
   try {
     context = await buildFlashcardContext(view, translated, sentence, data);
   } catch (error) {
-    return refuse(messageOf(error) || NO_SOURCE_BLOCK);
+    return refuse(messageOf(error));
   }
   if (refusesPrivate()) return null;
 

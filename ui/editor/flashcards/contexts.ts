@@ -9,7 +9,7 @@ import { offsetInSentence } from "../translate/words";
 import type { FlashcardData } from "./card-data";
 
 const HEADING = "Contexts";
-export const NO_SOURCE_BLOCK = "Could not locate the source block for this flashcard.";
+const NO_SOURCE_BLOCK = "Could not locate the source block for this flashcard.";
 
 /** Adds a place where the word was met to the section of a card's body that lists them. */
 export function appendFlashcardContext(body: string, context: string): string {

@@ -1,5 +1,5 @@
 import type { EditorView, Tooltip } from "@codemirror/view";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement, type ElementChild } from "../../kit/build-element";
 import { createButton, createIconButton } from "../../kit/controls";
 import type { Explanation } from "../../records/ai/translation";
@@ -170,7 +170,7 @@ function explainCard(card: MatchCard, answer: HTMLElement, context: PopupContext
       tell(!isChanged ? "Already saved." : addContext ? "Context added." : "Translations added.");
     } catch (error) {
       saveMeanings.disabled = false;
-      tell(messageOf(error) || "Could not update flashcard.", true);
+      tell(failureMessage("Could not update flashcard.", error), true);
     }
     saveContext.disabled = false;
   }

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement, type ElementChild, uniqueElementId } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import type { ExplainRequest, Explanation } from "../../records/ai/translation";
@@ -53,7 +53,7 @@ export function createExplainPanel(options: ExplainPanelOptions): ExplainPanel {
       explanation = answer;
       draw();
     } catch (error) {
-      if (running === request) showFailure(messageOf(error) || "Explanation failed.");
+      if (running === request) showFailure(failureMessage("Explanation failed.", error));
     } finally {
       if (running === request) running = null;
     }

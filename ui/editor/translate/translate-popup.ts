@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement, type ElementChild, uniqueElementId } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
@@ -97,7 +97,7 @@ class TranslatePopup {
       const result = await tools.translate({ text, sentence, from, to, private: isPrivate, signal: request.signal });
       if (this.running === request) this.showResult(result, from);
     } catch (error) {
-      if (this.running === request) this.showError(messageOf(error) || "Translation failed.");
+      if (this.running === request) this.showError(failureMessage("Translation failed.", error));
     }
   }
 

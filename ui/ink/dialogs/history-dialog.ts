@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage, messageOf } from "../../../shared/error-message";
 import { shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { showConfirmDialog } from "../../kit/dialogs";
@@ -74,7 +74,7 @@ class HistoryDialog {
     try {
       versions = (await this.data.getVersions(this.noteId)).filter(({ artifact }) => artifact === "ink");
     } catch (error) {
-      this.list.textContent = messageOf(error) || "Ink history could not be loaded.";
+      this.list.textContent = failureMessage("Ink history could not be loaded.", error);
       return;
     }
     if (this.shell.isClosed()) return;
@@ -142,7 +142,7 @@ class HistoryDialog {
       this.shell.close();
     } catch (error) {
       this.restore.disabled = false;
-      showToast({ message: messageOf(error) || "The ink version could not be restored." });
+      showToast({ message: failureMessage("The ink version could not be restored.", error) });
     }
   }
 

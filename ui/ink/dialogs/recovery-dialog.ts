@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage, messageOf } from "../../../shared/error-message";
 import { othersIn } from "../../editor/kit/agree-to-carry";
 import { exportBinaryFile } from "../../import/file-export";
 import { createButton } from "../../kit/controls";
@@ -57,7 +57,7 @@ class RecoveryDialog {
     try {
       pending = await this.options.catalogue.list();
     } catch (error) {
-      this.list.textContent = messageOf(error) || "The unsaved ink could not be listed.";
+      this.list.textContent = failureMessage("The unsaved ink could not be listed.", error);
       return;
     }
     if (this.shell.isClosed()) return;

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { inkSheetOrder } from "../../records/ink/sheet-order";
 import type { InkLink, InkPage, InkSheet } from "../../records/ink/types";
 import type {
@@ -294,7 +294,7 @@ class EditController implements InkEditController {
       this.holdLoop({ sheet: this.desk()!.sheet, strokeIds: enclosed, tool: "write" });
       return true;
     } catch (error) {
-      options.notify(messageOf(error) || "Ink selection failed");
+      options.notify(failureMessage("Ink selection failed", error));
       return false;
     }
   }
@@ -362,7 +362,7 @@ class EditController implements InkEditController {
       const desk = this.desk();
       return desk !== null && this.apply(desk.session, desk.session.takeInput(), plan(desk));
     } catch (error) {
-      this.options.notify(messageOf(error) || "Ink edit failed");
+      this.options.notify(failureMessage("Ink edit failed", error));
       return false;
     }
   }
@@ -377,7 +377,7 @@ class EditController implements InkEditController {
     try {
       ({ sheet } = session.apply(token, plan.actions, this.wrap()));
     } catch (error) {
-      this.options.notify(messageOf(error) || "Ink edit failed");
+      this.options.notify(failureMessage("Ink edit failed", error));
       return false;
     }
     const kept = this.selected.filter((id) => Object.hasOwn(sheet.placements, id));
@@ -436,7 +436,7 @@ class EditController implements InkEditController {
         before = state.sheet;
       }
     } catch (error) {
-      this.options.notify(messageOf(error) || "Ink edit failed");
+      this.options.notify(failureMessage("Ink edit failed", error));
       return false;
     }
     const { sheet } = session.state();
@@ -480,7 +480,7 @@ class EditController implements InkEditController {
       if (!picked || !options.canEdit()) return;
       this.edit(({ sheet }) => planInkLink(sheet, strokeIds, picked.target, { allocate: options.allocateId }));
     } catch (error) {
-      options.notify(messageOf(error) || "Ink edit failed");
+      options.notify(failureMessage("Ink edit failed", error));
     }
   }
 

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage, messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import type { HalfTyped } from "../../note-session/half-typed";
@@ -135,7 +135,7 @@ class ExtractDialog {
       if (!this.request.signal.aborted) this.dialog.close({ ...result, photo });
     } catch (error) {
       if (this.request.signal.aborted) return;
-      this.dialog.setError(messageOf(error) || "The recipe could not be extracted.");
+      this.dialog.setError(failureMessage("The recipe could not be extracted.", error));
       this.busy(false);
     }
   }

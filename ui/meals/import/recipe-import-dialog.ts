@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import type { PictureVault } from "../../note-actions/image-asset-upload";
 import type { SourceSystem } from "../../records/meals/units";
@@ -112,7 +112,7 @@ class RecipeImportDialog {
       this.dialog.setError("");
       this.render();
     } catch (error) {
-      this.dialog.setError(messageOf(error) || "The recipe could not be re-read.");
+      this.dialog.setError(failureMessage("The recipe could not be re-read.", error));
     }
   }
 
@@ -138,7 +138,7 @@ class RecipeImportDialog {
     try {
       this.dialog.close(await this.store({ ...this.draft, title }));
     } catch (error) {
-      this.dialog.setError(messageOf(error) || "The recipe could not be saved.");
+      this.dialog.setError(failureMessage("The recipe could not be saved.", error));
       this.save.disabled = false;
     }
   }

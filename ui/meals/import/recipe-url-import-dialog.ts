@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openWhenLoaded } from "../../kit/keep-typing";
@@ -54,7 +54,7 @@ export async function showRecipeUrlImportDialog({ data, url = "" }: RecipeUrlImp
     showStatus();
     const canBeRead = error instanceof RecipeUrlImportError && error.code === "no-recipe" && error.pageText !== "";
     if (!canBeRead) {
-      dialog.setError(messageOf(error) || "The recipe could not be imported.");
+      dialog.setError(failureMessage("The recipe could not be imported.", error));
       address.focus();
       return;
     }

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { createButton } from "../../kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { PluginJobStatus } from "../../records/plugin-api/method-values";
@@ -40,7 +40,7 @@ export function createJobs({ pluginId, jobs, signal }: JobsPorts): HTMLElement {
     const press = async () => {
       problem.textContent = "";
       await run().catch((error: unknown) => {
-        problem.textContent = messageOf(error) || "This could not be done.";
+        problem.textContent = failureMessage("This could not be done.", error);
       });
     };
     return new StateRow(title, state, () => void press());

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import type { PluginRuntime } from "../../records/plugin-api/constants";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
@@ -165,7 +165,7 @@ export class PluginSettingsSection implements PluginsTabView {
       if (message) this.notice = { pluginId, message, offersReload };
       this.wasOn = this.isOn(pluginId);
     } catch (error) {
-      this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
+      this.error = { pluginId, message: failureMessage("The plugin operation failed.", error) };
     }
     this.busy = null;
     this.render();

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { whenReleased } from "../../kit/pressed";
@@ -50,7 +50,7 @@ export function createSettingsForm({ data, declaration, openValues, signal, ...s
     signal.addEventListener("abort", () => subscription.dispose());
   } catch (error) {
     const status = createSettingsStatus();
-    status.textContent = messageOf(error) || "The settings of this plugin are unavailable.";
+    status.textContent = failureMessage("The settings of this plugin are unavailable.", error);
     element.append(status);
   }
   return { element, ready: Promise.all(rows.map((row) => row.load())) };
@@ -96,7 +96,7 @@ class SettingRow {
       this.keepTyped();
       this.status.textContent = "";
     } catch (error) {
-      this.status.textContent = messageOf(error) || "This setting could not be loaded.";
+      this.status.textContent = failureMessage("This setting could not be loaded.", error);
     }
   }
 
@@ -167,7 +167,7 @@ class SettingRow {
       await (value === null ? values.delete(key) : values.set(key, value));
       return null;
     } catch (error) {
-      return messageOf(error) || "This setting could not be saved.";
+      return failureMessage("This setting could not be saved.", error);
     }
   }
 }

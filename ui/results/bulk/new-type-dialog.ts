@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { noteTypeIdFromName } from "../../editor/pane/note-type-draft";
 import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
@@ -184,7 +184,7 @@ class NewTypeDialog {
       this.shell.close();
       this.resolve(type);
     } catch (error) {
-      this.problem.textContent = messageOf(error) || "The type could not be created.";
+      this.problem.textContent = failureMessage("The type could not be created.", error);
       this.problem.hidden = false;
       this.isBusy = false;
       this.showState();

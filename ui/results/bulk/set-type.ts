@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { NEW_NOTE_TYPE } from "../../editor/pane/property-selection-bar";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast, toastWhileSlow } from "../../kit/toast";
@@ -46,7 +46,7 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
     const ids = rows.map(({ id }) => id);
     plan = await planBulkTypeChange(ids, type, { data, registry, signal: view.signal });
   } catch (error) {
-    view.showToast(messageOf(error) || "Could not prepare the type change.", PROBLEM_MS);
+    view.showToast(failureMessage("Could not prepare the type change.", error), PROBLEM_MS);
     return;
   } finally {
     handOverTyping(plan !== undefined && plan.entries.length > 0 && plan.hasRemovals);

@@ -1,4 +1,4 @@
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { copyPlain, ownValue } from "../../note/properties/plain-data";
@@ -70,7 +70,7 @@ export async function saveColumnToType(view: SearchView, column: TableColumn): P
     view.editActiveView((active) => withSavedColumn(active, derivedId, saved.key));
     view.showToast(`Saved “${label}” to ${resolvedType.label}.`, TOAST_FAILURE_MS);
   } catch (error) {
-    view.showToast(messageOf(error) || "Could not save the column to the type.", FAILURE_MS);
+    view.showToast(failureMessage("Could not save the column to the type.", error), FAILURE_MS);
   }
 }
 

@@ -1,7 +1,7 @@
 import { isEmail } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
 import type { InviteeRole } from "../../../shared/account/share-records";
-import { messageOf } from "../../../shared/error-message";
+import { failureMessage } from "../../../shared/error-message";
 import { fileNameOf, isInFolder } from "../../../shared/fs/paths";
 import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
@@ -176,7 +176,7 @@ class FolderShareDialog {
     } catch (error) {
       // The dialog says so already.
       if (this.obstacles.has("offline") && isAccountError(error, "AccountTransportError")) return;
-      this.form.showError(messageOf(error) || "Sharing details could not be loaded. Try again.");
+      this.form.showError(failureMessage("Sharing details could not be loaded.", error));
     }
   }
 
@@ -404,7 +404,7 @@ class FolderShareDialog {
         this.form.showError("");
         const failure = await change().then(
           () => null,
-          (error: unknown) => messageOf(error) || "That change could not be made. Try again.",
+          (error: unknown) => failureMessage("That change could not be made.", error),
         );
         await this.load();
         if (failure !== null) this.form.showError(failure);

@@ -120,7 +120,7 @@ export class AndroidBackendSwitch {
       restart();
       return switched;
     } catch (error) {
-      const reason = messageOf(error) || "The storage switch could not finish.";
+      const reason = messageOf(error);
       runtime.update({ transition: "failed", message: reason });
       if (!isClosing) await work?.resume();
       else if (target === "saf") {

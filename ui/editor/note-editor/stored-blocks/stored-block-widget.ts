@@ -1,5 +1,5 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
-import { messageOf } from "../../../../shared/error-message";
+import { failureMessage } from "../../../../shared/error-message";
 import { createButton } from "../../../kit/controls";
 import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
 import type { NoteBlock } from "../../../records/editor/note-blocks";
@@ -83,7 +83,7 @@ export abstract class StoredBlockWidget extends WidgetType {
       return readStoredBlock(state.facet(editorVault), noteId, blockId, !state.readOnly);
     };
     this.draw({ host, noteId, blockId, readBlock, isWanted }).catch((error: unknown) => {
-      if (isWanted()) host.showProblem(messageOf(error) || `Could not load ${this.label.toLowerCase()}`);
+      if (isWanted()) host.showProblem(failureMessage(`Could not load ${this.label.toLowerCase()}`, error));
     });
   }
 }

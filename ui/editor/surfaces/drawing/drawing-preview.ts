@@ -1,4 +1,4 @@
-import { messageOf } from "../../../../shared/error-message";
+import { failureMessage } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
 import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
@@ -76,7 +76,7 @@ export function mountDrawingPreview(
       if (picture) show("loaded", picture);
       else show("empty", "Nothing is drawn here yet.");
     } catch (error) {
-      if (!signal.aborted) show("error", messageOf(error) || "Could not preview drawing");
+      if (!signal.aborted) show("error", failureMessage("Could not preview drawing", error));
     }
   };
   let stopWatching = () => {};
