@@ -82,6 +82,12 @@ it.each([
   ["en-US", "3/6/1405", "1405-03-06"],
   // The field shows its days before its months.
   ["en-US", "03/06/2027", "2027-06-03", "DD/MM/YYYY"],
+  ["de", "6.3.2027", "2027-03-06", "MM/DD/YYYY"],
+  ["en-US", "3/6/2027", "2027-03-06", "DD.MM.YYYY"],
+  ["en-US", "2027-03-06", "2027-03-06", "YYYY/DD/MM"],
+  ["ar-EG", "٦/٣/٢٠٢٧", "2027-03-06", "MM-DD-YYYY"],
+  ["de", "3/6/2027", "2027-06-03"],
+  ["en-US", "6.3.2027", null, "MM/DD/YYYY"],
   // Somewhere else each of these is another day.
   ["en-US", "6.3.2027", null],
   ["ja", "06/03/2027", null],

@@ -148,7 +148,8 @@ function clockTime({ hour, minute }: Clock, half: number | undefined): string | 
 
 interface DateParts {
   readonly numbers: readonly string[];
-  readonly hasPoints: boolean;
+  /** What stands between them, as in "6.3.2027". */
+  readonly sign: string | undefined;
   readonly month?: number;
   readonly weekday?: number;
   /** The hours before the half of the day that was named. */
@@ -177,7 +178,7 @@ function partsOf(text: string, pattern: string, language: string | null): DatePa
   }
   const isOnce = (part: keyof Word) => new Set(said.flatMap((word) => word[part] ?? [])).size < 2;
   if (!isOnce("month") || !isOnce("weekday") || !isOnce("half")) return null;
-  return Object.assign({ numbers: text.match(/\d+/g) ?? [], hasPoints: signs.includes(".") }, ...said);
+  return Object.assign({ numbers: text.match(/\d+/g) ?? [], sign: signBetween(text) }, ...said);
 }
 
 const WORDS = /[\p{L}\p{M}]+/gu;
@@ -199,7 +200,7 @@ function longestWord(text: string, words: ReadonlyMap<string, Word>, fillers: Re
 }
 
 /** The day that the numbers name, which need not exist; null if they name none. */
-function dayOf({ numbers, hasPoints, month }: DateParts, pattern: string, language: string): string | null {
+function dayOf({ numbers, sign, month }: DateParts, pattern: string, language: string): string | null {
   const own = orderIn(pattern);
   if (month !== undefined) {
     const [day, year] = numbers[0]?.length === 4 ? [numbers[1], numbers[0]] : numbers;
@@ -212,10 +213,16 @@ function dayOf({ numbers, hasPoints, month }: DateParts, pattern: string, langua
     return days.find((day) => day && !day.startsWith("0") && dateOfDayKey(day)) || null;
   }
   const yearAt = numbers.findIndex(({ length }) => length === 4);
-  const order = [own, usual, "YMD"].find((each) => each && each.indexOf("Y") === yearAt);
+  const forms = [
+    { order: own, sign: signBetween(pattern) },
+    { order: usual, sign: signBetween(withPlainDigits(digitsOf(language).format(0))) },
+    { order: "YMD", sign: "-" },
+  ].filter(({ order }) => order !== "" && order.indexOf("Y") === yearAt);
+  // In a field that shows 03/06/2027, "6.3.2027" is still what it is everywhere else in the window.
+  const form = forms.find((each) => each.sign === sign) ?? forms[0];
   // Where the month comes first, nobody writes points, and elsewhere "6.3." is in March.
-  const isForeign = hasPoints && order === "MDY" && own !== order;
-  return order && numbers.length === 3 && !isForeign ? dayInOrder(numbers, order) : null;
+  const isForeign = sign === "." && form?.order === "MDY" && form.sign !== sign;
+  return form && numbers.length === 3 && !isForeign ? dayInOrder(numbers, form.order) : null;
 }
 
 /** How far from today a year may be that somebody writes. */
@@ -245,6 +252,10 @@ function inOurCalendar(day: string, hasMonthName: boolean, language: string, now
     time += days * 86_400_000;
   }
   return null;
+}
+
+function signBetween(date: string): string | undefined {
+  return /(?<=[\p{Nd}DMY]\s*)[./-](?=\s*[\p{Nd}DMY])/u.exec(date)?.[0];
 }
 
 function splitDigits(digits: string, order: string): readonly string[] {
